@@ -1,0 +1,134 @@
+#include "core/clock.hpp"
+
+#include <fmt/format.h>
+#include <time.h>
+
+#include <charconv>
+
+namespace ravo::core {
+namespace {
+
+using namespace std::chrono;
+
+class SystemClock : public Clock {
+public:
+    UtcTime utc() const override { return time_point_cast<nanoseconds>(system_clock::now()); }
+    SteadyTime steady() const override { return steady_clock::now(); }
+};
+
+std::string day_text(year_month_day day) {
+    return fmt::format("{:04}-{:02}-{:02}", int(day.year()), unsigned(day.month()),
+                       unsigned(day.day()));
+}
+
+// Reads fixed-width numbers and separators from the front of a text.
+struct Scanner {
+    std::string_view rest;
+    bool ok = true;
+
+    int number(std::size_t digits) {
+        int value = 0;
+        if (rest.size() < digits) return fail();
+        for (const char c : rest.substr(0, digits)) {
+            if (c < '0' || c > '9') return fail();
+            value = value * 10 + (c - '0');
+        }
+        rest.remove_prefix(digits);
+        return value;
+    }
+    void expect(std::string_view any_of) {
+        if (rest.empty() || any_of.find(rest.front()) == std::string_view::npos)
+            fail();
+        else
+            rest.remove_prefix(1);
+    }
+    int fail() {
+        ok = false;
+        return 0;
+    }
+};
+
+}  // namespace
+
+const Clock& Clock::system() {
+    static const SystemClock clock;
+    return clock;
+}
+
+std::string format_time(UtcTime time, Offset offset) {
+    const auto day = floor<days>(time);
+    const hh_mm_ss clock(time - day);
+    std::string text = fmt::format("{}T{:02}:{:02}:{:02}", day_text(day), clock.hours().count(),
+                                   clock.minutes().count(), clock.seconds().count());
+    const auto fraction = clock.subseconds().count();
+    if (fraction % 1'000 != 0)
+        text += fmt::format(".{:09}", fraction);
+    else if (fraction % 1'000'000 != 0)
+        text += fmt::format(".{:06}", fraction / 1'000);
+    else if (fraction != 0)
+        text += fmt::format(".{:03}", fraction / 1'000'000);
+    return text + (offset == Offset::Z ? "Z" : "+00:00");
+}
+
+std::optional<UtcTime> parse_time(std::string_view text) {
+    Scanner in{text};
+    const int y = in.number(4);
+    in.expect("-");
+    const int m = in.number(2);
+    in.expect("-");
+    const int d = in.number(2);
+    in.expect("Tt ");
+    const int hour = in.number(2);
+    in.expect(":");
+    const int minute = in.number(2);
+    in.expect(":");
+    const int second = in.number(2);
+    const year_month_day day{year(y), month(m), std::chrono::day(d)};
+    if (!in.ok || !day.ok() || hour > 23 || minute > 59 || second > 60) return std::nullopt;
+
+    std::int64_t fraction = 0;
+    if (!in.rest.empty() && in.rest.front() == '.') {
+        in.rest.remove_prefix(1);
+        std::int64_t unit = 100'000'000;
+        if (in.rest.empty() || in.rest.front() < '0' || in.rest.front() > '9') return std::nullopt;
+        while (!in.rest.empty() && in.rest.front() >= '0' && in.rest.front() <= '9') {
+            fraction += (in.rest.front() - '0') * unit;
+            unit /= 10;
+            in.rest.remove_prefix(1);
+        }
+    }
+
+    minutes east{0};
+    if (in.rest == "Z" || in.rest == "z") {
+        in.rest = {};
+    } else {
+        const bool west = !in.rest.empty() && in.rest.front() == '-';
+        in.expect("+-");
+        const int offset_hours = in.number(2);
+        in.expect(":");
+        const int offset_minutes = in.number(2);
+        if (!in.ok || offset_hours > 23 || offset_minutes > 59) return std::nullopt;
+        east = hours(offset_hours) + minutes(offset_minutes);
+        if (west) east = -east;
+    }
+    if (!in.rest.empty()) return std::nullopt;
+    return sys_days(day) + hours(hour) + minutes(minute) + seconds(second) - east +
+           nanoseconds(fraction);
+}
+
+std::int64_t unix_milliseconds(UtcTime time) {
+    return floor<milliseconds>(time).time_since_epoch().count();
+}
+
+std::string local_day(UtcTime time) {
+    const time_t seconds_since_epoch = floor<seconds>(time).time_since_epoch().count();
+    tm local{};
+    localtime_r(&seconds_since_epoch, &local);
+    return fmt::format("{:04}-{:02}-{:02}", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday);
+}
+
+std::string utc_day(UtcTime time) {
+    return day_text(floor<days>(time));
+}
+
+}  // namespace ravo::core

@@ -1,0 +1,163 @@
+#include "core/files.hpp"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <fmt/format.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+
+#include "core/clock.hpp"
+#include "core/log.hpp"
+#include "core/text.hpp"
+
+namespace ravo::core {
+namespace {
+
+namespace fs = std::filesystem;
+
+class Descriptor {
+public:
+    explicit Descriptor(int number) : number_(number) {}
+    ~Descriptor() {
+        if (number_ >= 0) ::close(number_);
+    }
+    Descriptor(const Descriptor&) = delete;
+    Descriptor& operator=(const Descriptor&) = delete;
+
+    explicit operator bool() const { return number_ >= 0; }
+    int operator*() const { return number_; }
+
+private:
+    int number_;
+};
+
+std::string fill(std::string_view text, const fs::path& path) {
+    return replace_all(std::string(text), "{}", path.string());
+}
+
+bool write_all(int descriptor, std::string_view text) {
+    while (!text.empty()) {
+        const ssize_t written = ::write(descriptor, text.data(), text.size());
+        if (written < 0 && errno == EINTR) continue;
+        if (written < 0) return false;
+        text.remove_prefix(static_cast<std::size_t>(written));
+    }
+    return true;
+}
+
+// Writes and flushes a new file; on failure nothing of it stays.
+Result<void> write_new_file(const fs::path& path, std::string_view text, mode_t mode) {
+    const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (!file) return system_error(errno);
+    // fchmod, because the process mask may have taken bits that the old file had.
+    if (::fchmod(*file, mode) == 0 && write_all(*file, text) && ::fsync(*file) == 0) return {};
+    const Error error = system_error(errno);
+    ::unlink(path.c_str());
+    return error;
+}
+
+void flush_directory(const fs::path& directory) {
+    const Descriptor opened(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (opened) ::fsync(*opened);
+}
+
+fs::path temporary_name(const fs::path& target) {
+    static std::atomic<unsigned> count{0};
+    return fmt::format("{}.{}-{}.tmp", target.string(), ::getpid(), ++count);
+}
+
+// Where a write to `path` ends up: links are followed, also one whose target is still missing.
+fs::path resolve_links(fs::path path) {
+    for (int hops = 0; hops < 40; ++hops) {
+        std::error_code error;
+        const fs::path target = fs::read_symlink(path, error);
+        if (error) break;
+        path = target.is_absolute() ? target : path.parent_path() / target;
+    }
+    return path;
+}
+
+}  // namespace
+
+Result<std::string> read_file(const fs::path& path) {
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file) return system_error(errno);
+    std::string text;
+    struct stat status {};
+    if (::fstat(*file, &status) == 0 && status.st_size > 0) text.reserve(status.st_size + 1);
+    char buffer[64 * 1024];
+    for (;;) {
+        const ssize_t got = ::read(*file, buffer, sizeof buffer);
+        if (got < 0 && errno == EINTR) continue;
+        if (got < 0) return system_error(errno);
+        if (got == 0) return text;
+        text.append(buffer, static_cast<std::size_t>(got));
+    }
+}
+
+Result<void> replace_file(const fs::path& path, std::string_view text, Access access,
+                          const ReplaceTexts& texts) {
+    const fs::path target = resolve_links(path);
+    mode_t mode = 0600;
+    struct stat status {};
+    if (::stat(target.c_str(), &status) == 0) {
+        if (S_ISDIR(status.st_mode)) return Error{fill(texts.is_directory, path)};
+        mode = status.st_mode & (access == Access::OwnerOnly ? 0700 : 07777);
+    }
+    const fs::path temporary = temporary_name(target);
+    if (auto written = write_new_file(temporary, text, mode); !written)
+        return wrap(fill(texts.cannot_write, temporary), written.error());
+    if (::rename(temporary.c_str(), target.c_str()) != 0) {
+        const Error error = system_error(errno);
+        ::unlink(temporary.c_str());
+        return wrap(fill(texts.cannot_replace, path), error);
+    }
+    flush_directory(target.parent_path());
+    return {};
+}
+
+Result<void> make_directories(const fs::path& path) {
+    std::error_code error;
+    if (path.empty() || fs::is_directory(path, error)) return {};
+    if (path.has_parent_path() && path.parent_path() != path)
+        if (auto parent = make_directories(path.parent_path()); !parent) return parent;
+    if (::mkdir(path.c_str(), 0700) == 0 || (errno == EEXIST && fs::is_directory(path, error)))
+        return {};
+    return system_error(errno);
+}
+
+Result<void> set_aside(const fs::path& path) {
+    std::string stamp = format_time(Clock::system().utc());
+    std::erase_if(stamp, [](char c) { return c == ':' || c == '-'; });
+    const fs::path aside = path.string() + ".invalid-" + stamp;
+    if (::rename(path.c_str(), aside.c_str()) != 0) return system_error(errno);
+    log::warning("unreadable file set aside", {{"path", aside.string()}});
+    return {};
+}
+
+std::optional<FileStamp> FileStamp::of(const fs::path& path) {
+    struct stat status {};
+    if (::stat(path.c_str(), &status) != 0) return std::nullopt;
+    return FileStamp{status.st_ino, status.st_size,
+                     status.st_mtim.tv_sec * 1'000'000'000LL + status.st_mtim.tv_nsec};
+}
+
+Result<FileLock> FileLock::acquire(const fs::path& lock_file) {
+    const int descriptor = ::open(lock_file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
+    if (descriptor < 0) return system_error(errno);
+    FileLock lock(descriptor);
+    while (::flock(descriptor, LOCK_EX) != 0)
+        if (errno != EINTR) return system_error(errno);
+    return lock;
+}
+
+FileLock::FileLock(FileLock&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+
+FileLock::~FileLock() {
+    if (descriptor_ >= 0) ::close(descriptor_);
+}
+
+}  // namespace ravo::core

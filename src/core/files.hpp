@@ -1,0 +1,70 @@
+// The one way in which this program reads, replaces and locks files.
+//
+// A replaced file is never seen half written and never missing, whatever happens in between, and
+// a symbolic link stays a link. Files that hold keys are readable by their owner alone.
+#pragma once
+
+#include <sys/types.h>
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/error.hpp"
+
+namespace ravo::core {
+
+// The system's own error when the file cannot be read: `error.is(std::errc::
+// no_such_file_or_directory)` alone means that there is none.
+Result<std::string> read_file(const std::filesystem::path& path);
+
+// What a failed replacement says; "{}" stands for the path.
+struct ReplaceTexts {
+    std::string_view cannot_write = "无法写入临时文件 {}";  // with the temporary path
+    std::string_view is_directory = "目标路径是目录，拒绝替换 {}";
+    std::string_view cannot_replace = "无法替换 {}";
+};
+
+enum class Access {
+    OwnerOnly,  // 0600 when new; an existing file keeps its owner's bits, others lose theirs
+    AsBefore    // an existing file keeps all its bits, a new one gets 0600
+};
+
+Result<void> replace_file(const std::filesystem::path& path, std::string_view text,
+                          Access access = Access::OwnerOnly, const ReplaceTexts& texts = {});
+
+// With all missing parents; what is created belongs to the owner alone (0700).
+Result<void> make_directories(const std::filesystem::path& path);
+
+// Moves a file that could not be read out of the way of its successor: "name.invalid-" and the
+// UTC time. Logs the new path as a warning.
+Result<void> set_aside(const std::filesystem::path& path);
+
+// Tells whether a file is still the one that was last seen. Time alone is not enough: two saves
+// can fall into one tick of the file system's clock.
+struct FileStamp {
+    ino_t inode = 0;
+    off_t size = 0;
+    std::int64_t modified_ns = 0;
+
+    static std::optional<FileStamp> of(const std::filesystem::path& path);
+    bool operator==(const FileStamp&) const = default;
+};
+
+// An advisory lock between programs, held while the object lives. The lock is a file of its own,
+// because the files that it guards are replaced while it is held.
+class FileLock {
+public:
+    static Result<FileLock> acquire(const std::filesystem::path& lock_file);
+
+    FileLock(FileLock&& other) noexcept;
+    FileLock& operator=(FileLock&&) = delete;
+    ~FileLock();
+
+private:
+    explicit FileLock(int descriptor) : descriptor_(descriptor) {}
+    int descriptor_;
+};
+
+}  // namespace ravo::core

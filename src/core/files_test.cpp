@@ -1,0 +1,77 @@
+#include "core/files.hpp"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include "core/testing.hpp"
+
+namespace ravo::core {
+namespace {
+
+namespace fs = std::filesystem;
+
+mode_t mode_of(const fs::path& path) {
+    struct stat status {};
+    return ::stat(path.c_str(), &status) == 0 ? status.st_mode & 07777 : 0;
+}
+
+std::size_t entries(const fs::path& directory) {
+    return std::distance(fs::directory_iterator(directory), fs::directory_iterator());
+}
+
+TEST(ReplaceFile, KeepsLinksAndNarrowsAccess) {
+    const TempDir dir;
+    write_text(dir / "real.json", "old");
+    fs::permissions(dir / "real.json", fs::perms(0644));
+    fs::create_symlink("real.json", dir / "link.json");
+
+    ASSERT_TRUE(replace_file(dir / "link.json", "new"));
+    EXPECT_TRUE(fs::is_symlink(dir / "link.json"));
+    EXPECT_EQ(read_text(dir / "real.json"), "new");
+    EXPECT_EQ(mode_of(dir / "real.json"), 0600u);
+
+    fs::permissions(dir / "real.json", fs::perms(0640));
+    ASSERT_TRUE(replace_file(dir / "real.json", "newer", Access::AsBefore));
+    EXPECT_EQ(mode_of(dir / "real.json"), 0640u);
+
+    fs::create_symlink("later.json", dir / "dangling.json");
+    ASSERT_TRUE(replace_file(dir / "dangling.json", "made"));
+    EXPECT_EQ(read_text(dir / "later.json"), "made");
+    EXPECT_EQ(entries(dir.path()), 4u);
+}
+
+TEST(ReplaceFile, LeavesNothingBehindWhenItFails) {
+    const TempDir dir;
+    fs::create_directory(dir / "store.json");
+    const auto refused = replace_file(dir / "store.json", "x");
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().message, "目标路径是目录，拒绝替换 " + (dir / "store.json").string());
+    const auto lost = replace_file(dir / "missing" / "store.json", "x");
+    ASSERT_FALSE(lost);
+    EXPECT_TRUE(lost.error().is(std::errc::no_such_file_or_directory));
+    EXPECT_EQ(entries(dir.path()), 1u);
+}
+
+TEST(Files, DirectoriesAndAsidesBelongToTheOwner) {
+    const TempDir dir;
+    ASSERT_TRUE(make_directories(dir / "a" / "b"));
+    EXPECT_EQ(mode_of(dir / "a"), 0700u);
+    write_text(dir / "a" / "store.json", "{broken");
+    LogCapture log;
+    ASSERT_TRUE(set_aside(dir / "a" / "store.json"));
+    EXPECT_FALSE(fs::exists(dir / "a" / "store.json"));
+    EXPECT_EQ(entries(dir / "a"), 2u);
+    EXPECT_TRUE(log.has("store.json.invalid-"));
+}
+
+TEST(FileStamp, SeesAReplacementWithinOneTick) {
+    const TempDir dir;
+    ASSERT_TRUE(replace_file(dir / "f", "aa"));
+    const auto before = FileStamp::of(dir / "f");
+    ASSERT_TRUE(replace_file(dir / "f", "bb"));
+    EXPECT_NE(FileStamp::of(dir / "f"), before);
+    EXPECT_FALSE(FileStamp::of(dir / "none"));
+}
+
+}  // namespace
+}  // namespace ravo::core

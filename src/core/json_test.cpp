@@ -1,0 +1,61 @@
+#include "core/json.hpp"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "core/testing.hpp"
+
+namespace ravo::core {
+namespace {
+
+TEST(Json, NumbersComeBackAsTheyWereSent) {
+    for (const char* text :
+         {"0.7", "1.0", "1234567890123456789", "18446744073709551615", "-9223372036854775808",
+          "0.1", "1e-7", "1.5e300", "5e-324", "1.7976931348623157e308", "0.30000000000000004",
+          "123456789.125", "1000000000000000.0", "1e16", "0.0001234", "-0.0"}) {
+        const auto value = parse_json(text);
+        ASSERT_TRUE(value) << text;
+        const std::string written = write_compact(*value);
+        EXPECT_EQ(parsed(written), *value) << text;
+        EXPECT_EQ(written, text);
+    }
+    EXPECT_EQ(write_compact(parsed("-0")), "-0.0");
+    EXPECT_EQ(write_compact(parsed("100000000000000000000")), "1e20");
+    EXPECT_EQ(write_compact(json::value(std::nan(""))), "null");
+}
+
+TEST(Json, RefusesWhatIsNotOneValue) {
+    for (const char* text : {"", "  ", "{", "[1,]", "{} {}", "nul", "1e400", "\"\xff\"", "'a'"})
+        EXPECT_FALSE(parse_json(text)) << text;
+    const std::string deep(128, '[');
+    EXPECT_TRUE(parse_json(deep + std::string(128, ']')));
+    EXPECT_FALSE(parse_json("[" + deep + std::string(129, ']')));
+}
+
+TEST(Json, ARepeatedKeyIsReplacedOrRefused) {
+    const char* text = R"({"a":{"b":1,"b":2},"c":3})";
+    EXPECT_EQ(write_compact(parsed(text)), R"({"a":{"b":2},"c":3})");
+    EXPECT_FALSE(parse_json(text, RepeatedKeys::Refuse));
+    EXPECT_TRUE(parse_json(R"([{"a":1},{"a":1}])", RepeatedKeys::Refuse));
+}
+
+TEST(Json, WritesInTheOrderThatIsAskedFor) {
+    const auto value = parsed(R"({"b":[{"z":1,"é":2,"a":null}],"a":"\u0001\n\"\\/é"})");
+    EXPECT_EQ(write_sorted(value), R"({"a":"\u0001\n\"\\/é","b":[{"a":null,"z":1,"é":2}]})");
+    EXPECT_EQ(write_compact(value), R"({"b":[{"z":1,"é":2,"a":null}],"a":"\u0001\n\"\\/é"})");
+    EXPECT_EQ(write_pretty(parsed(R"({"b":[1,{}],"a":[]})")),
+              "{\n  \"b\": [\n    1,\n    {}\n  ],\n  \"a\": []\n}");
+}
+
+TEST(Json, FindsMembersWithoutComplaint) {
+    const auto value = parsed(R"({"error":{"message":"no","code":-1,"count":7}})");
+    EXPECT_EQ(as_text(find(&value, "error", "message")), "no");
+    EXPECT_EQ(as_count(find(&value, "error", "count")), 7u);
+    EXPECT_FALSE(as_count(find(&value, "error", "code")));
+    EXPECT_EQ(find(&value, "error", "message", "deeper"), nullptr);
+    EXPECT_EQ(find(&value, "other", "message"), nullptr);
+}
+
+}  // namespace
+}  // namespace ravo::core

@@ -1,0 +1,25 @@
+#include "core/provider.hpp"
+
+#include "core/random.hpp"
+#include "core/text.hpp"
+
+namespace ravo::core {
+
+ProviderConfig new_provider(std::string name, std::string provider, std::string_view base_url,
+                            std::string api_key, std::string model_name) {
+    ProviderConfig added;
+    added.id = new_uuid();
+    added.name = std::move(name);
+    added.provider = std::move(provider);
+    added.base_url = trim_end(base_url, '/');
+    added.api_key = std::move(api_key);
+    added.model_name = std::move(model_name);
+    return added;
+}
+
+std::string public_model_id(const ProviderConfig& provider) {
+    const auto alias = trim(provider.model_alias.value_or(""));
+    return std::string(alias.empty() ? kDefaultPublicModel : alias);
+}
+
+}  // namespace ravo::core

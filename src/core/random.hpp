@@ -1,0 +1,13 @@
+// Identifiers and keys that nobody can guess.
+#pragma once
+
+#include <string>
+
+namespace ravo::core {
+
+// A random UUID (version 4): 36 lower-case characters with hyphens.
+std::string new_uuid();
+// The same 32 digits without the hyphens.
+std::string new_uuid_digits();
+
+}  // namespace ravo::core

@@ -1,0 +1,496 @@
+// One description of a record serves JSON and TOML, reading and writing.
+//
+//     struct Provider {
+//         std::string name;
+//         std::optional<std::string> alias;
+//         bool enabled = true;
+//
+//         static constexpr std::string_view record_name = "Provider";
+//         static constexpr auto fields = std::tuple{
+//             required("name", &Provider::name),
+//             optional("alias", &Provider::alias),
+//             defaulted("enabled", &Provider::enabled),
+//         };
+//     };
+//
+// The fields stand in the order in which they are written. read_json, write_json, read_toml and
+// write_toml do the rest; from_value and to_value work on a JSON value that is already there.
+//
+// A field may be a text, a truth, a number of any width, a point in time, a json::value that is
+// passed on as it is, another record, an enumeration with spellings (below), a variant of tagged
+// records (below), or an optional, a list or a map of text to any of these.
+// optional<optional<T>> tells "not given" from "given as null".
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <concepts>
+#include <limits>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <tuple>
+#include <type_traits>
+#include <variant>
+#include <vector>
+
+#include "core/clock.hpp"
+#include "core/error.hpp"
+#include "core/json.hpp"
+
+namespace ravo::core {
+
+enum class Presence {
+    Required,  // an object must hold the key, an array must reach the place
+    Optional,  // an object may leave it out, an array must still reach the place
+    Defaulted  // either may end before it
+};
+
+enum class Written { Always, WhenSet, Never };
+
+struct NoValue {};
+
+template <class Record, class Member, class Default = NoValue>
+struct Field {
+    std::string_view key;
+    Member Record::*member;
+    Presence presence;
+    Default when_absent{};
+    std::string_view other_key{};
+    Written written = Written::Always;
+
+    // An older name under which the field is still read.
+    constexpr Field alias(std::string_view name) const {
+        Field field = *this;
+        field.other_key = name;
+        return field;
+    }
+    // Unset is left out of JSON instead of being written as null. (TOML knows no null.)
+    constexpr Field left_out_when_unset() const {
+        Field field = *this;
+        field.written = Written::WhenSet;
+        return field;
+    }
+    constexpr Field only_read() const {
+        Field field = *this;
+        field.written = Written::Never;
+        return field;
+    }
+};
+
+template <class Record, class Member>
+constexpr auto required(std::string_view key, Member Record::*member) {
+    return Field<Record, Member>{key, member, Presence::Required};
+}
+template <class Record, class Member>
+constexpr auto optional(std::string_view key, Member Record::*member) {
+    return Field<Record, Member>{key, member, Presence::Optional};
+}
+// Absent, the field keeps what a new record holds.
+template <class Record, class Member>
+constexpr auto defaulted(std::string_view key, Member Record::*member) {
+    return Field<Record, Member>{key, member, Presence::Defaulted};
+}
+// Absent, the field takes a value of its own, which is not that of a new record.
+template <class Record, class Member, class Default>
+constexpr auto defaulted(std::string_view key, Member Record::*member, Default when_absent) {
+    return Field<Record, Member, Default>{key, member, Presence::Defaulted, when_absent};
+}
+
+// An enumeration lists its accepted texts in a function beside it; the last text of a value is
+// the one that is written:
+//     constexpr auto spellings(Mode) { return std::array{Spelling{"auto", Mode::Auto}, ...}; }
+template <class Enum>
+struct Spelling {
+    std::string_view text;
+    Enum value;
+};
+
+// A record that is one of several kinds, told apart by a member: a variant whose alternatives
+// each have `static constexpr Tag tag{"kind", "agent"};`.
+struct Tag {
+    std::string_view key;
+    std::string_view name;
+};
+
+template <class T>
+concept Record = requires {
+    T::record_name;
+    T::fields;
+};
+template <class T>
+concept SpelledEnum = std::is_enum_v<T> && requires(T value) {
+    spellings(value);
+};
+
+template <SpelledEnum Enum>
+constexpr std::string_view spelling(Enum value) {
+    std::string_view text;
+    for (const auto& entry : spellings(value))
+        if (entry.value == value) text = entry.text;
+    return text;
+}
+
+// The texts of failed reads are part of what pages and the console show.
+namespace read_error {
+std::string describe(const json::value& found);
+Error wrong_type(const json::value& found, std::string_view expected);
+Error out_of_range(const json::value& found, std::string_view expected);
+Error missing_field(std::string_view key);
+Error repeated_field(std::string_view key);
+Error wrong_length(std::size_t length, std::string_view record, std::size_t fields);
+Error too_long(std::size_t length);
+Error unknown_variant(std::string_view text, const std::vector<std::string_view>& accepted);
+}  // namespace read_error
+
+template <class T>
+struct Codec;
+
+template <class T>
+Result<T> from_value(const json::value& value) {
+    return Codec<T>::read(value);
+}
+template <class T>
+json::value to_value(const T& value) {
+    return Codec<T>::write(value);
+}
+
+// A whole file or answer. A key that is given twice makes the text invalid.
+template <class T>
+Result<T> read_json(std::string_view text) {
+    const auto value = parse_json(text, RepeatedKeys::Refuse);
+    if (!value) return value.error();
+    return from_value<T>(*value);
+}
+template <class T>
+std::string write_json(const T& value) {
+    return write_compact(to_value(value));
+}
+template <class T>
+std::string write_json_file(const T& value) {
+    return write_pretty(to_value(value));
+}
+
+template <>
+struct Codec<json::value> {
+    static Result<json::value> read(const json::value& value) { return value; }
+    static json::value write(const json::value& value) { return value; }
+};
+
+template <>
+struct Codec<std::string> {
+    static Result<std::string> read(const json::value& value) {
+        if (!value.is_string()) return read_error::wrong_type(value, "a string");
+        return std::string(value.get_string());
+    }
+    static json::value write(const std::string& text) { return json::value(text); }
+};
+
+template <>
+struct Codec<bool> {
+    static Result<bool> read(const json::value& value) {
+        if (!value.is_bool()) return read_error::wrong_type(value, "a boolean");
+        return value.get_bool();
+    }
+    static json::value write(bool truth) { return truth; }
+};
+
+template <std::integral Integer>
+struct Codec<Integer> {
+    static std::string_view width() {
+        constexpr std::string_view kSigned[] = {"i8", "i16", "i32", "i64"};
+        constexpr std::string_view kUnsigned[] = {"u8", "u16", "u32", "u64"};
+        constexpr int place = sizeof(Integer) == 1   ? 0
+                              : sizeof(Integer) == 2 ? 1
+                              : sizeof(Integer) == 4 ? 2
+                                                     : 3;
+        return std::is_signed_v<Integer> ? kSigned[place] : kUnsigned[place];
+    }
+    static Result<Integer> read(const json::value& value) {
+        if (const auto* number = value.if_int64(); number && std::in_range<Integer>(*number))
+            return static_cast<Integer>(*number);
+        if (const auto* number = value.if_uint64(); number && std::in_range<Integer>(*number))
+            return static_cast<Integer>(*number);
+        if (value.is_int64() || value.is_uint64()) return read_error::out_of_range(value, width());
+        return read_error::wrong_type(value, width());
+    }
+    static json::value write(Integer number) { return number; }
+};
+
+template <std::floating_point Float>
+struct Codec<Float> {
+    static Result<Float> read(const json::value& value) {
+        if (!value.is_number())
+            return read_error::wrong_type(value, sizeof(Float) == 4 ? "f32" : "f64");
+        return value.to_number<Float>();
+    }
+    static json::value write(Float number) {
+        if constexpr (sizeof(Float) == sizeof(double)) {
+            return number;
+        } else {
+            // By way of its shortest text: 0.1f is "0.1", not 0.10000000149011612.
+            char text[32];
+            const auto end = std::to_chars(text, text + sizeof text, number).ptr;
+            double wide = 0;
+            std::from_chars(text, end, wide);
+            return wide;
+        }
+    }
+};
+
+template <>
+struct Codec<UtcTime> {
+    static Result<UtcTime> read(const json::value& value) {
+        const auto text = as_text(&value);
+        const auto time = text ? parse_time(*text) : std::nullopt;
+        if (!time)
+            return read_error::wrong_type(value, "an RFC 3339 formatted date and time string");
+        return *time;
+    }
+    static json::value write(UtcTime time) { return json::value(format_time(time)); }
+};
+
+template <class T>
+struct Codec<std::optional<T>> {
+    static Result<std::optional<T>> read(const json::value& value) {
+        if (value.is_null()) return std::optional<T>();
+        auto inner = Codec<T>::read(value);
+        if (!inner) return inner.error();
+        return std::optional<T>(std::move(*inner));
+    }
+    static json::value write(const std::optional<T>& value) {
+        return value ? Codec<T>::write(*value) : json::value(nullptr);
+    }
+};
+
+template <class T>
+struct Codec<std::optional<std::optional<T>>> {
+    static Result<std::optional<std::optional<T>>> read(const json::value& value) {
+        auto inner = Codec<std::optional<T>>::read(value);
+        if (!inner) return inner.error();
+        return std::optional<std::optional<T>>(std::move(*inner));
+    }
+    static json::value write(const std::optional<std::optional<T>>& value) {
+        return value ? Codec<std::optional<T>>::write(*value) : json::value(nullptr);
+    }
+};
+
+template <class T>
+struct Codec<std::vector<T>> {
+    static Result<std::vector<T>> read(const json::value& value) {
+        if (!value.is_array()) return read_error::wrong_type(value, "a sequence");
+        std::vector<T> list;
+        list.reserve(value.get_array().size());
+        for (const auto& element : value.get_array()) {
+            auto item = Codec<T>::read(element);
+            if (!item) return item.error();
+            list.push_back(std::move(*item));
+        }
+        return list;
+    }
+    static json::value write(const std::vector<T>& list) {
+        json::array array;
+        array.reserve(list.size());
+        for (const auto& item : list) array.push_back(Codec<T>::write(item));
+        return array;
+    }
+};
+
+template <class T>
+struct Codec<std::map<std::string, T>> {
+    static Result<std::map<std::string, T>> read(const json::value& value) {
+        if (!value.is_object()) return read_error::wrong_type(value, "a map");
+        std::map<std::string, T> map;
+        for (const auto& member : value.get_object()) {
+            auto item = Codec<T>::read(member.value());
+            if (!item) return item.error();
+            map.emplace(member.key(), std::move(*item));
+        }
+        return map;
+    }
+    static json::value write(const std::map<std::string, T>& map) {
+        json::object object;
+        for (const auto& [key, item] : map) object.emplace(key, Codec<T>::write(item));
+        return object;
+    }
+};
+
+template <SpelledEnum Enum>
+struct Codec<Enum> {
+    static Result<Enum> read(const json::value& value) {
+        std::string_view text;
+        if (const auto* object = value.if_object()) {
+            // {"name": null} stands for "name".
+            if (object->size() != 1)
+                return Error{"invalid value: map, expected map with a single key"};
+            const auto& member = *object->begin();
+            if (!member.value().is_null())
+                return read_error::wrong_type(member.value(), "unit variant");
+            text = member.key();
+        } else if (const auto given = as_text(&value)) {
+            text = *given;
+        } else {
+            return read_error::wrong_type(value, "string or map");
+        }
+        std::vector<std::string_view> accepted;
+        for (const auto& entry : spellings(Enum{})) {
+            if (entry.text == text) return entry.value;
+            accepted.push_back(entry.text);
+        }
+        return read_error::unknown_variant(text, accepted);
+    }
+    static json::value write(Enum value) { return json::value(spelling(value)); }
+};
+
+template <Record T>
+struct Codec<T> {
+    static constexpr std::size_t kCount =
+        std::tuple_size_v<std::remove_cvref_t<decltype(T::fields)>>;
+
+    static Result<T> read(const json::value& value) {
+        if (const auto* object = value.if_object()) return read_object(*object);
+        if (const auto* array = value.if_array()) return read_array(*array);
+        return read_error::wrong_type(value, "struct " + std::string(T::record_name));
+    }
+
+    static json::value write(const T& record) {
+        json::object object;
+        write_members(record, object);
+        return object;
+    }
+
+    static void write_members(const T& record, json::object& object) {
+        object.reserve(object.size() + kCount);
+        each_field([&](const auto& field, std::size_t) {
+            if (field.written == Written::Never) return;
+            json::value value = to_value(record.*field.member);
+            if (value.is_null() && field.written == Written::WhenSet) return;
+            object.emplace(field.key, std::move(value));
+        });
+    }
+
+    static Result<T> read_object(const json::object& object) {
+        // In byte order of the keys, so that of several wrong members always the same is named.
+        std::vector<const json::key_value_pair*> members;
+        members.reserve(object.size());
+        for (const auto& member : object) members.push_back(&member);
+        std::sort(members.begin(), members.end(),
+                  [](const auto* a, const auto* b) { return a->key() < b->key(); });
+
+        T record{};
+        std::array<bool, kCount> seen{};
+        std::optional<Error> failure;
+        for (const auto* member : members) {
+            each_field([&](const auto& field, std::size_t i) {
+                const std::string_view key = member->key();
+                if (failure ||
+                    (key != field.key && (field.other_key.empty() || key != field.other_key)))
+                    return;
+                if (seen[i]) {
+                    failure = read_error::repeated_field(field.key);
+                    return;
+                }
+                seen[i] = true;
+                failure = read_member(record, field, member->value());
+            });
+            if (failure) return *failure;
+        }
+        each_field([&](const auto& field, std::size_t i) {
+            if (seen[i] || failure) return;
+            if (field.presence == Presence::Required)
+                failure = read_error::missing_field(field.key);
+            else
+                take_default(record, field);
+        });
+        if (failure) return *failure;
+        return record;
+    }
+
+private:
+    template <class Function>
+    static void each_field(Function&& function) {
+        std::apply(
+            [&](const auto&... field) {
+                std::size_t i = 0;
+                (function(field, i++), ...);
+            },
+            T::fields);
+    }
+
+    static Result<T> read_array(const json::array& array) {
+        T record{};
+        std::optional<Error> failure;
+        each_field([&](const auto& field, std::size_t i) {
+            if (failure) return;
+            if (i < array.size())
+                failure = read_member(record, field, array[i]);
+            else if (field.presence == Presence::Defaulted)
+                take_default(record, field);
+            else
+                failure = read_error::wrong_length(i, T::record_name, kCount);
+        });
+        if (failure) return *failure;
+        if (array.size() > kCount) return read_error::too_long(array.size());
+        return record;
+    }
+
+    template <class Member, class Default>
+    static std::optional<Error> read_member(T& record, const Field<T, Member, Default>& field,
+                                            const json::value& value) {
+        auto member = from_value<Member>(value);
+        if (!member) return member.error();
+        record.*field.member = std::move(*member);
+        return std::nullopt;
+    }
+
+    template <class Member, class Default>
+    static void take_default(T& record, const Field<T, Member, Default>& field) {
+        if constexpr (!std::is_same_v<Default, NoValue>)
+            record.*field.member = Member(field.when_absent);
+    }
+};
+
+template <class First, class... Rest>
+requires requires {
+    First::tag;
+}
+struct Codec<std::variant<First, Rest...>> {
+    using Value = std::variant<First, Rest...>;
+
+    static Result<Value> read(const json::value& value) {
+        const auto* object = value.if_object();
+        if (!object) return read_error::wrong_type(value, "internally tagged enum");
+        const auto* name = object->if_contains(First::tag.key);
+        if (!name) return read_error::missing_field(First::tag.key);
+        if (!name->is_string()) return read_error::wrong_type(*name, "variant identifier");
+        std::optional<Result<Value>> result;
+        const auto try_kind = [&]<class Kind>(std::type_identity<Kind>) {
+            if (result || name->get_string() != Kind::tag.name) return;
+            auto kind = Codec<Kind>::read_object(*object);
+            if (kind)
+                result = Value(std::move(*kind));
+            else
+                result = kind.error();
+        };
+        try_kind(std::type_identity<First>());
+        (try_kind(std::type_identity<Rest>()), ...);
+        if (result) return std::move(*result);
+        return read_error::unknown_variant(std::string_view(name->get_string()),
+                                           {First::tag.name, Rest::tag.name...});
+    }
+
+    static json::value write(const Value& value) {
+        json::object object;
+        std::visit(
+            [&]<class Kind>(const Kind& kind) {
+                object.emplace(Kind::tag.key, Kind::tag.name);
+                Codec<Kind>::write_members(kind, object);
+            },
+            value);
+        return object;
+    }
+};
+
+}  // namespace ravo::core

@@ -1,0 +1,111 @@
+// What tests of every folder use: a directory that goes away, a clock that obeys, a log to read.
+#pragma once
+
+#include <stdlib.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+#include <vector>
+
+#include "core/clock.hpp"
+#include "core/guarded.hpp"
+#include "core/json.hpp"
+#include "core/log.hpp"
+
+namespace ravo::core {
+
+class TempDir {
+public:
+    TempDir() {
+        std::string name = (std::filesystem::temp_directory_path() / "ravo-test-XXXXXX").string();
+        path_ = mkdtemp(name.data());
+    }
+    ~TempDir() {
+        std::error_code ignored;
+        std::filesystem::remove_all(path_, ignored);
+    }
+    TempDir(const TempDir&) = delete;
+    TempDir& operator=(const TempDir&) = delete;
+
+    const std::filesystem::path& path() const { return path_; }
+    std::filesystem::path operator/(const std::filesystem::path& name) const {
+        return path_ / name;
+    }
+
+private:
+    std::filesystem::path path_;
+};
+
+inline std::string read_text(const std::filesystem::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+inline void write_text(const std::filesystem::path& path, std::string_view text) {
+    std::filesystem::create_directories(path.parent_path());
+    std::ofstream(path, std::ios::binary) << text;
+}
+
+class FakeClock : public Clock {
+public:
+    explicit FakeClock(std::string_view start = "2026-01-05T09:30:00Z")
+        : utc_(*parse_time(start)) {}
+
+    UtcTime utc() const override { return utc_.copy(); }
+    SteadyTime steady() const override { return steady_.copy(); }
+    void advance(std::chrono::nanoseconds by) {
+        utc_.write([&](UtcTime& time) { time += by; });
+        steady_.write([&](SteadyTime& time) {
+            time += std::chrono::duration_cast<SteadyTime::duration>(by);
+        });
+    }
+
+private:
+    Guarded<UtcTime> utc_;
+    Guarded<SteadyTime> steady_;
+};
+
+// Collects what is logged while it lives, each event as "message key=value key=value".
+class LogCapture : log::Sink {
+public:
+    LogCapture() : before_(log::set_sink(this)) {}
+    ~LogCapture() override { log::set_sink(before_); }
+
+    std::vector<std::string> lines() const { return lines_.copy(); }
+    bool has(std::string_view part) const {
+        for (const auto& line : lines())
+            if (line.find(part) != std::string::npos) return true;
+        return false;
+    }
+
+private:
+    void write(log::Level, std::string_view message, std::span<const log::Field> fields) override {
+        std::string line(message);
+        for (const auto& field : fields) {
+            line += " " + std::string(field.key) + "=";
+            if (const auto* text = std::get_if<std::string_view>(&field.value))
+                line += *text;
+            else if (const auto* i = std::get_if<std::int64_t>(&field.value))
+                line += std::to_string(*i);
+            else if (const auto* u = std::get_if<std::uint64_t>(&field.value))
+                line += std::to_string(*u);
+            else if (const auto* d = std::get_if<double>(&field.value))
+                line += number_text(*d);
+            else
+                line += std::get<bool>(field.value) ? "true" : "false";
+        }
+        lines_.write([&](auto& lines) { lines.push_back(std::move(line)); });
+    }
+
+    log::Sink* before_;
+    Guarded<std::vector<std::string>> lines_;
+};
+
+// Reads a JSON text that the test itself wrote.
+inline json::value parsed(std::string_view text) {
+    return parse_json(text).value();
+}
+
+}  // namespace ravo::core

@@ -1,0 +1,157 @@
+#include "core/text.hpp"
+
+#include <algorithm>
+#include <cstdint>
+
+namespace ravo::core {
+namespace {
+
+bool is_continuation(char c) {
+    return (static_cast<unsigned char>(c) & 0xC0) == 0x80;
+}
+
+bool is_white_space(std::uint32_t c) {
+    return (c >= 0x09 && c <= 0x0D) || c == 0x20 || c == 0x85 || c == 0xA0 || c == 0x1680 ||
+           (c >= 0x2000 && c <= 0x200A) || c == 0x2028 || c == 0x2029 || c == 0x202F ||
+           c == 0x205F || c == 0x3000;
+}
+
+struct Character {
+    std::uint32_t code = 0;
+    std::size_t length = 0;  // 0: no valid character starts here
+};
+
+Character decode(std::string_view text) {
+    const auto byte = [&](std::size_t i) { return static_cast<unsigned char>(text[i]); };
+    const std::uint32_t first = byte(0);
+    if (first < 0x80) return {first, 1};
+    const std::size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
+    if (first < 0xC2 || first > 0xF4 || text.size() < length) return {};
+    std::uint32_t code = first & (0xFF >> (length + 1));
+    for (std::size_t i = 1; i < length; ++i) {
+        if (!is_continuation(text[i])) return {};
+        code = code << 6 | (byte(i) & 0x3F);
+    }
+    const bool overlong = (length == 3 && code < 0x800) || (length == 4 && code < 0x10000);
+    if (overlong || code > 0x10FFFF || (code >= 0xD800 && code <= 0xDFFF)) return {};
+    return {code, length};
+}
+
+}  // namespace
+
+std::string_view trim(std::string_view text) {
+    while (!text.empty()) {
+        const auto character = decode(text);
+        if (character.length == 0 || !is_white_space(character.code)) break;
+        text.remove_prefix(character.length);
+    }
+    while (!text.empty()) {
+        std::size_t start = text.size() - 1;
+        while (start > 0 && is_continuation(text[start])) --start;
+        const auto character = decode(text.substr(start));
+        if (character.length != text.size() - start || !is_white_space(character.code)) break;
+        text.remove_suffix(character.length);
+    }
+    return text;
+}
+
+std::string_view trim_end(std::string_view text, char unwanted) {
+    while (!text.empty() && text.back() == unwanted) text.remove_suffix(1);
+    return text;
+}
+
+std::string ascii_lower(std::string_view text) {
+    std::string lower(text);
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    return lower;
+}
+
+bool equal_ignoring_case(std::string_view a, std::string_view b) {
+    return a.size() == b.size() && ascii_lower(a) == ascii_lower(b);
+}
+
+bool contains(std::string_view text, std::string_view part) {
+    return text.find(part) != std::string_view::npos;
+}
+
+bool contains_any(std::string_view text, std::initializer_list<std::string_view> parts) {
+    return std::any_of(parts.begin(), parts.end(),
+                       [&](std::string_view part) { return contains(text, part); });
+}
+
+std::vector<std::string_view> split(std::string_view text, char separator) {
+    std::vector<std::string_view> parts;
+    for (;;) {
+        const auto end = text.find(separator);
+        parts.push_back(text.substr(0, end));
+        if (end == std::string_view::npos) return parts;
+        text.remove_prefix(end + 1);
+    }
+}
+
+std::string join(const std::vector<std::string>& parts, std::string_view separator) {
+    std::string joined;
+    for (const auto& part : parts) {
+        if (&part != &parts.front()) joined += separator;
+        joined += part;
+    }
+    return joined;
+}
+
+std::string replace_all(std::string text, std::string_view from, std::string_view to) {
+    if (from.empty()) return text;
+    for (std::size_t at = 0; (at = text.find(from, at)) != std::string::npos; at += to.size())
+        text.replace(at, from.size(), to);
+    return text;
+}
+
+std::size_t count_characters(std::string_view text) {
+    return text.size() - std::count_if(text.begin(), text.end(), is_continuation);
+}
+
+std::string_view first_characters(std::string_view text, std::size_t count) {
+    std::size_t end = 0;
+    while (end < text.size() && (count > 0 || is_continuation(text[end])))
+        if (!is_continuation(text[end++])) --count;
+    return text.substr(0, end);
+}
+
+std::string_view last_characters(std::string_view text, std::size_t count) {
+    const std::size_t all = count_characters(text);
+    if (all <= count) return text;
+    return text.substr(first_characters(text, all - count).size());
+}
+
+bool is_utf8(std::string_view bytes) {
+    while (!bytes.empty()) {
+        const auto character = decode(bytes);
+        if (character.length == 0) return false;
+        bytes.remove_prefix(character.length);
+    }
+    return true;
+}
+
+std::string to_utf8(std::string_view bytes) {
+    std::string text;
+    text.reserve(bytes.size());
+    while (!bytes.empty()) {
+        if (const auto character = decode(bytes); character.length > 0) {
+            text += bytes.substr(0, character.length);
+            bytes.remove_prefix(character.length);
+            continue;
+        }
+        text += "\uFFFD";
+        bytes.remove_prefix(1);
+        while (!bytes.empty() && is_continuation(bytes.front())) bytes.remove_prefix(1);
+    }
+    return text;
+}
+
+std::string mask_secret(std::string_view secret) {
+    if (count_characters(secret) <= 8) return "********";
+    return std::string(first_characters(secret, 4)) + "****" +
+           std::string(last_characters(secret, 4));
+}
+
+}  // namespace ravo::core

@@ -1,0 +1,37 @@
+// Small operations on texts that the whole program shares. Texts are UTF-8.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace ravo::core {
+
+// Without the Unicode white space at both ends.
+std::string_view trim(std::string_view text);
+std::string_view trim_end(std::string_view text, char unwanted);
+
+// Only A to Z change; every other byte stays.
+std::string ascii_lower(std::string_view text);
+bool equal_ignoring_case(std::string_view a, std::string_view b);
+
+bool contains(std::string_view text, std::string_view part);
+bool contains_any(std::string_view text, std::initializer_list<std::string_view> parts);
+
+std::vector<std::string_view> split(std::string_view text, char separator);
+std::string join(const std::vector<std::string>& parts, std::string_view separator);
+std::string replace_all(std::string text, std::string_view from, std::string_view to);
+
+// Characters are Unicode scalar values, not bytes.
+std::size_t count_characters(std::string_view text);
+std::string_view first_characters(std::string_view text, std::size_t count);
+std::string_view last_characters(std::string_view text, std::size_t count);
+
+bool is_utf8(std::string_view bytes);
+// Each invalid sequence becomes U+FFFD.
+std::string to_utf8(std::string_view bytes);
+
+// The display form of a key: enough to recognise it, never enough to use it.
+std::string mask_secret(std::string_view secret);
+
+}  // namespace ravo::core

@@ -1,0 +1,68 @@
+#include "core/text.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/clock.hpp"
+#include "core/random.hpp"
+
+namespace ravo::core {
+namespace {
+
+TEST(Text, TrimsEveryKindOfWhiteSpace) {
+    EXPECT_EQ(trim("\u3000 \t名 字\u00a0\n\u2003"), "名 字");
+    EXPECT_EQ(trim(" \u3000 "), "");
+    EXPECT_EQ(trim("a\xff"), "a\xff");
+}
+
+TEST(Text, CountsAndCutsCharacters) {
+    EXPECT_EQ(count_characters("端口8"), 3u);
+    EXPECT_EQ(first_characters("端口8", 2), "端口");
+    EXPECT_EQ(last_characters("端口8", 2), "口8");
+    EXPECT_EQ(first_characters("ab", 5), "ab");
+}
+
+TEST(Text, RepairsWhatIsNotUtf8) {
+    EXPECT_EQ(to_utf8("a\xff端\xe7"), "a\uFFFD端\uFFFD");
+    EXPECT_FALSE(is_utf8("\xed\xa0\x80"));  // half of a surrogate pair
+    EXPECT_FALSE(is_utf8("\xc0\xaf"));
+    EXPECT_TRUE(is_utf8("端口🙂"));
+}
+
+TEST(Text, MasksSecrets) {
+    EXPECT_EQ(mask_secret(""), "********");
+    EXPECT_EQ(mask_secret("12345678"), "********");
+    EXPECT_EQ(mask_secret("123456789"), "1234****6789");
+    EXPECT_EQ(mask_secret("一二三四五六七八九十"), "一二三四****七八九十");
+}
+
+TEST(Time, IsWrittenWithTheFewestDigitsAndReadFromAnyOffset) {
+    const struct {
+        const char *read, *written;
+    } cases[] = {
+        {"2026-01-05T09:30:00Z", "2026-01-05T09:30:00Z"},
+        {"2026-01-05T09:30:00.125+00:00", "2026-01-05T09:30:00.125Z"},
+        {"2026-01-05T09:30:00.000001Z", "2026-01-05T09:30:00.000001Z"},
+        {"2026-01-05t01:30:00.1234567891+08:00", "2026-01-04T17:30:00.123456789Z"},
+        {"2024-02-29T23:59:59-00:30", "2024-03-01T00:29:59Z"},
+    };
+    for (const auto& c : cases) {
+        const auto time = parse_time(c.read);
+        ASSERT_TRUE(time) << c.read;
+        EXPECT_EQ(format_time(*time), c.written);
+    }
+    EXPECT_EQ(format_time(*parse_time("2026-01-05T09:30:00.5Z"), Offset::PlusZero),
+              "2026-01-05T09:30:00.500+00:00");
+    for (const char* text : {"", "2026-01-05", "2026-02-30T00:00:00Z", "2026-01-05T09:30:00",
+                             "2026-01-05T09:30:00.Z", "2026-01-05T09:30:00Zx"})
+        EXPECT_FALSE(parse_time(text)) << text;
+}
+
+TEST(Random, UuidsAreVersionFour) {
+    const std::string id = new_uuid();
+    ASSERT_EQ(id.size(), 36u);
+    EXPECT_EQ(id[14], '4');
+    EXPECT_NE(id, new_uuid());
+}
+
+}  // namespace
+}  // namespace ravo::core

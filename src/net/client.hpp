@@ -1,0 +1,31 @@
+// Calls to upstreams, from any task on a loop.
+//
+// Connections are kept and reused by the loop. Nothing is added to a request that the caller did
+// not ask for, redirects are not followed, and answers come as they were sent, still compressed
+// if the upstream compressed them. Loopback addresses are never reached through a proxy.
+#pragma once
+
+#include <chrono>
+#include <optional>
+
+#include "net/http.hpp"
+
+namespace ravo::net {
+
+struct Call {
+    std::string method = "GET";
+    std::string url;
+    Headers headers;
+    std::string body;
+    std::optional<std::chrono::milliseconds> time_limit;  // for the whole exchange
+};
+
+// Comes back with the head of the answer; the rest follows through its body. Dropping the task or
+// the body closes the exchange. Failures carry a code for whoever must tell them apart:
+//   std::errc::timed_out           no answer in time
+//   std::errc::connection_refused  no connection: name, network, TLS or the server itself
+//   std::errc::connection_reset    the connection broke off, or what came was no HTTP
+//   std::errc::invalid_argument    the call itself can't be sent (address, header value)
+Task<core::Result<Response>> send(Call call);
+
+}  // namespace ravo::net

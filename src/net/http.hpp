@@ -1,0 +1,85 @@
+// Requests, answers and their bodies, the same for clients of ours and for upstreams.
+//
+// A body is an object with one operation, "next piece"; dropping it ends whatever produces it.
+// Whatever happens to an answer on its way (holding, counting, renaming, converting) is a body
+// wrapped around another body, and can be tested without a socket.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "core/error.hpp"
+#include "net/task.hpp"
+
+namespace ravo::net {
+
+// Names are compared without regard to case; order is kept.
+class Headers {
+public:
+    Headers() = default;
+    Headers(std::initializer_list<std::pair<std::string, std::string>> list) : list_(list) {}
+
+    const std::string* find(std::string_view name) const;  // the first of that name
+    std::string_view get(std::string_view name) const;     // empty when there is none
+    bool has(std::string_view name) const { return find(name) != nullptr; }
+    void add(std::string name, std::string value);
+    void set(std::string_view name, std::string value);  // in place of all of that name
+    void remove(std::string_view name);
+
+    auto begin() const { return list_.begin(); }
+    auto end() const { return list_.end(); }
+
+private:
+    std::vector<std::pair<std::string, std::string>> list_;
+};
+
+class Body {
+public:
+    virtual ~Body() = default;
+    // The next piece; an empty text is the end. A failure means that the body broke off.
+    // One call at a time.
+    virtual Task<core::Result<std::string>> next() = 0;
+    // Known in advance for whole texts; then it is announced to the other side.
+    virtual std::optional<std::uint64_t> length() const { return std::nullopt; }
+};
+using BodyPtr = std::unique_ptr<Body>;
+
+BodyPtr text_body(std::string text);
+// The pieces one by one, for replaying what was held.
+BodyPtr pieces_body(std::vector<std::string> pieces);
+// Takes a body to its end.
+Task<core::Result<std::string>> read_all(Body& body);
+
+struct Peer {
+    std::string address;
+    bool loopback = false;
+};
+
+struct Request {
+    std::string method;
+    std::string path;   // as sent, without the query
+    std::string query;  // "?" and what follows, or empty
+    Headers headers;
+    std::optional<Peer> peer;
+    BodyPtr body;
+};
+
+struct Response {
+    int status = 200;
+    Headers headers;
+    BodyPtr body;
+};
+
+Response text_response(int status, std::string_view content_type, std::string text);
+
+// Called on the connection's loop. The head goes out as soon as the handler returns; work that
+// takes long belongs into the body.
+using Handler = std::function<Task<Response>(Request)>;
+
+}  // namespace ravo::net

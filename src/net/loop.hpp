@@ -1,0 +1,128 @@
+// The threads that carry requests.
+//
+// A loop is one thread with its own sockets, timers and upstream connections. A connection and
+// everything done for it stay on one loop from accept to close, so code on a loop needs no locks
+// among itself. Nothing on a loop may block: files, child processes and anything else that can
+// wait for the system go through run_blocking.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <optional>
+
+#include "net/job.hpp"
+#include "net/task.hpp"
+
+namespace ravo::net {
+
+class Loop {
+public:
+    // The loop whose thread this is; only tasks and handlers may ask.
+    static Loop& current();
+
+    // Runs `work` on this loop, soon. Any thread may call it; order is kept.
+    void post(std::function<void()> work);
+
+    struct Parts;  // sockets, timers and upstream connections: net/loop_parts.hpp, for net/ alone
+    explicit Loop(std::unique_ptr<Parts> parts);
+    ~Loop();
+    Parts& parts() { return *parts_; }
+
+private:
+    std::unique_ptr<Parts> parts_;
+};
+
+// A few loops and a pool of workers for what blocks.
+class Loops {
+public:
+    explicit Loops(unsigned count = 3);
+    // Drops every task that still waits, ends the threads and waits for the workers.
+    ~Loops();
+
+    // Loops in turn.
+    Loop& next();
+
+    // Starts a task on some loop and lets it run to its end.
+    void start(std::function<Task<void>()> work);
+
+    // Runs a task on some loop and waits for its result. For main(), tests and other threads that
+    // are no loop.
+    template <class T>
+    T run(std::function<Task<T>()> work);
+
+private:
+    void run_and_wait(std::function<Task<void>()> work);
+
+    struct Threads;
+    std::unique_ptr<Threads> threads_;
+};
+
+Task<void> sleep(std::chrono::nanoseconds time);
+
+// How code that waits is told to wait; tests pass one that only moves their clock.
+using Sleep = std::function<Task<void>(std::chrono::nanoseconds)>;
+
+// Calls `work` on a worker thread and comes back to this loop with its result. When the task is
+// dropped meanwhile, `work` still ends, but nobody hears of it: it must own what it uses.
+template <class Function>
+Task<std::invoke_result_t<Function>> run_blocking(Function work);
+
+// ---- implementation of the templates
+
+template <class T>
+T Loops::run(std::function<Task<T>()> work) {
+    if constexpr (std::is_void_v<T>) {
+        run_and_wait(std::move(work));
+    } else {
+        std::optional<T> result;
+        run_and_wait([&]() -> Task<void> {
+            T value = co_await work();
+            result.emplace(std::move(value));
+        });
+        return std::move(*result);
+    }
+}
+
+// Runs `work` on a worker, then `done` on the loop that asked. Dropping the handle drops `done`.
+std::shared_ptr<void> start_blocking(std::function<void()> work, std::function<void()> done);
+
+template <class Function>
+Task<std::invoke_result_t<Function>> run_blocking(Function work) {
+    using T = std::invoke_result_t<Function>;
+    Gate finished;
+    if constexpr (std::is_void_v<T>) {
+        auto outcome = std::make_shared<std::exception_ptr>();
+        const auto running = start_blocking(
+            [outcome, work = std::move(work)]() mutable {
+                try {
+                    work();
+                } catch (...) {
+                    *outcome = std::current_exception();
+                }
+            },
+            [&finished] { finished.open(); });
+        co_await finished;
+        if (*outcome) std::rethrow_exception(*outcome);
+    } else {
+        struct Outcome {
+            std::optional<T> value;
+            std::exception_ptr failure;
+        };
+        auto outcome = std::make_shared<Outcome>();
+        const auto running = start_blocking(
+            [outcome, work = std::move(work)]() mutable {
+                try {
+                    outcome->value.emplace(work());
+                } catch (...) {
+                    outcome->failure = std::current_exception();
+                }
+            },
+            [&finished] { finished.open(); });
+        co_await finished;
+        if (outcome->failure) std::rethrow_exception(outcome->failure);
+        co_return std::move(*outcome->value);
+    }
+}
+
+}  // namespace ravo::net

@@ -1,0 +1,38 @@
+// An HTTP/1.1 server on the loops: the gateway's listener and the web console.
+//
+// Heads go out first, bodies while they are produced; a client that leaves ends the body that was
+// made for it, also while that body waits. Request bodies may have any size.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "core/error.hpp"
+#include "net/http.hpp"
+#include "net/loop.hpp"
+
+namespace ravo::net {
+
+class Server {
+public:
+    // Binds and listens at once. `host` is an IP address or a name of this machine; port 0 takes
+    // any free one. Failures carry the system's code.
+    static core::Result<std::unique_ptr<Server>> listen(Loops& loops, const std::string& host,
+                                                        std::uint16_t port, Handler handler);
+    // Closes what is still open.
+    ~Server();
+
+    std::uint16_t port() const;
+    std::string address() const;  // "127.0.0.1:8787"
+
+    // Takes no more connections; those that are open finish the answer they are in. `drained` is
+    // called on a loop when the last one has closed.
+    void stop(std::function<void()> drained = {});
+
+private:
+    struct State;
+    explicit Server(std::shared_ptr<State> state);
+    std::shared_ptr<State> state_;
+};
+
+}  // namespace ravo::net

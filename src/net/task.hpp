@@ -1,0 +1,149 @@
+// A piece of work that can wait without holding a thread.
+//
+// A task starts when it is awaited (or handed to a Job, net/job.hpp) and stays on the loop on
+// which it started. Dropping a task that is waiting ends it on the spot: its variables are
+// destroyed in order, and with them the timers and upstream calls that it was waiting for. So
+// nothing needs to be cancelled by hand when a client leaves. That, and headers that compile
+// quickly, is why tasks are our own and not Asio's.
+//
+// With GCC 12, write one co_await a statement and give its result a name: inside conditional
+// expressions and braced argument lists some are miscompiled.
+#pragma once
+
+#include <coroutine>
+#include <exception>
+#include <optional>
+#include <utility>
+
+namespace ravo::net {
+
+template <class T = void>
+class Task;
+
+namespace task_detail {
+
+// Hands control to whoever awaited the finished task.
+struct Return {
+    bool await_ready() const noexcept { return false; }
+    template <class Promise>
+    std::coroutine_handle<> await_suspend(std::coroutine_handle<Promise> finished) noexcept {
+        if (const auto parent = finished.promise().parent) return parent;
+        return std::noop_coroutine();
+    }
+    void await_resume() const noexcept {}
+};
+
+struct PromiseBase {
+    std::coroutine_handle<> parent;
+    std::exception_ptr failure;
+
+    std::suspend_always initial_suspend() noexcept { return {}; }
+    Return final_suspend() noexcept { return {}; }
+    void unhandled_exception() noexcept { failure = std::current_exception(); }
+};
+
+template <class T>
+struct Promise : PromiseBase {
+    std::optional<T> value;
+
+    Task<T> get_return_object() noexcept;
+    template <class U>
+    void return_value(U&& result) {
+        value.emplace(std::forward<U>(result));
+    }
+    T take() {
+        if (failure) std::rethrow_exception(failure);
+        return std::move(*value);
+    }
+};
+
+template <>
+struct Promise<void> : PromiseBase {
+    Task<void> get_return_object() noexcept;
+    void return_void() noexcept {}
+    void take() {
+        if (failure) std::rethrow_exception(failure);
+    }
+};
+
+}  // namespace task_detail
+
+template <class T>
+class [[nodiscard]] Task {
+public:
+    using promise_type = task_detail::Promise<T>;
+
+    explicit Task(std::coroutine_handle<promise_type> handle) noexcept : handle_(handle) {}
+    Task(Task&& other) noexcept : handle_(std::exchange(other.handle_, {})) {}
+    Task& operator=(Task&& other) noexcept {
+        std::swap(handle_, other.handle_);
+        return *this;
+    }
+    ~Task() {
+        if (handle_) handle_.destroy();
+    }
+
+    bool await_ready() const noexcept { return false; }
+    // Runs the task up to its first real wait. One that never waits lets its parent go on without
+    // growing the stack, however often that happens in a row.
+    bool await_suspend(std::coroutine_handle<> parent) {
+        handle_.resume();
+        if (handle_.done()) return false;
+        handle_.promise().parent = parent;
+        return true;
+    }
+    T await_resume() { return handle_.promise().take(); }
+
+private:
+    std::coroutine_handle<promise_type> handle_;
+};
+
+namespace task_detail {
+
+template <class T>
+Task<T> Promise<T>::get_return_object() noexcept {
+    return Task<T>(std::coroutine_handle<Promise>::from_promise(*this));
+}
+inline Task<void> Promise<void>::get_return_object() noexcept {
+    return Task<void>(std::coroutine_handle<Promise>::from_promise(*this));
+}
+
+}  // namespace task_detail
+
+// What a task waits at until something happens. One task at a time; the gate closes behind it.
+// Opening a gate runs the waiting task at once, inside open(): make it the last thing you do,
+// because the task may destroy the gate. A gate outlives whoever waits at it.
+class Gate {
+public:
+    void open() {
+        open_ = true;
+        if (waiting_) std::exchange(waiting_, {}).resume();
+    }
+
+    auto operator co_await() noexcept {
+        struct Awaiter {
+            Gate& gate;
+            bool waits = false;
+
+            bool await_ready() const noexcept { return gate.open_; }
+            void await_suspend(std::coroutine_handle<> task) noexcept {
+                gate.waiting_ = task;
+                waits = true;
+            }
+            void await_resume() noexcept {
+                gate.open_ = false;
+                waits = false;
+            }
+            ~Awaiter() {
+                if (waits) gate.waiting_ = {};
+            }
+        };
+        return Awaiter{*this};
+    }
+
+private:
+    bool open_ = false;
+    std::coroutine_handle<> waiting_;
+};
+
+}  // namespace ravo::net
