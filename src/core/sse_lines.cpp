@@ -1,10 +1,10 @@
-#include "gateway/protocol/sse_lines.hpp"
+#include "core/sse_lines.hpp"
 
 #include <utility>
 
 #include "core/text.hpp"
 
-namespace ravo::protocol {
+namespace ravo::core {
 
 std::vector<std::string> SseLineParser::push(std::string_view bytes) {
     std::vector<std::string> lines;
@@ -12,7 +12,7 @@ std::vector<std::string> SseLineParser::push(std::string_view bytes) {
          bytes.remove_prefix(end + 1)) {
         buffer_ += bytes.substr(0, end);
         if (buffer_.ends_with('\r')) buffer_.pop_back();
-        if (!buffer_.empty()) lines.push_back(core::to_utf8(buffer_));
+        if (!buffer_.empty()) lines.push_back(to_utf8(buffer_));
         buffer_.clear();
     }
     buffer_ += bytes;
@@ -20,24 +20,24 @@ std::vector<std::string> SseLineParser::push(std::string_view bytes) {
 }
 
 std::string SseLineParser::take_rest() {
-    return core::to_utf8(std::exchange(buffer_, {}));
+    return to_utf8(std::exchange(buffer_, {}));
 }
 
 std::string_view data_of_line(std::string_view line) {
     constexpr std::string_view kData = "data:";
-    line = core::trim(line);
-    if (line.starts_with(kData)) return core::trim(line.substr(kData.size()));
+    line = trim(line);
+    if (line.starts_with(kData)) return trim(line.substr(kData.size()));
     return line.starts_with('{') ? line : std::string_view();
 }
 
 std::string format_sse_data(const json::value& event) {
     std::string frame;
-    if (const auto type = core::as_text(core::find(&event, "type")); type && !type->empty()) {
+    if (const auto type = as_text(find(&event, "type")); type && !type->empty()) {
         frame += "event: ";
         frame += *type;
         frame += '\n';
     }
-    return frame + "data: " + core::write_sorted(event) + "\n\n";
+    return frame + "data: " + write_sorted(event) + "\n\n";
 }
 
-}  // namespace ravo::protocol
+}  // namespace ravo::core

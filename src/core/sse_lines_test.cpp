@@ -1,10 +1,10 @@
-#include "gateway/protocol/sse_lines.hpp"
+#include "core/sse_lines.hpp"
 
 #include <gmock/gmock.h>
 
 #include "core/testing.hpp"
 
-namespace ravo::protocol {
+namespace ravo::core {
 namespace {
 
 using testing::ElementsAre;
@@ -39,10 +39,10 @@ TEST(SseLines, CarryDataWithAndWithoutABlank) {
 }
 
 TEST(SseLines, FramesNameTheTypeOfTheirEvent) {
-    EXPECT_EQ(format_sse_data(core::parsed(R"({"type":"ping","a":1})")),
+    EXPECT_EQ(format_sse_data(parsed(R"({"type":"ping","a":1})")),
               "event: ping\ndata: {\"a\":1,\"type\":\"ping\"}\n\n");
-    EXPECT_EQ(format_sse_data(core::parsed(R"({"type":""})")), "data: {\"type\":\"\"}\n\n");
+    EXPECT_EQ(format_sse_data(parsed(R"({"type":""})")), "data: {\"type\":\"\"}\n\n");
 }
 
 }  // namespace
-}  // namespace ravo::protocol
+}  // namespace ravo::core

@@ -11,7 +11,7 @@
 
 #include "core/json.hpp"
 
-namespace ravo::protocol {
+namespace ravo::core {
 
 class SseLineParser {
 public:
@@ -32,4 +32,4 @@ std::string_view data_of_line(std::string_view line);
 // alone.
 std::string format_sse_data(const json::value& event);
 
-}  // namespace ravo::protocol
+}  // namespace ravo::core
