@@ -18,22 +18,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-class Descriptor {
-public:
-    explicit Descriptor(int number) : number_(number) {}
-    ~Descriptor() {
-        if (number_ >= 0) ::close(number_);
-    }
-    Descriptor(const Descriptor&) = delete;
-    Descriptor& operator=(const Descriptor&) = delete;
-
-    explicit operator bool() const { return number_ >= 0; }
-    int operator*() const { return number_; }
-
-private:
-    int number_;
-};
-
 std::string fill(std::string_view text, const fs::path& path) {
     return replace_all(std::string(text), "{}", path.string());
 }
@@ -146,18 +130,11 @@ std::optional<FileStamp> FileStamp::of(const fs::path& path) {
 }
 
 Result<FileLock> FileLock::acquire(const fs::path& lock_file) {
-    const int descriptor = ::open(lock_file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
-    if (descriptor < 0) return system_error(errno);
-    FileLock lock(descriptor);
-    while (::flock(descriptor, LOCK_EX) != 0)
+    Descriptor file(::open(lock_file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    if (!file) return system_error(errno);
+    while (::flock(*file, LOCK_EX) != 0)
         if (errno != EINTR) return system_error(errno);
-    return lock;
-}
-
-FileLock::FileLock(FileLock&& other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
-
-FileLock::~FileLock() {
-    if (descriptor_ >= 0) ::close(descriptor_);
+    return FileLock(std::move(file));
 }
 
 }  // namespace ravo::core

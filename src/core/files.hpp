@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "core/descriptor.hpp"
 #include "core/error.hpp"
 
 namespace ravo::core {
@@ -58,13 +59,9 @@ class FileLock {
 public:
     static Result<FileLock> acquire(const std::filesystem::path& lock_file);
 
-    FileLock(FileLock&& other) noexcept;
-    FileLock& operator=(FileLock&&) = delete;
-    ~FileLock();
-
 private:
-    explicit FileLock(int descriptor) : descriptor_(descriptor) {}
-    int descriptor_;
+    explicit FileLock(Descriptor file) : file_(std::move(file)) {}
+    Descriptor file_;
 };
 
 }  // namespace ravo::core
