@@ -1,0 +1,18 @@
+// Which kind of program sends a Messages request. It decides, among other things, whether the
+// request may go to a provider's own Messages endpoint, and stands in the log.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+namespace ravo::protocol {
+
+enum class AnthropicClientKind { ClaudeCode, ClaudeDesktop, Other };
+
+// "claude-code", "claude-desktop" or "anthropic-client".
+std::string_view client_name(AnthropicClientKind kind);
+
+// From the value of `user-agent`; nothing when it names no client of the Anthropic kind.
+std::optional<AnthropicClientKind> detect_anthropic_client(std::string_view user_agent);
+
+}  // namespace ravo::protocol

@@ -1,0 +1,74 @@
+#include "gateway/protocol/chat_json.hpp"
+
+#include "core/text.hpp"
+
+namespace ravo::protocol {
+
+using core::as_text;
+using core::find;
+
+const json::value* first_choice(const json::value& answer) {
+    const auto* choices = core::as_array(find(&answer, "choices"));
+    return choices && !choices->empty() ? &choices->front() : nullptr;
+}
+
+const json::value* delta_of(const json::value* choice, bool nothing_yet) {
+    const json::value* delta = find(choice, "delta");
+    const auto* members = core::as_object(delta);
+    if (nothing_yet && (!members || members->empty()))
+        if (const json::value* message = find(choice, "message")) return message;
+    return delta;
+}
+
+std::optional<std::string_view> finish_reason(const json::value* choice) {
+    const auto reason = as_text(find(choice, "finish_reason"));
+    return reason == "" || reason == "null" ? std::nullopt : reason;
+}
+
+std::string content_value_to_text(const json::value* content) {
+    std::string text(as_text(content).value_or(""));
+    if (const auto* parts = core::as_array(content))
+        for (const auto& part : *parts) text += as_text(find(&part, "text")).value_or("");
+    return text;
+}
+
+std::string_view reasoning_text(const json::value* message) {
+    const auto text = as_text(find(message, "reasoning_content")).value_or("");
+    return text.empty() ? as_text(find(message, "reasoning")).value_or("") : text;
+}
+
+ToolCallPart read_tool_call(const json::value& call) {
+    const json::value* arguments = find(&call, "function", "arguments");
+    ToolCallPart part{as_text(find(&call, "id")).value_or(""),
+                      as_text(find(&call, "function", "name")).value_or(""),
+                      std::string(as_text(arguments).value_or(""))};
+    if (arguments && arguments->is_structured()) part.arguments = core::write_sorted(*arguments);
+    return part;
+}
+
+std::uint64_t ToolCallNumbering::number_of(const json::value& fragment) {
+    const auto id = as_text(find(&fragment, "id")).value_or("");
+    if (const auto index = core::as_count(find(&fragment, "index")))
+        current_ = *index;
+    else if (!id.empty() && !id_.empty() && id != id_)
+        ++current_;
+    if (!id.empty()) id_ = id;
+    return current_;
+}
+
+std::optional<std::string> upstream_error(const json::value& answer) {
+    const json::value* error = find(&answer, "error");
+    if (!error) {
+        const auto message = as_text(find(&answer, "message"));
+        if (!message || find(&answer, "choices")) return std::nullopt;
+        return std::string(*message);
+    }
+    const auto text = as_text(error);
+    const auto* members = core::as_object(error);
+    if (error->is_null() || (text && core::trim(*text).empty()) || (members && members->empty()))
+        return std::nullopt;
+    if (const auto message = as_text(find(error, "message"))) return std::string(*message);
+    return core::write_sorted(*error);
+}
+
+}  // namespace ravo::protocol
