@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 #include <time.h>
 
-#include <charconv>
+#include <algorithm>
+
+#include "core/text.hpp"
 
 namespace ravo::core {
 namespace {
@@ -42,11 +44,45 @@ struct Scanner {
         else
             rest.remove_prefix(1);
     }
+    unsigned month_name() {
+        constexpr std::string_view kNames = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec";
+        const auto at = kNames.find(rest.substr(0, 3));
+        if (rest.size() < 3 || at % 4 != 0) return fail();
+        rest.remove_prefix(3);
+        return at / 4 + 1;
+    }
+    seconds time_of_day() {
+        const int hour = number(2);
+        expect(":");
+        const int minute = number(2);
+        expect(":");
+        const int second = number(2);
+        if (hour > 23 || minute > 59 || second > 60) fail();
+        return hours(hour) + minutes(minute) + seconds(second);
+    }
+    // "+02:00" or, without a separator, "+0200".
+    minutes offset(std::string_view separator) {
+        const bool west = !rest.empty() && rest.front() == '-';
+        expect("+-");
+        const int hour = number(2);
+        if (!separator.empty()) expect(separator);
+        const int minute = number(2);
+        if (hour > 23 || minute > 59) fail();
+        const minutes east = hours(hour) + minutes(minute);
+        return west ? -east : east;
+    }
     int fail() {
         ok = false;
         return 0;
     }
 };
+
+// What lies before 1677 or after 2262 becomes the first or the last second that a time can hold.
+UtcTime saturated(sys_seconds time) {
+    constexpr auto kFirst = ceil<seconds>(UtcTime::min());
+    constexpr auto kLast = floor<seconds>(UtcTime::max()) - seconds(1);  // room for a fraction
+    return std::clamp(time, kFirst, kLast);
+}
 
 }  // namespace
 
@@ -78,13 +114,7 @@ std::optional<UtcTime> parse_time(std::string_view text) {
     in.expect("-");
     const int d = in.number(2);
     in.expect("Tt ");
-    const int hour = in.number(2);
-    in.expect(":");
-    const int minute = in.number(2);
-    in.expect(":");
-    const int second = in.number(2);
-    const year_month_day day{year(y), month(m), std::chrono::day(d)};
-    if (!in.ok || !day.ok() || hour > 23 || minute > 59 || second > 60) return std::nullopt;
+    const seconds time = in.time_of_day();
 
     std::int64_t fraction = 0;
     if (!in.rest.empty() && in.rest.front() == '.') {
@@ -99,21 +129,34 @@ std::optional<UtcTime> parse_time(std::string_view text) {
     }
 
     minutes east{0};
-    if (in.rest == "Z" || in.rest == "z") {
+    if (in.rest == "Z" || in.rest == "z")
         in.rest = {};
-    } else {
-        const bool west = !in.rest.empty() && in.rest.front() == '-';
-        in.expect("+-");
-        const int offset_hours = in.number(2);
-        in.expect(":");
-        const int offset_minutes = in.number(2);
-        if (!in.ok || offset_hours > 23 || offset_minutes > 59) return std::nullopt;
-        east = hours(offset_hours) + minutes(offset_minutes);
-        if (west) east = -east;
-    }
-    if (!in.rest.empty()) return std::nullopt;
-    return sys_days(day) + hours(hour) + minutes(minute) + seconds(second) - east +
-           nanoseconds(fraction);
+    else
+        east = in.offset(":");
+    const year_month_day date{year(y), month(m), day(d)};
+    if (!in.ok || !in.rest.empty() || !date.ok()) return std::nullopt;
+    return saturated(sys_days(date) + time - east) + nanoseconds(fraction);
+}
+
+std::optional<UtcTime> parse_header_time(std::string_view text) {
+    if (const auto comma = text.find(','); comma != text.npos) text.remove_prefix(comma + 1);
+    Scanner in{trim(text)};
+    const int d = in.number(in.rest.find(' ') == 1 ? 1 : 2);
+    in.expect(" ");
+    const unsigned m = in.month_name();
+    in.expect(" ");
+    const int y = in.number(4);
+    in.expect(" ");
+    const seconds time = in.time_of_day();
+    in.expect(" ");
+    minutes east{0};
+    if (in.rest == "GMT" || in.rest == "UTC" || in.rest == "UT")
+        in.rest = {};
+    else
+        east = in.offset("");
+    const year_month_day date{year(y), month(m), day(d)};
+    if (!in.ok || !in.rest.empty() || !date.ok()) return std::nullopt;
+    return saturated(sys_days(date) + time - east);
 }
 
 std::int64_t unix_milliseconds(UtcTime time) {

@@ -31,6 +31,8 @@ enum class Offset { Z, PlusZero };
 std::string format_time(UtcTime time, Offset offset = Offset::Z);
 // Any offset is accepted and converted to UTC.
 std::optional<UtcTime> parse_time(std::string_view text);
+// The form of HTTP and mail headers: "Tue, 06 Jan 2026 08:49:37 GMT".
+std::optional<UtcTime> parse_header_time(std::string_view text);
 
 std::int64_t unix_milliseconds(UtcTime time);
 

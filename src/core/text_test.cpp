@@ -44,6 +44,7 @@ TEST(Time, IsWrittenWithTheFewestDigitsAndReadFromAnyOffset) {
         {"2026-01-05T09:30:00.000001Z", "2026-01-05T09:30:00.000001Z"},
         {"2026-01-05t01:30:00.1234567891+08:00", "2026-01-04T17:30:00.123456789Z"},
         {"2024-02-29T23:59:59-00:30", "2024-03-01T00:29:59Z"},
+        {"9999-12-31T23:59:59.9Z", "2262-04-11T23:47:15.900Z"},  // as late as a time can be
     };
     for (const auto& c : cases) {
         const auto time = parse_time(c.read);
@@ -55,6 +56,25 @@ TEST(Time, IsWrittenWithTheFewestDigitsAndReadFromAnyOffset) {
     for (const char* text : {"", "2026-01-05", "2026-02-30T00:00:00Z", "2026-01-05T09:30:00",
                              "2026-01-05T09:30:00.Z", "2026-01-05T09:30:00Zx"})
         EXPECT_FALSE(parse_time(text)) << text;
+}
+
+TEST(Time, IsReadFromHeaders) {
+    const struct {
+        const char *read, *written;
+    } cases[] = {
+        {"Tue, 06 Jan 2026 08:49:37 GMT", "2026-01-06T08:49:37Z"},
+        {"6 Dec 2026 08:49:37 -0130", "2026-12-06T10:19:37Z"},
+        {"Fri, 31 Dec 9999 23:59:59 GMT", "2262-04-11T23:47:15Z"},
+    };
+    for (const auto& c : cases) {
+        const auto time = parse_header_time(c.read);
+        ASSERT_TRUE(time) << c.read;
+        EXPECT_EQ(format_time(*time), c.written);
+    }
+    for (const char* text :
+         {"", "Tue,", "Tue, 06 an  2026 08:49:37 GMT", "31 Feb 2026 08:49:37 GMT",
+          "06 Jan 2026 08:49:37", "06 Jan 2026 24:00:00 GMT", "1e3"})
+        EXPECT_FALSE(parse_header_time(text)) << text;
 }
 
 TEST(Random, UuidsAreVersionFour) {
