@@ -1,0 +1,124 @@
+#include "gateway/policy/failure.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+
+#include "core/json.hpp"
+#include "core/text.hpp"
+
+namespace ravo::policy {
+namespace {
+
+using namespace std::chrono;
+
+constexpr std::string_view name(RetryReason reason) {
+    return reason == RetryReason::Quota ? "Quota" : "Unavailable";
+}
+
+constexpr std::string_view name(NoticeKind kind) {
+    constexpr std::string_view kNames[] = {"Quota", "FreeExhausted", "ContextTooLong",
+                                           "Auth",  "BadRequest",    "UpstreamDown"};
+    return kNames[static_cast<std::size_t>(kind)];
+}
+
+std::string text(nanoseconds time) {
+    const auto count = time.count();
+    if (count >= 1'000'000'000) return fmt::format("{}s", count / 1e9);
+    if (count >= 1'000'000) return fmt::format("{}ms", count / 1e6);
+    if (count >= 1'000) return fmt::format("{}µs", count / 1e3);
+    return fmt::format("{}ns", count);
+}
+
+bool says_context_too_long(std::string_view body) {
+    const std::string text = core::ascii_lower(body);
+    return core::contains_any(
+               text, {"context_length", "context length", "maximum context", "too many tokens"}) ||
+           (core::contains(text, "max_tokens") && core::contains(text, "context"));
+}
+
+// Nothing for what is no waiting time; one that is longer than we can count is the longest we can.
+std::optional<nanoseconds> waiting_time(double seconds) {
+    constexpr double kAbsurd = 18446744073709551616.0;  // 64 bits of seconds
+    if (!(seconds >= 0 && seconds < kAbsurd)) return std::nullopt;
+    const double count = std::round(seconds * 1e9);
+    if (count >= double(nanoseconds::max().count())) return nanoseconds::max();
+    return nanoseconds(std::int64_t(count));
+}
+
+std::optional<nanoseconds> hint_of_header(std::string_view header, const core::Clock& clock) {
+    header = core::trim(header);
+    const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
+    if (std::any_of(header.begin(), header.end(), is_letter)) {
+        const auto date = core::parse_header_time(header);
+        if (!date) return std::nullopt;
+        const auto left = *date - clock.utc();
+        return left < milliseconds(1) ? nanoseconds(0) : left;
+    }
+    double seconds = 0;
+    const auto end = header.data() + header.size();
+    const auto read = std::from_chars(header.data(), end, seconds);
+    if (read.ec != std::errc() || read.ptr != end) return std::nullopt;
+    return waiting_time(seconds);
+}
+
+std::optional<nanoseconds> hint_of_body(std::string_view body) {
+    const auto answer = core::parse_json(body);
+    if (!answer) return std::nullopt;
+    const json::value* hint = core::find(&*answer, "error", "retry_after");
+    if (!hint) hint = core::find(&*answer, "retry_after");
+    if (!hint) hint = core::find(&*answer, "error", "metadata", "retry_after");
+    if (!hint || !hint->is_number()) return std::nullopt;
+    return waiting_time(hint->to_number<double>());
+}
+
+}  // namespace
+
+nanoseconds retry_after_hint(std::string_view header, std::string_view body, seconds otherwise,
+                             const core::Clock& clock) {
+    if (const auto hint = hint_of_header(header, clock)) return *hint;
+    return hint_of_body(body).value_or(otherwise);
+}
+
+FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock) {
+    // Before the status: some upstreams report a conversation that is too long as 429 or 500.
+    if (says_context_too_long(answer.body)) return Terminal{NoticeKind::ContextTooLong};
+
+    const auto retry = [&](seconds otherwise, RetryReason reason) {
+        return Retryable{retry_after_hint(answer.retry_after, answer.body, otherwise, clock),
+                         reason};
+    };
+    switch (answer.status) {
+        case 401:
+        case 403:
+            if (answer.has_key && !answer.free_route) return Terminal{NoticeKind::Auth};
+            return Switch{};
+        case 408:
+        case 425:
+        case 500:
+        case 502:
+        case 503:
+        case 504:
+            return retry(2s, RetryReason::Unavailable);
+        case 429:
+            return retry(5s, RetryReason::Quota);
+    }
+    if (answer.status < 400) return Terminal{NoticeKind::UpstreamDown};
+    if (answer.status >= 500 && answer.status <= 599)
+        return Retryable{2s, RetryReason::Unavailable};
+    if (answer.free_route) return Switch{};
+    return Terminal{NoticeKind::BadRequest};
+}
+
+std::string describe(const FailureClass& failure) {
+    if (const auto* retryable = std::get_if<Retryable>(&failure))
+        return fmt::format("Retryable {{ retry_after: {}, reason: {} }}",
+                           text(retryable->retry_after), name(retryable->reason));
+    if (const auto* terminal = std::get_if<Terminal>(&failure))
+        return fmt::format("Terminal({})", name(terminal->kind));
+    return "Switch";
+}
+
+}  // namespace ravo::policy

@@ -1,0 +1,56 @@
+// What a failed answer of an upstream means: wait and try again, go on with another upstream, or
+// tell the client.
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <variant>
+
+#include "core/clock.hpp"
+
+namespace ravo::policy {
+
+enum class RetryReason { Quota, Unavailable };
+
+// Why a request ends without an answer; policy/notice.hpp has the words.
+enum class NoticeKind { Quota, FreeExhausted, ContextTooLong, Auth, BadRequest, UpstreamDown };
+
+struct Retryable {
+    std::chrono::nanoseconds retry_after;
+    RetryReason reason;
+
+    bool operator==(const Retryable&) const = default;
+};
+struct Switch {  // this upstream can't serve the request, another one may
+    bool operator==(const Switch&) const = default;
+};
+struct Terminal {  // no upstream will do better
+    NoticeKind kind;
+
+    bool operator==(const Terminal&) const = default;
+};
+using FailureClass = std::variant<Retryable, Switch, Terminal>;
+
+// Everything that breaks off without a status: no connection, no answer in time, a body cut short.
+inline constexpr Retryable kNoAnswer{std::chrono::seconds(2), RetryReason::Unavailable};
+
+struct FailedAnswer {
+    int status = 0;
+    std::string_view body = {};
+    std::string_view retry_after = {};  // the header, empty when there is none
+    bool has_key = false;               // the request carried a key
+    bool free_route = false;            // the upstream is one of the built-in free routes
+};
+FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock);
+
+// How long the upstream asks us to wait: by its header (seconds or a date), else by its body.
+std::chrono::nanoseconds retry_after_hint(std::string_view header, std::string_view body,
+                                          std::chrono::seconds otherwise, const core::Clock& clock);
+
+// "Terminal(Auth)", "Retryable { retry_after: 2s, reason: Quota }": the error text under which a
+// strategy box remembers the failure of a member.
+std::string describe(const FailureClass& failure);
+
+}  // namespace ravo::policy

@@ -1,0 +1,88 @@
+#include "gateway/policy/failure.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/testing.hpp"
+
+namespace ravo::policy {
+namespace {
+
+using namespace std::chrono;
+
+constexpr auto kUnavailable = RetryReason::Unavailable;
+constexpr auto kQuota = RetryReason::Quota;
+
+TEST(Failure, IsClassifiedByStatusAndText) {
+    const core::FakeClock clock;
+    const struct {
+        FailedAnswer answer;
+        FailureClass expected;
+    } cases[] = {
+        {{.status = 302}, Terminal{NoticeKind::UpstreamDown}},
+        {{.status = 400}, Terminal{NoticeKind::BadRequest}},
+        {{.status = 413, .free_route = true}, Switch{}},
+        {{.status = 418}, Terminal{NoticeKind::BadRequest}},
+        {{.status = 600}, Terminal{NoticeKind::BadRequest}},
+        {{.status = 401, .has_key = true}, Terminal{NoticeKind::Auth}},
+        {{.status = 403}, Switch{}},
+        {{.status = 401, .has_key = true, .free_route = true}, Switch{}},
+        {{.status = 503, .retry_after = "7"}, Retryable{7s, kUnavailable}},
+        {{.status = 408}, Retryable{2s, kUnavailable}},
+        {{.status = 501, .retry_after = "7"}, Retryable{2s, kUnavailable}},
+        {{.status = 429}, Retryable{5s, kQuota}},
+        {{.status = 429, .body = "This model's MAXIMUM context length is 8192 tokens"},
+         Terminal{NoticeKind::ContextTooLong}},
+        {{.status = 400, .body = "max_tokens is too large"}, Terminal{NoticeKind::BadRequest}},
+        {{.status = 400, .body = "max_tokens exceeds the context window"},
+         Terminal{NoticeKind::ContextTooLong}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(describe(classify_http(c.answer, clock)), describe(c.expected))
+            << c.answer.status << c.answer.body;
+}
+
+TEST(Failure, TakesTheWaitFromTheHeaderOrElseFromTheBody) {
+    const core::FakeClock clock("2026-01-05T09:30:00.250Z");
+    const std::string body = R"({"retry_after":3})";
+    const struct {
+        std::string header, body;
+        nanoseconds expected;
+    } cases[] = {
+        {" 1.5 ", body, 1500ms},
+        {"0", body, 0s},
+        {"Mon, 05 Jan 2026 09:31:00 GMT", body, 59750ms},
+        {"Mon, 05 Jan 2026 09:29:00 GMT", body, 0s},
+        {"1e3", body, 3s},
+        {"-3", body, 3s},
+        {"soon", "", 5s},
+        {"3 4", "", 5s},
+        {"99999999999", "", nanoseconds::max()},  // 3000 years
+        {"99999999999999999999", body, 3s},
+        {"", R"({"error":{"retry_after":12.5}})", 12500ms},
+        {"", R"({"error":{"metadata":{"retry_after":4}}})", 4s},
+        {"", R"({"retry_after":"12"})", 5s},
+        {"", R"({"retry_after":-1})", 5s},
+        {"", R"({"retry_after":3,"error":{"retry_after":"12"}})", 5s},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(retry_after_hint(c.header, c.body, 5s, clock), c.expected) << c.header << c.body;
+}
+
+TEST(Failure, DescribesItself) {
+    const struct {
+        FailureClass failure;
+        const char* text;
+    } cases[] = {
+        {Switch{}, "Switch"},
+        {Terminal{NoticeKind::ContextTooLong}, "Terminal(ContextTooLong)"},
+        {Retryable{2s, kQuota}, "Retryable { retry_after: 2s, reason: Quota }"},
+        {Retryable{1500ms, kUnavailable}, "Retryable { retry_after: 1.5s, reason: Unavailable }"},
+        {Retryable{200ms, kQuota}, "Retryable { retry_after: 200ms, reason: Quota }"},
+        {Retryable{1250ns, kQuota}, "Retryable { retry_after: 1.25µs, reason: Quota }"},
+        {Retryable{0ns, kQuota}, "Retryable { retry_after: 0ns, reason: Quota }"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(describe(c.failure), c.text);
+}
+
+}  // namespace
+}  // namespace ravo::policy
