@@ -19,6 +19,8 @@ public:
     std::vector<std::string> push(std::string_view bytes);
     // What followed the last line end: the last line of an upstream that left its end out.
     std::string take_rest();
+    // The same while more may follow.
+    std::string_view rest() const { return buffer_; }
 
 private:
     std::string buffer_;  // bytes, not text: a character may still be cut in half

@@ -1,0 +1,43 @@
+#include "gateway/policy/upstream_url.hpp"
+
+#include "core/base_url.hpp"
+#include "core/provider_catalog.hpp"
+#include "core/text.hpp"
+
+namespace ravo::policy {
+namespace {
+
+std::string_view trim_start(std::string_view text, char unwanted) {
+    while (text.starts_with(unwanted)) text.remove_prefix(1);
+    return text;
+}
+
+}  // namespace
+
+std::string build_target_url(std::string_view base_url, std::string_view path,
+                             std::string_view query) {
+    constexpr std::string_view kVersion = "v1/";
+    base_url = core::trim(base_url);
+    path = trim_start(path, '/');
+    if (path.starts_with(kVersion) && core::openai_base_has_version_suffix(base_url))
+        path = trim_start(path.substr(kVersion.size()), '/');
+    std::string url(core::trim_end(base_url, '/'));
+    return url.append("/").append(path).append(query);
+}
+
+std::optional<std::string> anthropic_native_target(const core::ProviderConfig& provider) {
+    if (provider.protocol == core::ProviderProtocol::Anthropic) return provider.base_url;
+    const auto* vendor = core::vendor_by_id(provider.provider);
+    if (!vendor || !vendor->anthropic_base_url) return std::nullopt;
+    return std::string(*vendor->anthropic_base_url);
+}
+
+bool provider_supports_native_responses(const core::ProviderConfig& provider) {
+    if (core::contains(core::ascii_lower(provider.model_name), "ark-code")) return true;
+    const std::string base = core::ascii_lower(core::trim_end(core::trim(provider.base_url), '/'));
+    return (core::is_volcengine_address(base) || core::contains(base, "volcengine")) &&
+           (base.ends_with("/api/v3") ||
+            core::contains_any(base, {"/api/coding", "/api/plan", "/coding/v3", "/plan/v3"}));
+}
+
+}  // namespace ravo::policy

@@ -1,0 +1,54 @@
+#include "gateway/policy/upstream_url.hpp"
+
+#include <gtest/gtest.h>
+
+namespace ravo::policy {
+namespace {
+
+TEST(UpstreamUrl, NamesTheVersionOnce) {
+    const struct {
+        const char *base, *path, *query, *url;
+    } cases[] = {
+        {"https://a.example/v1/", "/v1/models", "", "https://a.example/v1/models"},
+        {"https://a.example//", "//v1/models", "?a=/v1/", "https://a.example/v1/models?a=/v1/"},
+        {"https://a.example/api/v3", "v1//responses", "", "https://a.example/api/v3/responses"},
+        {"https://a.example/v1", "v1", "", "https://a.example/v1/v1"},
+        {"https://a.example/v1", "v1beta/x", "", "https://a.example/v1/v1beta/x"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(build_target_url(c.base, c.path, c.query), c.url);
+}
+
+core::ProviderConfig provider(std::string vendor, std::string_view base_url, std::string model) {
+    return core::new_provider("", std::move(vendor), base_url, "", std::move(model));
+}
+
+TEST(UpstreamUrl, MessagesGoToProvidersAndVendorsThatTakeThem) {
+    auto any = provider("custom", "https://a.example/x", "m");
+    EXPECT_EQ(anthropic_native_target(any), std::nullopt);
+    any.protocol = core::ProviderProtocol::Anthropic;
+    EXPECT_EQ(anthropic_native_target(any), "https://a.example/x");
+    const auto target = anthropic_native_target(provider("deepseek", "https://a.example/v1", "m"));
+    ASSERT_TRUE(target);
+    EXPECT_TRUE(target->ends_with("/anthropic")) << *target;
+    EXPECT_EQ(anthropic_native_target(provider("stepfun", "https://a.example/v1", "m")),
+              std::nullopt);
+}
+
+TEST(UpstreamUrl, ResponsesGoToCodingPlans) {
+    const struct {
+        const char *base, *model;
+        bool native;
+    } cases[] = {
+        {"https://Volcengine.example/API/v3/", "m", true},
+        {"https://ark.volces.com/api/coding", "m", true},
+        {"https://volcengine.example/v1", "m", false},
+        {"https://a.example/api/v3", "m", false},
+        {"https://a.example/v1", "Ark-Code-latest", true},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(provider_supports_native_responses(provider("", c.base, c.model)), c.native)
+            << c.base << " " << c.model;
+}
+
+}  // namespace
+}  // namespace ravo::policy
