@@ -39,6 +39,10 @@ private:
     std::vector<std::pair<std::string, std::string>> list_;
 };
 
+// What may stand in a head without changing what follows it.
+bool is_header_name(std::string_view name);
+bool is_header_value(std::string_view value);
+
 class Body {
 public:
     virtual ~Body() = default;

@@ -9,7 +9,7 @@
 
 #include <chrono>
 #include <functional>
-#include <optional>
+#include <memory>
 
 #include "net/task.hpp"
 
@@ -28,18 +28,19 @@ private:
     std::shared_ptr<State> state_;
 };
 
-template <class T>
+template <class T = void>
 class Job {
 public:
-    explicit Job(Task<T> task) : runner_(run(std::move(task))) { runner_.start(); }
+    explicit Job(Task<T> task) : task_(std::move(task)) { task_.start(&when_done_); }
     Job(const Job&) = delete;
     Job& operator=(const Job&) = delete;
 
-    bool done() const { return done_; }
+    bool done() const { return task_.done(); }
 
-    // Opened, once, when the job is done; for whoever waits for several things.
+    // Called, once, when the job is done; for whoever waits for several things. The call may drop
+    // the job.
     void when_done(std::function<void()> call) {
-        if (done_)
+        if (done())
             call();
         else
             when_done_ = std::move(call);
@@ -47,58 +48,29 @@ public:
 
     // Waits until the job is done, but no longer than `time`. True when it is done.
     Task<bool> wait_for(std::chrono::nanoseconds time) {
-        if (done_) co_return true;
+        if (done()) co_return true;
         Gate gate;
         const Timer timer(time, [&gate] { gate.open(); });
-        when_done_ = [&gate] { gate.open(); };
+        const Notice notice{when_done_, gate};
         co_await gate;
-        when_done_ = nullptr;
-        co_return done_;
+        co_return done();
     }
 
     // The result of a job that is done. Rethrows what the task threw.
-    T take() {
-        if (failure_) std::rethrow_exception(failure_);
-        return std::move(*value_);
-    }
+    T take() { return task_.take(); }
 
 private:
-    // The outermost coroutine: nobody awaits it, so the job resumes it by hand.
-    struct Runner {
-        struct promise_type {
-            Runner get_return_object() {
-                return Runner(std::coroutine_handle<promise_type>::from_promise(*this));
-            }
-            std::suspend_always initial_suspend() noexcept { return {}; }
-            std::suspend_always final_suspend() noexcept { return {}; }
-            void return_void() noexcept {}
-            void unhandled_exception() noexcept { std::terminate(); }
-        };
-        explicit Runner(std::coroutine_handle<promise_type> handle) : handle(handle) {}
-        Runner(const Runner&) = delete;
-        ~Runner() { handle.destroy(); }
-        void start() { handle.resume(); }
-        std::coroutine_handle<promise_type> handle;
+    // Opens the gate when the job is done, as long as somebody waits at it.
+    struct Notice {
+        Notice(std::function<void()>& when_done, Gate& gate) : when_done(when_done) {
+            when_done = [&gate] { gate.open(); };
+        }
+        ~Notice() { when_done = nullptr; }
+        std::function<void()>& when_done;
     };
 
-    Runner run(Task<T> task) {
-        try {
-            value_.emplace(co_await task);
-        } catch (...) {
-            failure_ = std::current_exception();
-        }
-        done_ = true;
-        if (when_done_) {
-            const auto call = std::move(when_done_);
-            call();
-        }
-    }
-
-    bool done_ = false;
-    std::optional<T> value_;
-    std::exception_ptr failure_;
     std::function<void()> when_done_;
-    Runner runner_;  // last: its task may use the members above until it is destroyed
+    Task<T> task_;
 };
 
 }  // namespace ravo::net

@@ -10,6 +10,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <vector>
 
 #include "net/job.hpp"
 #include "net/task.hpp"
@@ -20,6 +21,7 @@ class Loop {
 public:
     // The loop whose thread this is; only tasks and handlers may ask.
     static Loop& current();
+    bool is_current() const;
 
     // Runs `work` on this loop, soon. Any thread may call it; order is kept.
     void post(std::function<void()> work);
@@ -33,7 +35,7 @@ private:
     std::unique_ptr<Parts> parts_;
 };
 
-// A few loops and a pool of workers for what blocks.
+// A few loops and a pool of workers for what blocks. They outlive the servers on them.
 class Loops {
 public:
     explicit Loops(unsigned count = 3);
@@ -42,6 +44,7 @@ public:
 
     // Loops in turn.
     Loop& next();
+    std::vector<Loop*> all() const;
 
     // Starts a task on some loop and lets it run to its end.
     void start(std::function<Task<void>()> work);
@@ -52,6 +55,7 @@ public:
     T run(std::function<Task<T>()> work);
 
 private:
+    void start(std::function<Task<void>()> work, std::function<void(std::exception_ptr)> done);
     void run_and_wait(std::function<Task<void>()> work);
 
     struct Threads;

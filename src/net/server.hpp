@@ -4,6 +4,7 @@
 // made for it, also while that body waits. Request bodies may have any size.
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <string>
 
@@ -19,11 +20,11 @@ public:
     // any free one. Failures carry the system's code.
     static core::Result<std::unique_ptr<Server>> listen(Loops& loops, const std::string& host,
                                                         std::uint16_t port, Handler handler);
-    // Closes what is still open.
+    // Closes what is still open. Not for its own handlers: a request can't end itself.
     ~Server();
 
-    std::uint16_t port() const;
-    std::string address() const;  // "127.0.0.1:8787"
+    std::uint16_t port() const { return port_; }
+    const std::string& address() const { return address_; }  // "127.0.0.1:8787"
 
     // Takes no more connections; those that are open finish the answer they are in. `drained` is
     // called on a loop when the last one has closed.
@@ -33,6 +34,8 @@ private:
     struct State;
     explicit Server(std::shared_ptr<State> state);
     std::shared_ptr<State> state_;
+    std::uint16_t port_ = 0;
+    std::string address_;
 };
 
 }  // namespace ravo::net

@@ -4,7 +4,7 @@
 // which it started. Dropping a task that is waiting ends it on the spot: its variables are
 // destroyed in order, and with them the timers and upstream calls that it was waiting for. So
 // nothing needs to be cancelled by hand when a client leaves. That, and headers that compile
-// quickly, is why tasks are our own and not Asio's.
+// quickly, is why tasks are our own and not Asio's. A task that is running can't be dropped.
 //
 // With GCC 12, write one co_await a statement and give its result a name: inside conditional
 // expressions and braced argument lists some are miscompiled.
@@ -12,6 +12,7 @@
 
 #include <coroutine>
 #include <exception>
+#include <functional>
 #include <optional>
 #include <utility>
 
@@ -22,12 +23,16 @@ class Task;
 
 namespace task_detail {
 
-// Hands control to whoever awaited the finished task.
+// Hands control to whoever awaited the finished task. The task may be gone when that returns.
 struct Return {
     bool await_ready() const noexcept { return false; }
     template <class Promise>
     std::coroutine_handle<> await_suspend(std::coroutine_handle<Promise> finished) noexcept {
         if (const auto parent = finished.promise().parent) return parent;
+        if (auto* when_done = finished.promise().when_done; when_done && *when_done) {
+            const auto call = std::exchange(*when_done, nullptr);
+            call();
+        }
         return std::noop_coroutine();
     }
     void await_resume() const noexcept {}
@@ -35,7 +40,9 @@ struct Return {
 
 struct PromiseBase {
     std::coroutine_handle<> parent;
+    std::function<void()>* when_done = nullptr;  // in place of a parent: the job that runs it
     std::exception_ptr failure;
+    bool started = false;
 
     std::suspend_always initial_suspend() noexcept { return {}; }
     Return final_suspend() noexcept { return {}; }
@@ -83,16 +90,27 @@ public:
         if (handle_) handle_.destroy();
     }
 
-    bool await_ready() const noexcept { return false; }
-    // Runs the task up to its first real wait. One that never waits lets its parent go on without
-    // growing the stack, however often that happens in a row.
-    bool await_suspend(std::coroutine_handle<> parent) {
+    // Runs the task up to its first real wait. True when it is done; else it goes on by itself and
+    // can be awaited later.
+    bool start(std::function<void()>* when_done = nullptr) {
+        handle_.promise().when_done = when_done;
+        handle_.promise().started = true;
         handle_.resume();
-        if (handle_.done()) return false;
+        return handle_.done();
+    }
+    bool done() const { return handle_.done(); }
+    // What a task that is done returned. Rethrows what it threw.
+    T take() { return handle_.promise().take(); }
+
+    bool await_ready() const noexcept { return handle_.done(); }
+    // A task that never waits lets its parent go on without growing the stack, however often that
+    // happens in a row.
+    bool await_suspend(std::coroutine_handle<> parent) {
+        if (!handle_.promise().started && start()) return false;
         handle_.promise().parent = parent;
         return true;
     }
-    T await_resume() { return handle_.promise().take(); }
+    T await_resume() { return take(); }
 
 private:
     std::coroutine_handle<promise_type> handle_;
@@ -119,6 +137,7 @@ public:
         open_ = true;
         if (waiting_) std::exchange(waiting_, {}).resume();
     }
+    bool has_waiter() const { return bool(waiting_); }
 
     auto operator co_await() noexcept {
         struct Awaiter {

@@ -1,0 +1,259 @@
+#include "net/client.hpp"
+
+#include <algorithm>
+
+#include "core/text.hpp"
+#include "net/loop_parts.hpp"
+
+namespace ravo::net {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kConnectLimit = 15s;
+constexpr long kKeepAliveSeconds = 30;
+// What is kept of an answer while its reader is busy; beyond it the upstream has to wait.
+constexpr std::size_t kBuffered = 256 * 1024;
+
+core::Error failure(std::errc code, std::string_view text) {
+    core::Error error{text};
+    error.code = std::make_error_code(code);
+    return error;
+}
+
+std::errc kind_of(CURLcode result) {
+    switch (result) {
+        case CURLE_OPERATION_TIMEDOUT:
+            return std::errc::timed_out;
+        case CURLE_UNSUPPORTED_PROTOCOL:
+        case CURLE_URL_MALFORMAT:
+            return std::errc::invalid_argument;
+        case CURLE_COULDNT_RESOLVE_PROXY:
+        case CURLE_COULDNT_RESOLVE_HOST:
+        case CURLE_COULDNT_CONNECT:
+        case CURLE_PROXY:
+        case CURLE_SSL_CONNECT_ERROR:
+        case CURLE_PEER_FAILED_VERIFICATION:
+        case CURLE_SSL_CERTPROBLEM:
+        case CURLE_SSL_CIPHER:
+        case CURLE_SSL_CACERT_BADFILE:
+        case CURLE_SSL_ISSUER_ERROR:
+        case CURLE_SSL_INVALIDCERTSTATUS:
+            return std::errc::connection_refused;
+        default:
+            return std::errc::connection_reset;
+    }
+}
+
+bool is_loopback(std::string_view host) {
+    return host == "localhost" || host.ends_with(".localhost") || host.starts_with("127.") ||
+           host == "[::1]";
+}
+
+struct FreeUrl {
+    void operator()(CURLU* url) const { curl_url_cleanup(url); }
+};
+struct FreeList {
+    void operator()(curl_slist* list) const { curl_slist_free_all(list); }
+};
+
+class Exchange {
+public:
+    Exchange(CurlLoop& loop, Call call) : call_(std::move(call)), transfer_(loop) {}
+
+    core::Result<void> prepare();
+    Task<core::Result<Response>> head();
+    Task<core::Result<std::string>> next();
+    std::optional<std::uint64_t> length() const;
+
+private:
+    core::Result<void> prepare_url();
+    core::Result<void> prepare_headers();
+    void prepare_method();
+    core::Error failure_text() const;
+    void read_head_line(std::string_view line);
+    static std::size_t on_head_line(char* data, std::size_t, std::size_t size, void* self);
+    static std::size_t on_data(char* data, std::size_t, std::size_t size, void* self);
+
+    Call call_;
+    std::unique_ptr<CURLU, FreeUrl> url_;
+    std::unique_ptr<curl_slist, FreeList> header_list_;
+    std::array<char, CURL_ERROR_SIZE> error_text_{};
+
+    int status_ = 0;
+    Headers headers_;
+    bool head_complete_ = false;
+    std::string received_;
+    bool paused_ = false;
+
+    CurlLoop::Transfer transfer_;  // last: it uses what stands above until its end
+};
+
+core::Result<void> Exchange::prepare() {
+    if (auto url = prepare_url(); !url) return url;
+    if (auto headers = prepare_headers(); !headers) return headers;
+    prepare_method();
+
+    auto* easy = transfer_.easy;
+    curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, error_text_.data());
+    curl_easy_setopt(easy, CURLOPT_HEADERDATA, this);
+    curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, &Exchange::on_head_line);
+    curl_easy_setopt(easy, CURLOPT_WRITEDATA, this);
+    curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, &Exchange::on_data);
+    curl_easy_setopt(easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+
+    curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
+    curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS,
+                     long(std::chrono::milliseconds(kConnectLimit).count()));
+    if (call_.time_limit)
+        curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS,
+                         std::max(1L, long(call_.time_limit->count())));  // 0 would be none
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPALIVE, 1L);
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPIDLE, kKeepAliveSeconds);
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPINTVL, kKeepAliveSeconds);
+    curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
+    // Without it, dropping a call whose name is still being looked up would block the loop until
+    // the resolver answers.
+    curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);
+    return {};
+}
+
+core::Result<void> Exchange::prepare_url() {
+    url_.reset(curl_url());
+    const auto problem = curl_url_set(url_.get(), CURLUPART_URL, call_.url.c_str(), 0);
+    if (problem != CURLUE_OK)
+        return failure(std::errc::invalid_argument, curl_url_strerror(problem));
+
+    char* host = nullptr;
+    curl_url_get(url_.get(), CURLUPART_HOST, &host, 0);
+    const bool loopback = host && is_loopback(core::ascii_lower(host));
+    curl_free(host);
+
+    auto* easy = transfer_.easy;
+    curl_easy_setopt(easy, CURLOPT_CURLU, url_.get());
+    curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
+    if (loopback) curl_easy_setopt(easy, CURLOPT_PROXY, "");
+    return {};
+}
+
+core::Result<void> Exchange::prepare_headers() {
+    const auto add = [&](const std::string& line) {
+        if (auto* longer = curl_slist_append(header_list_.get(), line.c_str())) {
+            header_list_.release();
+            header_list_.reset(longer);
+        }
+    };
+    for (const auto& [name, value] : call_.headers) {
+        if (!is_header_name(name) || !is_header_value(value))
+            return failure(std::errc::invalid_argument, "invalid value of header " + name);
+        // How the body is framed follows from the body.
+        if (core::equal_ignoring_case(name, "content-length") ||
+            core::equal_ignoring_case(name, "transfer-encoding"))
+            continue;
+        add(value.empty() ? name + ";" : name + ": " + value);
+    }
+    // libcurl adds these by itself unless they are there or emptied.
+    for (const char* name : {"Accept", "Content-Type", "Expect"})
+        if (!call_.headers.has(name)) add(std::string(name) + ":");
+    curl_easy_setopt(transfer_.easy, CURLOPT_HTTPHEADER, header_list_.get());
+    return {};
+}
+
+void Exchange::prepare_method() {
+    auto* easy = transfer_.easy;
+    if (call_.method == "HEAD") {
+        curl_easy_setopt(easy, CURLOPT_NOBODY, 1L);
+        return;
+    }
+    const bool usually_has_body =
+        call_.method == "POST" || call_.method == "PUT" || call_.method == "PATCH";
+    if (!call_.body.empty() || usually_has_body) {
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(call_.body.size()));
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDS, call_.body.data());
+    }
+    curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, call_.method.c_str());
+}
+
+core::Error Exchange::failure_text() const {
+    const char* text = error_text_[0] ? error_text_.data() : curl_easy_strerror(transfer_.result);
+    return failure(kind_of(transfer_.result), text);
+}
+
+Task<core::Result<Response>> Exchange::head() {
+    transfer_.start();
+    while (!head_complete_ && !transfer_.finished) co_await transfer_.changed;
+    if (!head_complete_) co_return failure_text();
+    co_return Response{status_, std::move(headers_), nullptr};
+}
+
+Task<core::Result<std::string>> Exchange::next() {
+    while (received_.empty() && !transfer_.finished) co_await transfer_.changed;
+    if (received_.empty() && transfer_.result != CURLE_OK) co_return failure_text();
+    std::string piece = std::exchange(received_, {});
+    if (std::exchange(paused_, false)) curl_easy_pause(transfer_.easy, CURLPAUSE_CONT);
+    co_return piece;
+}
+
+std::optional<std::uint64_t> Exchange::length() const {
+    curl_off_t length = -1;
+    curl_easy_getinfo(transfer_.easy, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
+    if (length < 0) return std::nullopt;
+    return length;
+}
+
+std::size_t Exchange::on_head_line(char* data, std::size_t, std::size_t size, void* self) {
+    static_cast<Exchange*>(self)->read_head_line({data, size});
+    return size;
+}
+
+void Exchange::read_head_line(std::string_view line) {
+    if (head_complete_) return;  // what follows a chunked body
+    line = line.substr(0, line.find_last_not_of("\r\n") + 1);
+    if (line.starts_with("HTTP/")) {
+        long status = 0;
+        curl_easy_getinfo(transfer_.easy, CURLINFO_RESPONSE_CODE, &status);
+        status_ = int(status);
+        headers_ = {};
+    } else if (line.empty()) {
+        // "100 Continue" and the like announce the real answer.
+        head_complete_ = status_ >= 200 || status_ == 101;
+        if (head_complete_) transfer_.wake();
+    } else if (const auto colon = line.find(':'); colon != line.npos) {
+        headers_.add(std::string(line.substr(0, colon)),
+                     std::string(core::trim(line.substr(colon + 1))));
+    }
+}
+
+std::size_t Exchange::on_data(char* data, std::size_t, std::size_t size, void* self) {
+    auto& exchange = *static_cast<Exchange*>(self);
+    if (exchange.received_.size() >= kBuffered) {
+        exchange.paused_ = true;
+        return CURL_WRITEFUNC_PAUSE;
+    }
+    exchange.received_.append(data, size);
+    exchange.transfer_.wake();
+    return size;
+}
+
+class UpstreamBody : public Body {
+public:
+    explicit UpstreamBody(std::unique_ptr<Exchange> exchange) : exchange_(std::move(exchange)) {}
+    Task<core::Result<std::string>> next() override { return exchange_->next(); }
+    std::optional<std::uint64_t> length() const override { return exchange_->length(); }
+
+private:
+    std::unique_ptr<Exchange> exchange_;
+};
+
+}  // namespace
+
+Task<core::Result<Response>> send(Call call) {
+    auto exchange = std::make_unique<Exchange>(Loop::current().parts().curl, std::move(call));
+    if (auto ready = exchange->prepare(); !ready) co_return ready.error();
+    auto response = co_await exchange->head();
+    if (response) response->body = std::make_unique<UpstreamBody>(std::move(exchange));
+    co_return response;
+}
+
+}  // namespace ravo::net

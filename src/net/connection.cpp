@@ -1,0 +1,411 @@
+#include "net/connection.hpp"
+
+#include <fmt/chrono.h>
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <array>
+#include <boost/asio/buffer.hpp>
+#include <boost/beast/http/error.hpp>
+#include <boost/beast/http/status.hpp>
+#include <cstring>
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+
+namespace ravo::net {
+
+namespace asio = boost::asio;
+namespace http = boost::beast::http;
+using boost::system::error_code;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr std::uint32_t kHeadLimit = 64 * 1024;
+constexpr std::size_t kReadSize = 8 * 1024;
+constexpr std::size_t kBodyReadSize = 128 * 1024;
+// How far input is read before somebody asks for it.
+constexpr std::size_t kReadAhead = kBodyReadSize;
+// Pieces from this size on are sent from where they are; smaller ones are gathered.
+constexpr std::size_t kLargePiece = 16 * 1024;
+constexpr std::size_t kGathered = 64 * 1024;
+constexpr auto kLetClientFinish = 10s;
+
+Peer peer_of(const asio::ip::tcp::socket& socket) {
+    error_code error;
+    auto address = socket.remote_endpoint(error).address();
+    if (address.is_v6() && address.to_v6().is_v4_mapped())
+        address = asio::ip::make_address_v4(asio::ip::v4_mapped, address.to_v6());
+    return {address.to_string(), address.is_loopback()};
+}
+
+// Some clients send the whole address instead of the path.
+std::string_view without_origin(std::string_view target) {
+    if (!target.starts_with("http://") && !target.starts_with("https://")) return target;
+    const auto path = target.find('/', target.find("//") + 2);
+    return path == target.npos ? "/" : target.substr(path);
+}
+
+// What says how an answer is sent is for us to say.
+bool is_framing(std::string_view name) {
+    for (const char* ours : {"content-length", "transfer-encoding", "connection", "keep-alive"})
+        if (core::equal_ignoring_case(name, ours)) return true;
+    return false;
+}
+
+}  // namespace
+
+Connection::Parser::Parser() {
+    header_limit(kHeadLimit);
+    body_limit(boost::none);
+}
+
+void Connection::Parser::on_request_impl(http::verb, string_view method, string_view target,
+                                         int version, error_code&) {
+    const auto local = without_origin({target.data(), target.size()});
+    const auto query = std::min(local.find('?'), local.size());
+    request.method = std::string(method);
+    request.path = local.substr(0, query);
+    request.query = local.substr(query);
+    http_1_0 = version == 10;
+    wants_head_only = method == "HEAD";
+}
+
+void Connection::Parser::on_field_impl(http::field field, string_view name, string_view value,
+                                       error_code& error) {
+    if (is_header_done()) return;  // what follows a chunked body
+    if (field == http::field::transfer_encoding && !boost::beast::iequals(value, "chunked"))
+        error = http::error::bad_transfer_encoding;
+    request.headers.add(std::string(name), std::string(value));
+}
+
+std::size_t Connection::Parser::on_body_impl(string_view data, error_code&) {
+    body.append(data.data(), data.size());
+    return data.size();
+}
+
+std::size_t Connection::Parser::on_chunk_body_impl(std::uint64_t, string_view data, error_code&) {
+    body.append(data.data(), data.size());
+    return data.size();
+}
+
+// Reads the body of the current request; of no use once that has been answered.
+class Connection::RequestBody : public Body {
+public:
+    explicit RequestBody(std::shared_ptr<Connection> connection)
+        : connection_(std::move(connection)) {
+        connection_->request_body_ = this;
+    }
+    ~RequestBody() override {
+        if (connection_->request_body_ == this) connection_->request_body_ = nullptr;
+    }
+
+    Task<core::Result<std::string>> next() override {
+        if (connection_->request_body_ != this) co_return core::Error{"the request is over"};
+        auto piece = co_await connection_->read_body();
+        co_return piece;
+    }
+    std::optional<std::uint64_t> length() const override {
+        if (connection_->request_body_ != this) return std::nullopt;
+        const auto length = connection_->parser_->content_length();
+        return length ? std::optional<std::uint64_t>(*length) : std::nullopt;
+    }
+
+private:
+    std::shared_ptr<Connection> connection_;
+};
+
+Connection::Connection(asio::ip::tcp::socket socket, const Handler& handler)
+    : socket_(std::move(socket)), peer_(peer_of(socket_)), handler_(handler) {
+    error_code ignored;
+    socket_.non_blocking(true, ignored);
+    socket_.set_option(asio::ip::tcp::no_delay(true), ignored);
+    socket_.set_option(asio::socket_base::keep_alive(true), ignored);
+}
+
+void Connection::start(std::function<void()> closed) {
+    closed_ = std::move(closed);
+    job_.emplace(serve());
+    job_->when_done([this] { close(); });
+}
+
+void Connection::finish() {
+    last_ = true;
+    if (idle_) close();
+}
+
+void Connection::close() {
+    if (!closed_) return;
+    const auto self = shared_from_this();
+    const auto closed = std::exchange(closed_, nullptr);
+    job_.reset();
+    input_ended_ = true;
+    error_code ignored;
+    socket_.close(ignored);
+    if (arrived_.has_waiter()) arrived_.open();
+    closed();
+}
+
+Task<void> Connection::serve() {
+    while (!last_) {
+        const bool asked = co_await read_head();
+        if (!asked) co_return;
+        Response response = co_await ask_handler();
+        const bool whole = co_await answer(std::move(response));
+        // A body that was taken elsewhere and is still being read can't be told to stop.
+        if (!whole || arrived_.has_waiter()) co_return;
+        request_body_ = nullptr;
+        last_ = last_ || !parser_->is_done();
+    }
+    if (!parser_->is_done() || input_.size() > 0) co_await let_client_finish();
+}
+
+// False when no further request comes.
+Task<bool> Connection::read_head() {
+    parser_.emplace();
+    for (;;) {
+        skip_empty_lines();
+        const auto error = parse();
+        if (!error && parser_->is_header_done()) co_return true;
+        if (error) {
+            last_ = true;
+            const int status = error == http::error::header_limit ? 431 : 400;
+            co_await answer(text_response(status, "text/plain", error.message() + "\n"));
+            co_await let_client_finish();
+            co_return false;
+        }
+        idle_ = !parser_->got_some();
+        const bool arrived = co_await more();
+        idle_ = false;
+        if (!arrived) co_return false;
+    }
+}
+
+Task<Response> Connection::ask_handler() {
+    Request request = std::move(parser_->request);
+    const std::string path = request.path;
+    request.peer = peer_;
+    must_ask_for_body_ = !parser_->http_1_0 && !parser_->is_done() &&
+                         core::equal_ignoring_case(request.headers.get("expect"), "100-continue");
+    request.body = std::make_unique<RequestBody>(shared_from_this());
+    parser_->eager(true);
+    watch();
+    try {
+        Response response = co_await handler_(std::move(request));
+        co_return response;
+    } catch (const std::exception& error) {
+        core::log::error("request handler failed", {{"path", path}, {"error", error.what()}});
+    }
+    co_return text_response(500, "text/plain", "internal error\n");
+}
+
+Task<core::Result<std::string>> Connection::read_body() {
+    if (std::exchange(must_ask_for_body_, false) && input_.size() == 0) {
+        output_ += "HTTP/1.1 100 Continue\r\n\r\n";
+        co_await flush();
+    }
+    while (parser_->body.empty() && !parser_->is_done()) {
+        if (const auto error = parse()) {
+            last_ = true;
+            co_return core::Error{"malformed request body", error.message()};
+        }
+        if (!parser_->body.empty() || parser_->is_done()) break;
+        const bool arrived = co_await more();
+        if (!arrived) co_return core::Error{"the client left before the end of its request"};
+    }
+    watch();
+    co_return std::exchange(parser_->body, {});
+}
+
+// False when the answer broke off.
+Task<bool> Connection::answer(Response response) {
+    drop_unwanted_body();
+    const auto framing = write_head(response);
+    if (framing == Framing::NoBody) {
+        const bool sent = co_await flush();
+        co_return sent;
+    }
+    bool whole = false;
+    try {
+        whole = co_await send_body(*response.body, framing);
+    } catch (const std::exception& error) {
+        core::log::error("answer broke off", {{"error", error.what()}});
+    }
+    // Where the close is the only end of a body, a broken one needs another.
+    error_code ignored;
+    if (!whole && framing == Framing::Close)
+        socket_.set_option(asio::socket_base::linger(true, 0), ignored);
+    co_return whole;
+}
+
+// When nobody can read the rest of the request any more, it is either here already or not worth
+// waiting for.
+void Connection::drop_unwanted_body() {
+    if (last_ || request_body_ || parser_->is_done()) return;
+    const auto error = parse();
+    parser_->body.clear();
+    last_ = error || !parser_->is_done();
+}
+
+Connection::Framing Connection::write_head(const Response& response) {
+    if (std::exchange(must_ask_for_body_, false) && request_body_)
+        output_ += "HTTP/1.1 100 Continue\r\n\r\n";
+
+    const int status = response.status;
+    const bool bodyless = status < 200 || status == 204 || status == 304;
+    const auto length = response.body ? response.body->length() : 0;
+    auto framing = length ? Framing::Length : Framing::Chunks;
+    if (framing == Framing::Chunks && parser_->http_1_0) framing = Framing::Close;
+    last_ = last_ || framing == Framing::Close || !parser_->keep_alive();
+
+    const auto reason = http::obsolete_reason(http::int_to_status(status));
+    auto out = fmt::format_to(std::back_inserter(output_), "HTTP/1.1 {} {}\r\n", status,
+                              std::string_view(reason.data(), reason.size()));
+    for (const auto& [name, value] : response.headers) {
+        if (is_framing(name)) continue;
+        if (is_header_name(name) && is_header_value(value))
+            out = fmt::format_to(out, "{}: {}\r\n", name, value);
+        else
+            core::log::warning("invalid header left out of an answer", {{"name", name}});
+    }
+    if (!response.headers.has("date")) {
+        const auto now = std::time(nullptr);
+        out = fmt::format_to(out, "date: {:%a, %d %b %Y %H:%M:%S} GMT\r\n", fmt::gmtime(now));
+    }
+    if (!bodyless && framing == Framing::Length)
+        out = fmt::format_to(out, "content-length: {}\r\n", *length);
+    if (!bodyless && framing == Framing::Chunks) output_ += "transfer-encoding: chunked\r\n";
+    if (last_) output_ += "connection: close\r\n";
+    if (!last_ && parser_->http_1_0) output_ += "connection: keep-alive\r\n";
+    output_ += "\r\n";
+    return bodyless || parser_->wants_head_only || !response.body ? Framing::NoBody : framing;
+}
+
+Task<bool> Connection::send_body(Body& body, Framing framing) {
+    std::uint64_t left = framing == Framing::Length ? *body.length() : 0;
+    for (;;) {
+        // Whatever is there at once goes out together; nothing waits for a piece that is not.
+        auto next = body.next();
+        if (!next.start()) {
+            const bool sent = co_await flush();
+            if (!sent) co_return false;
+        }
+        const auto piece = co_await next;
+        if (!piece) {
+            core::log::debug("answer broke off", {{"error", piece.error().chain()}});
+            co_await flush();
+            co_return false;
+        }
+        if (piece->empty()) break;
+        if (framing == Framing::Length) {
+            if (piece->size() > left) co_return false;
+            left -= piece->size();
+        }
+
+        if (framing == Framing::Chunks)
+            fmt::format_to(std::back_inserter(output_), "{:x}\r\n", piece->size());
+        if (piece->size() < kLargePiece) {
+            output_ += *piece;
+        } else {
+            const bool sent = co_await flush(*piece);
+            if (!sent) co_return false;
+        }
+        if (framing == Framing::Chunks) output_ += "\r\n";
+        if (output_.size() >= kGathered) {
+            const bool sent = co_await flush();
+            if (!sent) co_return false;
+        }
+    }
+    if (framing == Framing::Chunks) output_ += "0\r\n\r\n";
+    const bool sent = co_await flush();
+    co_return sent&& left == 0;
+}
+
+// Closing while input is unread would reset the connection, and the client might lose the answer
+// that is still on its way.
+Task<void> Connection::let_client_finish() {
+    error_code ignored;
+    socket_.shutdown(asio::socket_base::shutdown_send, ignored);
+    const Timer limit(kLetClientFinish, [this] { close(); });
+    bool arrived = true;
+    while (arrived) {
+        input_.clear();
+        arrived = co_await more();
+    }
+}
+
+// Some old clients send one after a request.
+void Connection::skip_empty_lines() {
+    while (!parser_->got_some() && input_.size() >= 2 &&
+           std::memcmp(input_.data().data(), "\r\n", 2) == 0)
+        input_.consume(2);
+}
+
+error_code Connection::parse() {
+    error_code error;
+    input_.consume(parser_->put(input_.data(), error));
+    if (error == http::error::need_more) return {};
+    return error;
+}
+
+// Waits for input that was not there before. False when none will come.
+Task<bool> Connection::more() {
+    const auto before = input_.size();
+    if (!watching_) receive();
+    while (input_.size() == before && !input_ended_) {
+        if (before >= kReadAhead) co_return false;
+        watch();
+        co_await arrived_;
+    }
+    co_return input_.size() > before;
+}
+
+void Connection::watch() {
+    if (watching_ || input_ended_ || input_.size() >= kReadAhead) return;
+    watching_ = true;
+    socket_.async_wait(asio::socket_base::wait_read,
+                       [self = shared_from_this()](const error_code& error) {
+                           self->watching_ = false;
+                           if (!error) self->on_readable();
+                       });
+}
+
+void Connection::on_readable() {
+    receive();
+    if (arrived_.has_waiter()) return arrived_.open();
+    if (input_ended_) return close();
+    watch();
+}
+
+void Connection::receive() {
+    const bool in_body = parser_ && parser_->is_header_done() && !parser_->is_done();
+    error_code error;
+    const auto size = socket_.read_some(input_.prepare(in_body ? kBodyReadSize : kReadSize), error);
+    input_.commit(size);
+    if (error && error != asio::error::would_block) input_ended_ = true;
+}
+
+Task<bool> Connection::flush(std::string_view piece) {
+    std::string_view gathered = output_;
+    while (!gathered.empty() || !piece.empty()) {
+        error_code error;
+        const std::array buffers{asio::buffer(gathered), asio::buffer(piece)};
+        auto sent = socket_.write_some(buffers, error);
+        if (error == asio::error::would_block) {
+            socket_.async_wait(
+                asio::socket_base::wait_write,
+                [self = shared_from_this()](const error_code&) { self->writable_.open(); });
+            co_await writable_;
+            continue;
+        }
+        if (error) co_return false;
+        const auto from_gathered = std::min(sent, gathered.size());
+        gathered.remove_prefix(from_gathered);
+        piece.remove_prefix(sent - from_gathered);
+    }
+    output_.clear();
+    co_return true;
+}
+
+}  // namespace ravo::net

@@ -1,0 +1,105 @@
+// One client's connection: HTTP/1.1 from accept to close. For net/ alone.
+//
+// One task reads a request, has it answered, sends the answer and starts again. Input is always
+// watched, also while an answer is made, so a client that leaves is noticed at once; then the task
+// is dropped where it waits, and with it the handler, the body and the upstream calls in it.
+#pragma once
+
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/http/basic_parser.hpp>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "net/http.hpp"
+#include "net/job.hpp"
+
+namespace ravo::net {
+
+class Connection : public std::enable_shared_from_this<Connection> {
+public:
+    Connection(boost::asio::ip::tcp::socket socket, const Handler& handler);
+
+    // `closed` is called once, when nothing of the connection runs any more.
+    void start(std::function<void()> closed);
+    // Ends after the answer that it is in, at once if there is none.
+    void finish();
+    void close();
+
+private:
+    class RequestBody;
+
+    // Collects what Beast finds in a request.
+    class Parser : public boost::beast::http::basic_parser<true> {
+    public:
+        Parser();
+        Request request;
+        bool http_1_0 = false;
+        bool wants_head_only = false;
+        std::string body;  // what has come of it and was not handed on yet
+
+    private:
+        using error_code = boost::beast::error_code;
+        using string_view = boost::beast::string_view;
+        void on_request_impl(boost::beast::http::verb, string_view method, string_view target,
+                             int version, error_code&) override;
+        void on_field_impl(boost::beast::http::field, string_view name, string_view value,
+                           error_code& error) override;
+        std::size_t on_body_impl(string_view data, error_code&) override;
+        std::size_t on_chunk_body_impl(std::uint64_t, string_view data, error_code&) override;
+        void on_response_impl(int, string_view, int, error_code&) override {}
+        void on_header_impl(error_code&) override {}
+        void on_body_init_impl(const boost::optional<std::uint64_t>&, error_code&) override {}
+        void on_chunk_header_impl(std::uint64_t, string_view, error_code&) override {}
+        void on_finish_impl(error_code&) override {}
+    };
+
+    // How the client learns where the answer ends.
+    enum class Framing { NoBody, Length, Chunks, Close };
+
+    Task<void> serve();
+    Task<bool> read_head();
+    Task<core::Result<std::string>> read_body();
+    Task<Response> ask_handler();
+    Task<bool> answer(Response response);
+    Task<bool> send_body(Body& body, Framing framing);
+    Task<void> let_client_finish();
+
+    Framing write_head(const Response& response);
+    void drop_unwanted_body();
+    void skip_empty_lines();
+    boost::beast::error_code parse();
+
+    // Input.
+    Task<bool> more();
+    void watch();
+    void on_readable();
+    void receive();
+
+    // Sends `output_`, then `piece`. False when the client is gone.
+    Task<bool> flush(std::string_view piece = {});
+
+    boost::asio::ip::tcp::socket socket_;
+    const Peer peer_;
+    const Handler& handler_;
+    std::function<void()> closed_;
+
+    boost::beast::flat_buffer input_;
+    bool watching_ = false;
+    bool input_ended_ = false;
+    Gate arrived_;
+
+    std::string output_;
+    Gate writable_;
+
+    std::optional<Parser> parser_;
+    RequestBody* request_body_ = nullptr;  // while somebody may still read it
+    bool must_ask_for_body_ = false;
+    bool idle_ = false;
+    bool last_ = false;  // the answer after which the connection ends
+
+    std::optional<Job<void>> job_;
+};
+
+}  // namespace ravo::net

@@ -1,0 +1,200 @@
+#include "net/curl_loop.hpp"
+
+#include <algorithm>
+#include <boost/asio/posix/stream_descriptor.hpp>
+#include <boost/asio/post.hpp>
+
+namespace ravo::net {
+
+namespace asio = boost::asio;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr auto kKeepIdleConnections = 90s;
+constexpr long kIdleConnections = 8;
+constexpr std::size_t kSpareHandles = 16;
+
+}  // namespace
+
+CurlShare::CurlShare() {
+    curl_global_init(CURL_GLOBAL_DEFAULT);
+    handle_ = curl_share_init();
+    curl_share_setopt(handle_, CURLSHOPT_USERDATA, this);
+    curl_share_setopt(
+        handle_, CURLSHOPT_LOCKFUNC, +[](CURL*, curl_lock_data data, curl_lock_access, void* self) {
+            static_cast<CurlShare*>(self)->locks_[data].lock();
+        });
+    curl_share_setopt(
+        handle_, CURLSHOPT_UNLOCKFUNC, +[](CURL*, curl_lock_data data, void* self) {
+            static_cast<CurlShare*>(self)->locks_[data].unlock();
+        });
+    curl_share_setopt(handle_, CURLSHOPT_SHARE, CURL_LOCK_DATA_DNS);
+    curl_share_setopt(handle_, CURLSHOPT_SHARE, CURL_LOCK_DATA_SSL_SESSION);
+}
+
+CurlShare::~CurlShare() {
+    curl_share_cleanup(handle_);
+}
+
+// A socket of libcurl's: we only wait for it, libcurl reads, writes and closes.
+struct CurlLoop::Socket {
+    asio::posix::stream_descriptor descriptor;
+    int wanted = 0;  // CURL_POLL_IN, CURL_POLL_OUT; 0 when libcurl has let go of it
+    bool reading = false;
+    bool writing = false;
+};
+
+CurlLoop::CurlLoop(asio::io_context& io, CurlShare& share)
+    : io_(io), share_(share), timer_(io), idle_timer_(io) {
+    open();
+}
+
+CurlLoop::~CurlLoop() {
+    close();
+    for (auto* easy : spare_) curl_easy_cleanup(easy);
+}
+
+void CurlLoop::open() {
+    multi_ = curl_multi_init();
+    curl_multi_setopt(multi_, CURLMOPT_SOCKETDATA, this);
+    curl_multi_setopt(multi_, CURLMOPT_SOCKETFUNCTION, &CurlLoop::on_socket);
+    curl_multi_setopt(multi_, CURLMOPT_TIMERDATA, this);
+    curl_multi_setopt(multi_, CURLMOPT_TIMERFUNCTION, &CurlLoop::on_timer);
+}
+
+void CurlLoop::close() {
+    curl_multi_cleanup(std::exchange(multi_, nullptr));
+    while (!sockets_.empty())
+        on_socket(nullptr, sockets_.begin()->first, CURL_POLL_REMOVE, this, nullptr);
+    timer_.cancel();
+    idle_timer_.cancel();
+}
+
+int CurlLoop::on_socket(CURL*, curl_socket_t id, int wanted, void* self, void*) {
+    auto& sockets = static_cast<CurlLoop*>(self)->sockets_;
+    auto found = sockets.find(id);
+    if (wanted == CURL_POLL_REMOVE) {
+        if (found == sockets.end()) return 0;
+        found->second->wanted = 0;
+        found->second->descriptor.release();
+        sockets.erase(found);
+        return 0;
+    }
+    if (found == sockets.end()) {
+        auto& io = static_cast<CurlLoop*>(self)->io_;
+        auto socket = std::make_shared<Socket>(Socket{asio::posix::stream_descriptor(io, id)});
+        found = sockets.emplace(id, std::move(socket)).first;
+    }
+    found->second->wanted = wanted;
+    static_cast<CurlLoop*>(self)->wait_for(found->second);
+    return 0;
+}
+
+void CurlLoop::wait_for(const std::shared_ptr<Socket>& socket) {
+    const auto start = [&](int event, bool Socket::*waiting, auto what) {
+        if (!(socket->wanted & event) || (*socket).*waiting) return;
+        (*socket).*waiting = true;
+        socket->descriptor.async_wait(what, [=, this](const boost::system::error_code& error) {
+            (*socket).*waiting = false;
+            if (error || !(socket->wanted & event)) return;
+            run(socket->descriptor.native_handle(),
+                event == CURL_POLL_IN ? CURL_CSELECT_IN : CURL_CSELECT_OUT);
+            wait_for(socket);
+        });
+    };
+    start(CURL_POLL_IN, &Socket::reading, asio::posix::descriptor_base::wait_read);
+    start(CURL_POLL_OUT, &Socket::writing, asio::posix::descriptor_base::wait_write);
+}
+
+int CurlLoop::on_timer(CURLM*, long milliseconds, void* self) {
+    auto& loop = *static_cast<CurlLoop*>(self);
+    loop.timer_.cancel();
+    if (milliseconds < 0) return 0;
+    loop.timer_.expires_after(std::chrono::milliseconds(milliseconds));
+    loop.timer_.async_wait([&loop](const boost::system::error_code& error) {
+        if (!error && loop.multi_) loop.run(CURL_SOCKET_TIMEOUT, 0);
+    });
+    return 0;
+}
+
+void CurlLoop::run(curl_socket_t id, int events) {
+    int running = 0;
+    curl_multi_socket_action(multi_, id, events, &running);
+    int left = 0;
+    while (const CURLMsg* message = curl_multi_info_read(multi_, &left)) {
+        Transfer* transfer = nullptr;
+        curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
+        transfer->finished = true;
+        transfer->result = message->data.result;
+        transfer->wake();
+    }
+    while (!to_wake_.empty()) {
+        auto* transfer = to_wake_.back();
+        to_wake_.pop_back();
+        transfer->waking_ = false;
+        transfer->changed.open();
+    }
+}
+
+// libcurl can limit all of its connections; only the idle ones are meant.
+void CurlLoop::limit_connections() {
+    curl_multi_setopt(multi_, CURLMOPT_MAXCONNECTS, transfers_ + kIdleConnections);
+}
+
+// libcurl looks for outdated connections only when it needs a new one. When nothing has been asked
+// for a while, all connections are outdated.
+void CurlLoop::close_when_idle() {
+    if (idle_timer_runs_) return;
+    idle_timer_runs_ = true;
+    idle_timer_.expires_at(last_used_ + kKeepIdleConnections);
+    idle_timer_.async_wait([this](const boost::system::error_code& error) {
+        idle_timer_runs_ = false;
+        if (error || transfers_ > 0) return;
+        if (std::chrono::steady_clock::now() < last_used_ + kKeepIdleConnections)
+            return close_when_idle();
+        close();
+        open();
+    });
+}
+
+CurlLoop::Transfer::Transfer(CurlLoop& loop)
+    : easy(loop.spare_.empty() ? curl_easy_init() : loop.spare_.back()), loop_(loop) {
+    if (loop.spare_.empty())
+        curl_easy_setopt(easy, CURLOPT_SHARE, loop.share_.handle());
+    else
+        loop.spare_.pop_back();
+    curl_easy_setopt(easy, CURLOPT_PRIVATE, this);
+    curl_easy_setopt(easy, CURLOPT_MAXAGE_CONN, long(kKeepIdleConnections.count()));
+}
+
+CurlLoop::Transfer::~Transfer() {
+    if (started_) {
+        curl_multi_remove_handle(loop_.multi_, easy);
+        --loop_.transfers_;
+        loop_.limit_connections();
+        loop_.last_used_ = std::chrono::steady_clock::now();
+        loop_.close_when_idle();
+    }
+    if (waking_) std::erase(loop_.to_wake_, this);
+    curl_easy_reset(easy);
+    if (loop_.spare_.size() < kSpareHandles)
+        loop_.spare_.push_back(easy);
+    else
+        curl_easy_cleanup(easy);
+}
+
+void CurlLoop::Transfer::start() {
+    started_ = true;
+    ++loop_.transfers_;
+    loop_.limit_connections();
+    curl_multi_add_handle(loop_.multi_, easy);
+}
+
+void CurlLoop::Transfer::wake() {
+    if (waking_) return;
+    waking_ = true;
+    loop_.to_wake_.push_back(this);
+}
+
+}  // namespace ravo::net

@@ -1,0 +1,93 @@
+// libcurl on one of our loops: its transfers, its sockets and its clock. For net/ alone.
+//
+// libcurl calls back in the middle of its work, when no task may run and no transfer may end. So
+// a transfer only notes what happened and is woken when libcurl has returned.
+#pragma once
+
+#include <curl/curl.h>
+
+#include <array>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "net/task.hpp"
+
+namespace ravo::net {
+
+// Names and TLS sessions that all loops know.
+class CurlShare {
+public:
+    CurlShare();
+    ~CurlShare();
+    CurlShare(const CurlShare&) = delete;
+    CurlShare& operator=(const CurlShare&) = delete;
+
+    CURLSH* handle() const { return handle_; }
+
+private:
+    CURLSH* handle_;
+    std::array<std::mutex, CURL_LOCK_DATA_LAST> locks_;
+};
+
+class CurlLoop {
+public:
+    // One exchange on an easy handle. Its end closes the connection, unless the exchange was
+    // complete: then the connection is kept for the next one.
+    class Transfer {
+    public:
+        explicit Transfer(CurlLoop& loop);
+        ~Transfer();
+        Transfer(const Transfer&) = delete;
+        Transfer& operator=(const Transfer&) = delete;
+
+        void start();
+        // For libcurl's callbacks: opens `changed` as soon as libcurl has returned.
+        void wake();
+
+        CURL* const easy;
+        Gate changed;
+        bool finished = false;
+        CURLcode result = CURLE_OK;  // once it is finished
+
+    private:
+        CurlLoop& loop_;
+        bool started_ = false;
+        bool waking_ = false;
+        friend class CurlLoop;
+    };
+
+    CurlLoop(boost::asio::io_context& io, CurlShare& share);
+    ~CurlLoop();
+
+    // Closes all connections. No transfer may be left.
+    void close();
+
+private:
+    struct Socket;
+
+    static int on_socket(CURL*, curl_socket_t id, int wanted, void* self, void*);
+    static int on_timer(CURLM*, long milliseconds, void* self);
+    void wait_for(const std::shared_ptr<Socket>& socket);
+    void run(curl_socket_t id, int events);
+    void open();
+    void limit_connections();
+    void close_when_idle();
+
+    boost::asio::io_context& io_;
+    CurlShare& share_;
+    CURLM* multi_ = nullptr;
+    std::unordered_map<curl_socket_t, std::shared_ptr<Socket>> sockets_;
+    boost::asio::steady_timer timer_;
+    boost::asio::steady_timer idle_timer_;
+    bool idle_timer_runs_ = false;
+    std::chrono::steady_clock::time_point last_used_;
+    long transfers_ = 0;
+    std::vector<Transfer*> to_wake_;
+    std::vector<CURL*> spare_;  // making a handle costs more than using one
+};
+
+}  // namespace ravo::net

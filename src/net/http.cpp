@@ -1,0 +1,97 @@
+#include "net/http.hpp"
+
+#include <algorithm>
+
+#include "core/text.hpp"
+
+namespace ravo::net {
+
+namespace {
+
+class Pieces : public Body {
+public:
+    explicit Pieces(std::vector<std::string> pieces) : pieces_(std::move(pieces)) {}
+
+    Task<core::Result<std::string>> next() override {
+        while (at_ < pieces_.size())
+            if (auto& piece = pieces_[at_++]; !piece.empty()) co_return std::move(piece);
+        co_return std::string();
+    }
+    std::optional<std::uint64_t> length() const override {
+        std::uint64_t length = 0;
+        for (const auto& piece : pieces_) length += piece.size();
+        return length;
+    }
+
+private:
+    std::vector<std::string> pieces_;
+    std::size_t at_ = 0;
+};
+
+}  // namespace
+
+const std::string* Headers::find(std::string_view name) const {
+    for (const auto& [known, value] : list_)
+        if (core::equal_ignoring_case(known, name)) return &value;
+    return nullptr;
+}
+
+std::string_view Headers::get(std::string_view name) const {
+    const auto* value = find(name);
+    return value ? std::string_view(*value) : std::string_view();
+}
+
+void Headers::add(std::string name, std::string value) {
+    list_.emplace_back(std::move(name), std::move(value));
+}
+
+void Headers::set(std::string_view name, std::string value) {
+    remove(name);
+    list_.emplace_back(name, std::move(value));
+}
+
+void Headers::remove(std::string_view name) {
+    std::erase_if(
+        list_, [&](const auto& header) { return core::equal_ignoring_case(header.first, name); });
+}
+
+bool is_header_name(std::string_view name) {
+    return !name.empty() && std::all_of(name.begin(), name.end(), [](unsigned char c) {
+        return c > ' ' && c < 0x7f &&
+               std::string_view("\"(),/:;<=>?@[\\]{}").find(c) == std::string_view::npos;
+    });
+}
+
+bool is_header_value(std::string_view value) {
+    return std::none_of(value.begin(), value.end(),
+                        [](unsigned char c) { return (c < ' ' && c != '\t') || c == 0x7f; });
+}
+
+BodyPtr text_body(std::string text) {
+    std::vector<std::string> pieces;
+    pieces.push_back(std::move(text));
+    return pieces_body(std::move(pieces));
+}
+
+BodyPtr pieces_body(std::vector<std::string> pieces) {
+    return std::make_unique<Pieces>(std::move(pieces));
+}
+
+Task<core::Result<std::string>> read_all(Body& body) {
+    std::string text;
+    for (;;) {
+        auto piece = co_await body.next();
+        if (!piece) co_return piece;
+        if (piece->empty()) co_return text;
+        if (text.empty())
+            text = std::move(*piece);
+        else
+            text += *piece;
+    }
+}
+
+Response text_response(int status, std::string_view content_type, std::string text) {
+    return {status, {{"content-type", std::string(content_type)}}, text_body(std::move(text))};
+}
+
+}  // namespace ravo::net

@@ -1,0 +1,32 @@
+// What a loop is made of. For net/ alone: it brings Asio and libcurl with it.
+#pragma once
+
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/io_context.hpp>
+#include <list>
+
+#include "net/curl_loop.hpp"
+#include "net/loop.hpp"
+
+namespace ravo::net {
+
+namespace asio = boost::asio;
+
+struct Loop::Parts {
+    explicit Parts(CurlShare& share, class Workers& workers)
+        : workers(workers), curl(io, share), stay(io.get_executor()) {}
+
+    // A task that nobody waits for, with the function whose variables it uses.
+    struct Errand {
+        std::function<Task<void>()> work;
+        std::optional<Job<void>> job;
+    };
+
+    asio::io_context io{1};
+    Workers& workers;
+    CurlLoop curl;
+    std::list<Errand> errands;
+    asio::executor_work_guard<asio::io_context::executor_type> stay;
+};
+
+}  // namespace ravo::net
