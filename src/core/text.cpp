@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <cstring>
 
 namespace ravo::core {
 namespace {
@@ -35,6 +36,26 @@ Character decode(std::string_view text) {
     const bool overlong = (length == 3 && code < 0x800) || (length == 4 && code < 0x10000);
     if (overlong || code > 0x10FFFF || (code >= 0xD800 && code <= 0xDFFF)) return {};
     return {code, length};
+}
+
+// How many bytes from the start on are whole characters.
+std::size_t valid_length(std::string_view text) {
+    std::size_t length = 0;
+    while (length < text.size()) {
+        // Every streamed line comes through here, and most of it is ASCII: eight bytes at a time.
+        std::uint64_t eight = 0;
+        if (text.size() - length >= sizeof eight) {
+            std::memcpy(&eight, text.data() + length, sizeof eight);
+            if ((eight & 0x8080808080808080) == 0) {
+                length += sizeof eight;
+                continue;
+            }
+        }
+        const auto character = decode(text.substr(length));
+        if (character.length == 0) break;
+        length += character.length;
+    }
+    return length;
 }
 
 }  // namespace
@@ -124,28 +145,21 @@ std::string_view last_characters(std::string_view text, std::size_t count) {
 }
 
 bool is_utf8(std::string_view bytes) {
-    while (!bytes.empty()) {
-        const auto character = decode(bytes);
-        if (character.length == 0) return false;
-        bytes.remove_prefix(character.length);
-    }
-    return true;
+    return valid_length(bytes) == bytes.size();
 }
 
 std::string to_utf8(std::string_view bytes) {
     std::string text;
     text.reserve(bytes.size());
-    while (!bytes.empty()) {
-        if (const auto character = decode(bytes); character.length > 0) {
-            text += bytes.substr(0, character.length);
-            bytes.remove_prefix(character.length);
-            continue;
-        }
+    for (;;) {
+        const std::size_t valid = valid_length(bytes);
+        text += bytes.substr(0, valid);
+        bytes.remove_prefix(valid);
+        if (bytes.empty()) return text;
         text += "\uFFFD";
         bytes.remove_prefix(1);
         while (!bytes.empty() && is_continuation(bytes.front())) bytes.remove_prefix(1);
     }
-    return text;
 }
 
 std::string mask_secret(std::string_view secret) {

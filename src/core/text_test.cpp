@@ -22,7 +22,7 @@ TEST(Text, CountsAndCutsCharacters) {
 }
 
 TEST(Text, RepairsWhatIsNotUtf8) {
-    EXPECT_EQ(to_utf8("a\xff端\xe7"), "a\uFFFD端\uFFFD");
+    EXPECT_EQ(to_utf8("more than eight\xff端\xe7"), "more than eight\uFFFD端\uFFFD");
     EXPECT_FALSE(is_utf8("\xed\xa0\x80"));  // half of a surrogate pair
     EXPECT_FALSE(is_utf8("\xc0\xaf"));
     EXPECT_TRUE(is_utf8("端口🙂"));
