@@ -1,0 +1,163 @@
+#include "gateway/policy/traffic_stats.hpp"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "core/testing.hpp"
+
+namespace ravo::policy {
+namespace {
+
+using namespace std::chrono;
+using testing::Each;
+using testing::ElementsAre;
+
+class TrafficStatsTest : public testing::Test {
+protected:
+    void request(std::string client, std::string provider, bool success = true,
+                 std::optional<std::uint64_t> latency = {}) {
+        stats.record({std::move(client), std::move(provider), "m", "v1/x", latency, success});
+    }
+    TrafficStatsView view() const { return stats.snapshot(0); }
+    // The minutes of the last hour with requests in them, as "place:success+failed".
+    std::string minutes() const {
+        std::string text;
+        const auto buckets = view().hourly_buckets;
+        for (std::size_t i = 0; i < buckets.size(); ++i)
+            if (buckets[i].success + buckets[i].failed > 0)
+                text += std::to_string(i) + ":" + std::to_string(buckets[i].success) + "+" +
+                        std::to_string(buckets[i].failed) + " ";
+        return text;
+    }
+
+    core::FakeClock clock{"2026-01-05T09:30:00Z"};
+    GatewayStatsCollector stats{clock};
+};
+
+TEST_F(TrafficStatsTest, IsAJsonObjectThatReadsBack) {
+    request("a", "p", false, 100);
+    request("a", "p", true, 151);
+    request("a", "p");
+    stats.record_tokens_attributed({10, 5}, "a", "p");
+    const std::string text = core::write_json(stats.snapshot(2));
+    EXPECT_EQ(text.substr(0, text.find(",\"hourly")),
+              R"({"total_requests":3,"today_requests":3,"success_count":2,"failed_count":1,)"
+              R"("avg_latency_ms":125,"fail_rate_percent":33.333336,"active_clients":1,)"
+              R"("total_input_tokens":10,"total_output_tokens":5,)"
+              R"("today_input_tokens":10,"today_output_tokens":5)");
+    EXPECT_EQ(text.substr(text.find(R"({"success":2)")),
+              R"({"success":2,"failed":1}],"recent_clients":[{"label":"a","provider_name":"p",)"
+              R"("model_name":"m","request_count":3,"failed_count":1,"input_tokens":10,)"
+              R"("output_tokens":5,"last_path":"v1/x","last_at":"2026-01-05T09:30:00Z"}],)"
+              R"("recent_channels":[{"provider_name":"p","request_count":3,"failed_count":1,)"
+              R"("input_tokens":10,"output_tokens":5,"last_model":"m",)"
+              R"("last_at":"2026-01-05T09:30:00Z"}],"active_requests":2})");
+
+    const auto read = core::read_json<TrafficStatsView>(text);
+    ASSERT_TRUE(read) << read.error().message;
+    EXPECT_EQ(core::write_json(*read), text);
+    const auto old = core::read_json<TrafficStatsView>(
+        text.substr(0, text.find(",\"active_requests\"")) + ",\"more\":1}");
+    ASSERT_TRUE(old) << old.error().message;
+    EXPECT_EQ(old->active_requests, 0u);
+}
+
+TEST_F(TrafficStatsTest, ShowsTheLastSixtyMinutes) {
+    EXPECT_EQ(view().hourly_buckets.size(), 60u);
+    EXPECT_EQ(view().fail_rate_percent, 0);
+    request("a", "p");
+    clock.advance(59min);
+    request("a", "p", false);
+    EXPECT_EQ(minutes(), "0:1+0 59:0+1 ");
+    clock.advance(1min);
+    EXPECT_EQ(minutes(), "58:0+1 ");
+    request("a", "p");  // in the place of the first one
+    EXPECT_EQ(minutes(), "58:0+1 59:1+0 ");
+    clock.advance(24h);
+    EXPECT_EQ(minutes(), "");
+}
+
+TEST_F(TrafficStatsTest, StartsTodayAtLocalMidnight) {
+    const auto today = [&] {
+        const auto v = view();
+        return std::vector{v.today_requests, v.today_input_tokens, v.today_output_tokens};
+    };
+    const auto day = core::local_day(clock.utc());
+    while (core::local_day(clock.utc() + 1min) == day) clock.advance(1min);
+    request("a", "p");
+    stats.record_tokens_attributed({10, 5}, "a", "p");
+    EXPECT_THAT(today(), ElementsAre(1, 10, 5));
+    clock.advance(1min);
+    EXPECT_THAT(today(), Each(0));
+    stats.record_tokens_attributed({1, 0}, "a", "p");
+    EXPECT_THAT(today(), ElementsAre(0, 1, 0));
+    EXPECT_EQ(view().total_input_tokens, 11u);
+}
+
+TEST_F(TrafficStatsTest, KeepsTheLatestClientsAndChannels) {
+    request("first", "first");
+    for (int i = 0; i < 40; ++i) {
+        clock.advance(1s);
+        request("client" + std::to_string(i), "channel" + std::to_string(i));
+        if (i % 10 == 0) request("first", "first");
+    }
+    const auto v = view();
+    EXPECT_EQ(v.active_clients, 32u);
+    ASSERT_EQ(v.recent_clients.size(), 8u);
+    EXPECT_EQ(v.recent_clients[0].label, "client39");
+    EXPECT_EQ(v.recent_clients[7].label, "client32");
+    ASSERT_EQ(v.recent_channels.size(), 12u);
+    EXPECT_EQ(v.recent_channels[0].provider_name, "first");
+    EXPECT_EQ(v.recent_channels[0].request_count, 5u);
+}
+
+TEST_F(TrafficStatsTest, CreditsTokensToWhomItKnows) {
+    request("a", " ");
+    stats.record_tokens_attributed({0, 0}, "a", "new");
+    stats.record_tokens_attributed({3, 2}, "stranger", "new");
+    stats.record_tokens_attributed({1, 1}, "", "");
+    const auto v = view();
+    EXPECT_EQ(v.total_input_tokens, 4u);
+    ASSERT_EQ(v.recent_clients.size(), 1u);
+    EXPECT_EQ(v.recent_clients[0].provider_name, " ");
+    EXPECT_EQ(v.recent_clients[0].input_tokens, 0u);
+    ASSERT_EQ(v.recent_channels.size(), 2u);
+    EXPECT_EQ(v.recent_channels[0].provider_name, "未知通道");
+    EXPECT_EQ(v.recent_channels[1].provider_name, "new");
+    EXPECT_EQ(v.recent_channels[1].input_tokens, 3u);
+    EXPECT_EQ(v.recent_channels[1].request_count, 0u);
+    EXPECT_EQ(v.recent_channels[1].last_model, "");
+}
+
+TEST_F(TrafficStatsTest, LosesNothingBetweenThreads) {
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 4; ++t)
+        threads.emplace_back([&, t] {
+            for (int i = 0; i < 500; ++i) {
+                request("client" + std::to_string(t), "p");
+                stats.record_tokens_attributed({2, 1}, "", "p");
+                if (i % 100 == 0) view();
+            }
+        });
+    for (auto& thread : threads) thread.join();
+    EXPECT_EQ(view().total_requests, 2000u);
+    EXPECT_EQ(view().recent_channels[0].output_tokens, 2000u);
+}
+
+TEST(ClientLabel, IsTheFirstWord) {
+    const std::string long_word(60, 'x');
+    const struct {
+        std::string user_agent, label;
+    } cases[] = {
+        {" codex/1.2 (Linux)", "codex/1.2"},
+        {"a\tb", "a"},
+        {" \t", "本地客户端"},
+        {long_word.substr(0, 48), long_word.substr(0, 48)},
+        {long_word, long_word.substr(0, 48) + "…"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(client_label(c.user_agent), c.label);
+}
+
+}  // namespace
+}  // namespace ravo::policy
