@@ -1,0 +1,79 @@
+#include "gateway/client_check.hpp"
+
+#include <algorithm>
+
+#include "core/text.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+bool is_accepted(const std::string& presented, const std::vector<std::string>& accepted_keys) {
+    return !presented.empty() && std::find(accepted_keys.begin(), accepted_keys.end(),
+                                           presented) != accepted_keys.end();
+}
+
+// A page names the site it came from; programs name none. "null" is a page too.
+bool comes_from_foreign_page(const net::Headers& headers) {
+    if (!headers.has("origin")) return false;
+    std::string_view host = headers.get("origin");
+    const auto scheme_end = host.find("://");
+    if (scheme_end == std::string_view::npos) return true;
+    host.remove_prefix(scheme_end + 3);
+    host = host.front() == '[' ? host.substr(1, host.find(']') - 1) : host.substr(0, host.find(':'));
+    return host.empty() || !core::is_loopback_bind_host(host);
+}
+
+}  // namespace
+
+std::optional<std::string_view> readable_header(const net::Headers& headers,
+                                                std::string_view name) {
+    const std::string* value = headers.find(name);
+    if (!value) return std::nullopt;
+    const bool readable = std::all_of(value->begin(), value->end(), [](char c) {
+        return (c >= 0x20 && c <= 0x7E) || c == '\t';
+    });
+    return readable ? std::optional<std::string_view>(*value) : std::nullopt;
+}
+
+std::optional<std::string> extract_client_api_key(const net::Headers& headers) {
+    if (headers.has("x-api-key")) {
+        const auto key = readable_header(headers, "x-api-key");
+        return key ? std::optional(std::string(core::trim(*key))) : std::nullopt;
+    }
+    const auto authorization = core::trim(readable_header(headers, "authorization").value_or(""));
+    if (!authorization.starts_with("Bearer ") && !authorization.starts_with("bearer "))
+        return std::nullopt;
+    return std::string(core::trim(authorization.substr(7)));
+}
+
+std::string effective_client_key(std::string_view gateway_client_api_key) {
+    const auto key = core::trim(gateway_client_api_key);
+    return key.empty() ? core::default_gateway_client_api_key() : std::string(key);
+}
+
+bool may_use_gateway(const std::optional<net::Peer>& peer, const net::Headers& headers,
+                     const core::AppConfig& config, const std::vector<std::string>& accepted_keys) {
+    if (peer && peer->loopback && !comes_from_foreign_page(headers))
+        return validate_client_request_with_keys(headers, config, accepted_keys);
+    return validate_remote_request(headers, config, accepted_keys);
+}
+
+bool validate_client_request_with_keys(const net::Headers& headers, const core::AppConfig& config,
+                                       const std::vector<std::string>& accepted_keys) {
+    const bool shared = config.binds_non_loopback();
+    const auto presented = extract_client_api_key(headers);
+    if (!presented) return !shared;
+    return *presented == effective_client_key(config.gateway_client_api_key) ||
+           (!shared && *presented == core::default_gateway_client_api_key()) ||
+           is_accepted(*presented, accepted_keys);
+}
+
+bool validate_remote_request(const net::Headers& headers, const core::AppConfig& config,
+                             const std::vector<std::string>& accepted_keys) {
+    const auto presented = extract_client_api_key(headers);
+    if (!presented || *presented == core::default_gateway_client_api_key()) return false;
+    return *presented == effective_client_key(config.gateway_client_api_key) ||
+           is_accepted(*presented, accepted_keys);
+}
+
+}  // namespace ravo::gateway

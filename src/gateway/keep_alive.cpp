@@ -1,0 +1,48 @@
+#include "gateway/keep_alive.hpp"
+
+#include "net/job.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto kKeepAliveEvery = 15s;
+
+class HeldBody : public net::Body {
+public:
+    HeldBody(net::Task<net::Response> work, AnswerForm form)
+        : work_(std::move(work)), keep_alive_(form == AnswerForm::Stream ? ": ping\n\n" : "\n") {}
+
+    net::Task<core::Result<std::string>> next() override {
+        if (!answer_) {
+            if (!job_) job_.emplace(std::move(work_));
+            const bool ready = co_await job_->wait_for(kKeepAliveEvery);
+            if (!ready) co_return std::string(keep_alive_);
+            answer_ = job_->take().body;
+            job_.reset();
+        }
+        auto piece = co_await answer_->next();
+        co_return piece;
+    }
+
+private:
+    net::Task<net::Response> work_;
+    std::string_view keep_alive_;
+    std::optional<net::Job<net::Response>> job_;
+    net::BodyPtr answer_;
+};
+
+}  // namespace
+
+net::Response answer(AnswerForm form, net::BodyPtr body) {
+    return {200,
+            {{"content-type", std::string(content_type(form))}, {"cache-control", "no-cache"}},
+            std::move(body)};
+}
+
+net::Response hold_until_ready(net::Task<net::Response> work, AnswerForm form) {
+    return answer(form, std::make_unique<HeldBody>(std::move(work), form));
+}
+
+}  // namespace ravo::gateway

@@ -1,0 +1,27 @@
+// Answering at once, however long the work takes.
+//
+// The client gets its head and, while the work runs, a few bytes every 15 seconds that mean
+// nothing in its format; then the bytes of the real answer. What head that answer has no longer
+// matters: everything it needs to say is in its body.
+#pragma once
+
+#include <string_view>
+
+#include "net/http.hpp"
+#include "net/task.hpp"
+
+namespace ravo::gateway {
+
+enum class AnswerForm { Stream, Json };
+
+constexpr std::string_view content_type(AnswerForm form) {
+    return form == AnswerForm::Stream ? "text/event-stream; charset=utf-8" : "application/json";
+}
+
+// A head for an event stream or a JSON document, with `body` behind it.
+net::Response answer(AnswerForm form, net::BodyPtr body);
+
+// The work starts when the body is read and ends with it, at the latest.
+net::Response hold_until_ready(net::Task<net::Response> work, AnswerForm form);
+
+}  // namespace ravo::gateway
