@@ -215,25 +215,37 @@ private:
     }
 
     void write_object(const json::object& object) {
+        const auto by_key = [](const auto& a, const auto& b) { return a.key() < b.key(); };
+        if (order_ == Order::AsTheyStand ||
+            std::is_sorted(object.begin(), object.end(), by_key)) {
+            write_members(object, [](const auto& member) -> const auto& { return member; });
+            return;
+        }
+        std::vector<const json::key_value_pair*> members;
+        members.reserve(object.size());
+        for (const auto& member : object) members.push_back(&member);
+        write_sorted_members(members);
+    }
+
+public:
+    void write_sorted_members(std::vector<const json::key_value_pair*>& members) {
+        std::sort(members.begin(), members.end(),
+                  [](const auto* a, const auto* b) { return a->key() < b->key(); });
+        write_members(members, [](const auto* member) -> const auto& { return *member; });
+    }
+
+private:
+    template <class Members, class Get>
+    void write_members(const Members& members, Get get) {
         out += '{';
         open();
         bool first = true;
-        const auto write_member = [&](const json::key_value_pair& member) {
+        for (const auto& entry : members) {
+            const json::key_value_pair& member = get(entry);
             next(first);
             write_string(member.key(), out);
             out += indented_ ? ": " : ":";
             write(member.value());
-        };
-        const auto by_key = [](const auto& a, const auto& b) { return a.key() < b.key(); };
-        if (order_ == Order::AsTheyStand || std::is_sorted(object.begin(), object.end(), by_key)) {
-            for (const auto& member : object) write_member(member);
-        } else {
-            std::vector<const json::key_value_pair*> members;
-            members.reserve(object.size());
-            for (const auto& member : object) members.push_back(&member);
-            std::sort(members.begin(), members.end(),
-                      [&](const auto* a, const auto* b) { return by_key(*a, *b); });
-            for (const auto* member : members) write_member(*member);
         }
         close(first);
         out += '}';
@@ -287,6 +299,16 @@ Result<json::value> parse_json(std::string_view text, RepeatedKeys repeated) {
 
 std::string write_sorted(const json::value& value) {
     return write(value, Order::Sorted, false);
+}
+std::string write_sorted(const json::object& object, const json::object& changed) {
+    std::vector<const json::key_value_pair*> members;
+    members.reserve(object.size() + changed.size());
+    for (const auto& member : object)
+        if (!changed.contains(member.key())) members.push_back(&member);
+    for (const auto& member : changed) members.push_back(&member);
+    Writer writer(Order::Sorted, false);
+    writer.write_sorted_members(members);
+    return std::move(writer.out);
 }
 std::string write_compact(const json::value& value) {
     return write(value, Order::AsTheyStand, false);

@@ -30,6 +30,9 @@ Result<json::value> parse_json(std::string_view text,
 
 // Compact, the members of every object in byte order of their names.
 std::string write_sorted(const json::value& value);
+// The same with some members of `object` replaced or added: for large bodies that are sent several
+// times, a little different each time.
+std::string write_sorted(const json::object& object, const json::object& changed);
 // Compact, members in the order in which they stand.
 std::string write_compact(const json::value& value);
 // Indented by two spaces, members in the order in which they stand, no line end after the last.

@@ -48,6 +48,12 @@ TEST(Json, WritesInTheOrderThatIsAskedFor) {
               "{\n  \"b\": [\n    1,\n    {}\n  ],\n  \"a\": []\n}");
 }
 
+TEST(Json, WritesAnObjectWithSomeMembersChanged) {
+    const auto body = parsed(R"({"model":"a","b":{"z":1,"a":2}})");
+    EXPECT_EQ(write_sorted(body.get_object(), {{"model", "x"}, {"c", 3}}),
+              R"({"b":{"a":2,"z":1},"c":3,"model":"x"})");
+}
+
 TEST(Json, FindsMembersWithoutComplaint) {
     const auto value = parsed(R"({"error":{"message":"no","code":-1,"count":7}})");
     EXPECT_EQ(as_text(find(&value, "error", "message")), "no");

@@ -1,0 +1,62 @@
+// The patience of a request.
+//
+// A request tries its upstreams in passes. What failed in them decides whether the gateway waits
+// and tries them all again, and which notice the client reads when it gives up. The three proxy
+// paths share these rules; where they differ is written in each of them.
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <string_view>
+
+#include "core/provider.hpp"
+#include "gateway/policy/failure.hpp"
+#include "gateway/policy/retry_budget.hpp"
+#include "net/loop.hpp"
+
+namespace ravo::gateway {
+
+inline constexpr int kMostPasses = 8;
+
+// What the attempts of one request have met.
+class PassRecord {
+public:
+    void begin_pass();
+    void note_free_route() { free_seen_ = true; }
+    void note(const policy::Retryable& failure);
+    void note(const policy::Switch&) { switch_seen_ = true; }
+    // Every upstream was left out because its circuit is open; the first one closes after `left`.
+    void note_all_open(std::chrono::nanoseconds left);
+
+    // Why the client gets no answer, when it gets none.
+    policy::NoticeKind notice_kind() const;
+
+    // At the end of a pass: waits as long as the failures and the budget say. True when another
+    // pass may begin.
+    net::Task<bool> wait_for_next(int pass, policy::RetryBudget& budget, const net::Sleep& sleep,
+                                  std::string_view request_id) const;
+
+private:
+    // Of this pass.
+    bool retry_wanted_ = false;
+    std::chrono::nanoseconds wait_{0};
+    // Of the whole request.
+    bool free_seen_ = false;
+    bool quota_seen_ = false;
+    bool unavailable_seen_ = false;
+    bool switch_seen_ = false;
+};
+
+// A model that was offered tools answered with plain text. Its place among the upstreams and how
+// often it has done so in this attempt decide what happens to the text.
+enum class ToolMiss { AskAgain, TryNext, HandBack };
+struct ToolMissCase {
+    const core::ProviderConfig& provider;
+    std::optional<std::uint32_t> rule_extra;  // extra tries that a request rule asks for
+    std::size_t index = 0;                    // of the attempt among `attempts`
+    std::size_t attempts = 1;
+    std::uint32_t misses = 1;
+};
+ToolMiss decide_tool_miss(const ToolMissCase& miss);
+
+}  // namespace ravo::gateway
