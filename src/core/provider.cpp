@@ -18,7 +18,7 @@ ProviderConfig new_provider(std::string name, std::string provider, std::string_
 }
 
 std::string public_model_id(const ProviderConfig& provider) {
-    const auto alias = trim(provider.model_alias.value_or(""));
+    const auto alias = provider.model_alias ? trim(*provider.model_alias) : std::string_view();
     return std::string(alias.empty() ? kDefaultPublicModel : alias);
 }
 
