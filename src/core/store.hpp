@@ -2,6 +2,7 @@
 //
 // A missing file is an empty store. A file that can't be read or understood is reported once, read
 // as empty, and moved aside before its successor is written: what the user had is never lost.
+// Stores that several threads or programs change at once are SharedStores (core/shared_store.hpp).
 #pragma once
 
 #include <fmt/format.h>
@@ -9,6 +10,7 @@
 #include "core/files.hpp"
 #include "core/log.hpp"
 #include "core/record.hpp"
+#include "core/text.hpp"
 
 namespace ravo::core {
 
@@ -17,20 +19,40 @@ struct StoreTexts {
     std::string_view invalid;
 };
 
-// What is in the file; `when_missing` when there is none or when it is of no use.
+// The `version` of a store file: any number is read, 1 is written.
+struct StoreVersion {};
+
+template <>
+struct Codec<StoreVersion> {
+    static Result<StoreVersion> read(const json::value& value) {
+        if (auto version = from_value<std::uint32_t>(value); !version) return version.error();
+        return StoreVersion();
+    }
+    static json::value write(StoreVersion) { return 1; }
+};
+
+// What is in the file. Every failure but a missing file is logged; only those of the operating
+// system carry a code.
+template <class T>
+Result<T> read_store(const std::filesystem::path& path, const StoreTexts& texts) {
+    const auto failed = [&](std::string_view message, const Error& error) {
+        log::warning(message, {{"error", error.message}, {"path", path.string()}});
+        return error;
+    };
+    const auto text = read_file(path);
+    if (!text && text.error().is(std::errc::no_such_file_or_directory)) return text.error();
+    if (!text) return failed(texts.unreadable, text.error());
+    if (!is_utf8(*text)) return failed(texts.unreadable, {"the file is not valid UTF-8"});
+    auto store = read_json<T>(*text);
+    if (!store) return failed(texts.invalid, store.error());
+    return store;
+}
+
+// The same, with `when_missing` in place of a file that is missing or of no use.
 template <class T>
 T load_store(const std::filesystem::path& path, const StoreTexts& texts, T when_missing = {}) {
-    const auto text = read_file(path);
-    if (!text) {
-        if (!text.error().is(std::errc::no_such_file_or_directory))
-            log::warning(texts.unreadable,
-                         {{"error", text.error().message}, {"path", path.string()}});
-        return when_missing;
-    }
-    auto store = read_json<T>(*text);
-    if (store) return std::move(*store);
-    log::warning(texts.invalid, {{"error", store.error().message}, {"path", path.string()}});
-    return when_missing;
+    auto store = read_store<T>(path, texts);
+    return store ? std::move(*store) : std::move(when_missing);
 }
 
 template <class T>
@@ -44,7 +66,9 @@ Result<void> save_store(const std::filesystem::path& path, const T& store) {
     if (lost)
         if (auto aside = set_aside(path); !aside)
             return wrap(fmt::format("无法备份 {}", path.string()), aside.error());
-    return replace_file(path, write_json_file(store));
+    // Error texts of upstreams end up in stores, and one broken character would make the whole
+    // file unreadable.
+    return replace_file(path, to_utf8(write_json_file(store)));
 }
 
 }  // namespace ravo::core
