@@ -1,0 +1,163 @@
+#include "gateway/policy/client_keys.hpp"
+
+#include <algorithm>
+
+#include "core/by_id.hpp"
+#include "core/random.hpp"
+#include "core/text.hpp"
+
+namespace ravo::policy {
+namespace {
+
+using core::trim;
+
+constexpr std::size_t kMaxClients = 32;
+constexpr std::string_view kPrimaryId = "local";
+constexpr std::string_view kPrimaryName = "默认";
+constexpr std::string_view kOldPrimaryName = "本机默认密钥";
+
+std::string primary_text(std::string_view gateway_key) {
+    const auto text = trim(gateway_key);
+    return text.empty() ? new_client_key() : std::string(text);
+}
+
+ClientUsage& client_of(std::vector<ClientUsage>& clients, std::string_view label,
+                       std::string_view ip) {
+    auto client = std::find_if(clients.begin(), clients.end(), [&](const ClientUsage& known) {
+        return known.label == label && known.ip == ip;
+    });
+    if (client == clients.end())
+        client = clients.insert(client, {std::string(label), std::string(ip), 0, 0, ""});
+    return *client;
+}
+
+void trim_clients(std::vector<ClientUsage>& clients) {
+    std::stable_sort(clients.begin(), clients.end(),
+                     [](const auto& a, const auto& b) { return a.last_seen_at > b.last_seen_at; });
+    if (clients.size() > kMaxClients) clients.resize(kMaxClients);
+}
+
+bool record(std::vector<ClientKey>& keys, std::string_view presented, std::string_view label,
+            std::string_view ip, std::uint64_t requests, std::uint64_t tokens, core::UtcTime now) {
+    const auto key = std::find_if(keys.begin(), keys.end(), [&](const ClientKey& known) {
+        return trim(known.key) == trim(presented);
+    });
+    if (key == keys.end()) return false;
+    ClientKeyUsage& usage = key->usage;
+    usage.last_used_at = core::format_time(now, core::Offset::PlusZero);
+    add_counts(usage, requests, tokens);
+    ClientUsage& client = client_of(usage.clients, label, ip);
+    client.last_seen_at = *usage.last_used_at;
+    add_counts(client, requests, tokens);
+    trim_clients(usage.clients);
+    return true;
+}
+
+}  // namespace
+
+void ClientKeysFile::add_usage(const ClientKeysFile& now, const ClientKeysFile& before) {
+    for (std::size_t i = 0; i < now.keys.size(); ++i) {
+        const ClientKeyUsage& counted = now.keys[i].usage;
+        const ClientKeyUsage& known = before.keys[i].usage;
+        if (counted == known) continue;
+        ClientKey* key = find_again(keys, now.keys[i], &ClientKey::key);
+        if (!key || was_reset(key->usage, known)) continue;
+
+        add_difference(key->usage, counted, known);
+        key->usage.last_used_at = std::max(key->usage.last_used_at, counted.last_used_at);
+        for (const auto& client : counted.clients) {
+            const auto old = std::find_if(
+                known.clients.begin(), known.clients.end(),
+                [&](const auto& c) { return c.label == client.label && c.ip == client.ip; });
+            // One that dropped out of the list and came back started anew.
+            const bool counted_on = old != known.clients.end() && !was_reset(client, *old);
+            const ClientUsage start = counted_on ? *old : ClientUsage();
+            if (client == start) continue;
+            ClientUsage& to = client_of(key->usage.clients, client.label, client.ip);
+            to.last_seen_at = std::max(to.last_seen_at, client.last_seen_at);
+            add_difference(to, client, start);
+        }
+        trim_clients(key->usage.clients);
+    }
+}
+
+bool ensure_primary(std::vector<ClientKey>& keys, std::string_view gateway_key) {
+    if (keys.empty()) {
+        ClientKey key;
+        key.id = kPrimaryId;
+        key.name = kPrimaryName;
+        key.key = primary_text(gateway_key);
+        key.primary = true;
+        keys.push_back(std::move(key));
+        return true;
+    }
+    if (std::none_of(keys.begin(), keys.end(), [](const auto& key) { return key.primary; })) {
+        keys.front().enabled = keys.front().primary = true;
+        return true;
+    }
+    bool changed = false;
+    for (auto& key : keys) {
+        if (!key.primary) continue;
+        if (key.name == kOldPrimaryName) {
+            key.name = kPrimaryName;
+            changed = true;
+        }
+        // The configuration may have been edited while no gateway ran.
+        const auto text = trim(gateway_key);
+        if (key.id == kPrimaryId && !text.empty() && trim(key.key) != text) {
+            key.key = text;
+            changed = true;
+        }
+    }
+    return changed;
+}
+
+bool replace_primary_key(std::vector<ClientKey>& keys, std::string_view gateway_key) {
+    bool changed = ensure_primary(keys, gateway_key);
+    const std::string text = primary_text(gateway_key);
+    for (auto& key : keys) {
+        if (!key.primary || key.key == text) continue;
+        key.key = text;
+        changed = true;
+    }
+    return changed;
+}
+
+ClientKey upsert(std::vector<ClientKey>& keys, ClientKey key) {
+    key.id = core::settled_id(key.id);
+    key.name = std::string(trim(key.name));
+    key.key = std::string(trim(key.key));
+    if (key.usage.last_error) key.usage.last_error = std::string(trim(*key.usage.last_error));
+    if (const ClientKey* stored = core::find_by_id(keys, key.id)) key.usage = stored->usage;
+    core::put_by_id(keys, key);
+    return key;
+}
+
+bool record_request(std::vector<ClientKey>& keys, std::string_view presented,
+                    std::string_view client_label, std::string_view client_ip, core::UtcTime now) {
+    return record(keys, presented, client_label, client_ip, 1, 0, now);
+}
+
+bool record_tokens(std::vector<ClientKey>& keys, std::string_view presented,
+                   std::string_view client_label, std::string_view client_ip, std::uint64_t tokens,
+                   core::UtcTime now) {
+    return record(keys, presented, client_label, client_ip, 0, tokens, now);
+}
+
+std::vector<std::string> enabled_key_strings(const std::vector<ClientKey>& keys) {
+    std::vector<std::string> texts;
+    for (const auto& key : keys)
+        if (const auto text = trim(key.key); key.enabled && !text.empty()) texts.emplace_back(text);
+    return texts;
+}
+
+std::string new_client_key() {
+    return "sk-ravo-" + core::new_uuid_digits();
+}
+
+ClientKeyView view_of(const ClientKey& key) {
+    return {key.id,      key.name,    key.key,   core::mask_secret(key.key),
+            key.enabled, key.primary, key.quota, key.usage};
+}
+
+}  // namespace ravo::policy

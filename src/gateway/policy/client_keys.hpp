@@ -1,0 +1,139 @@
+// The keys that clients present to the gateway, and who used them how much.
+//
+// One of them is the primary key: it stands for the gateway key of the configuration. The set is
+// kept in a core::SharedStore<ClientKeysFile>; the functions here work on its list of keys.
+// Whether a request may pass is decided by the gateway, with enabled_key_strings.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/shared_store.hpp"
+#include "gateway/policy/key_usage.hpp"
+
+namespace ravo::policy {
+
+// One program on one machine that used a key.
+struct ClientUsage {
+    std::string label;
+    std::string ip;
+    std::uint64_t request_count = 0;
+    std::uint64_t total_tokens = 0;
+    std::string last_seen_at;
+
+    bool operator==(const ClientUsage&) const = default;
+
+    static constexpr std::string_view record_name = "ClientUsage";
+    static constexpr auto fields = std::tuple{
+        core::defaulted("label", &ClientUsage::label),
+        core::defaulted("ip", &ClientUsage::ip),
+        core::defaulted("requestCount", &ClientUsage::request_count),
+        core::defaulted("totalTokens", &ClientUsage::total_tokens),
+        core::defaulted("lastSeenAt", &ClientUsage::last_seen_at),
+    };
+};
+
+struct ClientKeyUsage {
+    std::uint64_t request_count = 0;  // since the key was made or last reset
+    std::uint64_t total_tokens = 0;
+    std::optional<std::string> last_used_at;
+    std::optional<std::string> last_error;
+    std::vector<ClientUsage> clients;  // the latest 32, the most recent first
+
+    bool operator==(const ClientKeyUsage&) const = default;
+
+    static constexpr std::string_view record_name = "ClientKeyUsage";
+    static constexpr auto fields = std::tuple{
+        core::defaulted("requestCount", &ClientKeyUsage::request_count),
+        core::defaulted("totalTokens", &ClientKeyUsage::total_tokens),
+        core::defaulted("lastUsedAt", &ClientKeyUsage::last_used_at),
+        core::defaulted("lastError", &ClientKeyUsage::last_error),
+        core::defaulted("clients", &ClientKeyUsage::clients),
+    };
+};
+
+struct ClientKey {
+    std::string id;
+    std::string name;
+    std::string key;
+    bool enabled = true;
+    bool primary = false;
+    KeyQuota quota;
+    ClientKeyUsage usage;
+
+    static constexpr std::string_view record_name = "ClientKey";
+    static constexpr auto fields = std::tuple{
+        core::defaulted("id", &ClientKey::id),
+        core::defaulted("name", &ClientKey::name),
+        core::required("key", &ClientKey::key),
+        core::defaulted("enabled", &ClientKey::enabled),
+        core::defaulted("primary", &ClientKey::primary),
+        core::defaulted("quota", &ClientKey::quota),
+        core::defaulted("usage", &ClientKey::usage),
+    };
+};
+
+struct ClientKeysFile {
+    core::StoreVersion version;
+    std::vector<ClientKey> keys;
+
+    void add_usage(const ClientKeysFile& now, const ClientKeysFile& before);
+
+    static constexpr std::string_view file_name = "client-keys.json";
+    static constexpr core::StoreTexts texts{"读取入站密钥失败，按空表处理",
+                                            "入站密钥不是合法 JSON，按空表处理"};
+    static constexpr std::string_view record_name = "ClientKeysFile";
+    static constexpr auto fields = std::tuple{
+        core::defaulted("version", &ClientKeysFile::version),
+        core::defaulted("keys", &ClientKeysFile::keys),
+    };
+};
+
+// Makes sure that there is a primary key; the first one is made from the configured gateway key.
+// For the start of the gateway. Tells whether anything changed.
+bool ensure_primary(std::vector<ClientKey>& keys, std::string_view gateway_key);
+
+// The configured gateway key got a new value: the primary key takes it too, and the old one is
+// worth nothing from then on. Use it with SharedStore::amend, which can't fail. Tells whether
+// anything changed.
+bool replace_primary_key(std::vector<ClientKey>& keys, std::string_view gateway_key);
+
+// Stores a key under its id, or as a new one. A stored key keeps its usage. Returns what is stored.
+ClientKey upsert(std::vector<ClientKey>& keys, ClientKey key);
+
+// Count for the key that a client presented; false when there is none like it.
+bool record_request(std::vector<ClientKey>& keys, std::string_view presented,
+                    std::string_view client_label, std::string_view client_ip, core::UtcTime now);
+bool record_tokens(std::vector<ClientKey>& keys, std::string_view presented,
+                   std::string_view client_label, std::string_view client_ip, std::uint64_t tokens,
+                   core::UtcTime now);
+
+// The texts that open the gateway.
+std::vector<std::string> enabled_key_strings(const std::vector<ClientKey>& keys);
+
+// "sk-ravo-" and 32 hexadecimal digits.
+std::string new_client_key();
+
+// As pages list it: the whole key, and a masked one to show.
+struct ClientKeyView {
+    std::string id, name, key, key_masked;
+    bool enabled = true, primary = false;
+    KeyQuota quota;
+    ClientKeyUsage usage;
+
+    static constexpr std::string_view record_name = "ClientKeyView";
+    static constexpr auto fields = std::tuple{
+        core::required("id", &ClientKeyView::id),
+        core::required("name", &ClientKeyView::name),
+        core::required("key", &ClientKeyView::key),
+        core::required("keyMasked", &ClientKeyView::key_masked),
+        core::required("enabled", &ClientKeyView::enabled),
+        core::required("primary", &ClientKeyView::primary),
+        core::required("quota", &ClientKeyView::quota),
+        core::required("usage", &ClientKeyView::usage),
+    };
+};
+ClientKeyView view_of(const ClientKey& key);
+
+}  // namespace ravo::policy

@@ -1,0 +1,60 @@
+// What the keys that clients present and the keys that upstreams want have in common: limits, and
+// counts of requests and tokens.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+#include "core/record.hpp"
+#include "core/saturate.hpp"
+
+namespace ravo::policy {
+
+// Stored and shown; nothing is refused when a limit is reached.
+struct KeyQuota {
+    std::optional<std::uint64_t> request_limit;
+    std::optional<std::uint64_t> token_limit;
+
+    static constexpr std::string_view record_name = "KeyQuota";
+    static constexpr auto fields = std::tuple{
+        core::defaulted("requestLimit", &KeyQuota::request_limit),
+        core::defaulted("tokenLimit", &KeyQuota::token_limit),
+    };
+};
+
+// The following work on every record with `request_count` and `total_tokens`.
+
+template <class Usage>
+void add_counts(Usage& to, std::uint64_t requests, std::uint64_t tokens) {
+    core::add_saturating(to.request_count, requests);
+    core::add_saturating(to.total_tokens, tokens);
+}
+
+// What was counted from `before` to `now`.
+template <class Usage>
+void add_difference(Usage& to, const Usage& now, const Usage& before) {
+    add_counts(to, now.request_count - before.request_count,
+               now.total_tokens - before.total_tokens);
+}
+
+// Counts only grow, except when somebody resets them.
+template <class Usage>
+bool was_reset(const Usage& usage, const Usage& before) {
+    return usage.request_count < before.request_count || usage.total_tokens < before.total_tokens;
+}
+
+// The place of `wanted` in another state of its list. The id decides; records written by hand may
+// have none, or share one, and are told apart by `mark`.
+template <class Record>
+Record* find_again(std::vector<Record>& records, const Record& wanted, std::string Record::*mark) {
+    Record* same_id = nullptr;
+    for (auto& record : records) {
+        if (record.id != wanted.id) continue;
+        if (record.*mark == wanted.*mark) return &record;
+        if (!same_id && !record.id.empty()) same_id = &record;
+    }
+    return same_id;
+}
+
+}  // namespace ravo::policy
