@@ -41,10 +41,6 @@ bool is_bare_key(std::string_view key) {
                                "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-") == std::string_view::npos;
 }
 
-std::string key_text(std::string_view key) {
-    return is_bare_key(key) ? std::string(key) : quoted(key);
-}
-
 // Texts with several lines keep them, so that a person can edit them in the file.
 std::string string_text(std::string_view text) {
     if (text.find('\n') == std::string_view::npos) {
@@ -76,45 +72,26 @@ bool is_table_list(const json::value& value) {
            std::all_of(array->begin(), array->end(), [](const auto& e) { return e.is_object(); });
 }
 
-std::string inline_text(const json::value& value);
-
 std::string list_text(const json::array& array) {
     if (array.empty()) return "[]";
-    if (array.size() == 1) return "[" + inline_text(array[0]) + "]";
+    if (array.size() == 1) return "[" + toml_value(array[0]) + "]";
     std::string out = "[\n";
-    for (const auto& element : array) out += "    " + inline_text(element) + ",\n";
+    for (const auto& element : array) out += "    " + toml_value(element) + ",\n";
     return out + "]";
-}
-
-std::string inline_text(const json::value& value) {
-    if (const auto* text = value.if_string()) return string_text(*text);
-    if (const auto* array = value.if_array()) return list_text(*array);
-    if (const auto* object = value.if_object()) {
-        std::string out;
-        for (const auto& member : *object) {
-            if (member.value().is_null()) continue;
-            out += (out.empty() ? "{ " : ", ") + key_text(member.key()) + " = " +
-                   inline_text(member.value());
-        }
-        return out.empty() ? "{}" : out + " }";
-    }
-    if (value.is_double() && !std::isfinite(value.get_double()))
-        return std::isnan(value.get_double()) ? "nan" : value.get_double() > 0 ? "inf" : "-inf";
-    return write_compact(value);
 }
 
 void write_table(const json::object& table, const std::string& path, std::string& out) {
     for (const auto& member : table) {
         const auto& value = member.value();
         if (value.is_null() || value.is_object() || is_table_list(value)) continue;
-        out += key_text(member.key()) + " = " + inline_text(value) + "\n";
+        out += toml_key(member.key()) + " = " + toml_value(value) + "\n";
     }
     const auto start_table = [&](const std::string& header) {
         if (!out.empty()) out += '\n';
         out += header + "\n";
     };
     for (const auto& member : table) {
-        const std::string name = path + (path.empty() ? "" : ".") + key_text(member.key());
+        const std::string name = path + (path.empty() ? "" : ".") + toml_key(member.key());
         if (const auto* object = member.value().if_object()) {
             start_table("[" + name + "]");
             write_table(*object, name, out);
@@ -137,6 +114,33 @@ Result<json::value> parse_toml(std::string_view text) {
         return Error{
             fmt::format("{} (line {}, column {})", error.description(), at.line, at.column)};
     }
+}
+
+std::string toml_key(std::string_view key) {
+    return is_bare_key(key) ? std::string(key) : quoted(key);
+}
+
+std::string toml_value(const json::value& value) {
+    if (const auto* text = value.if_string()) return string_text(*text);
+    if (const auto* array = value.if_array()) return list_text(*array);
+    if (const auto* object = value.if_object()) {
+        std::string out;
+        for (const auto& member : *object) {
+            if (member.value().is_null()) continue;
+            out += (out.empty() ? "{ " : ", ") + toml_key(member.key()) + " = " +
+                   toml_value(member.value());
+        }
+        return out.empty() ? "{}" : out + " }";
+    }
+    if (value.is_double() && !std::isfinite(value.get_double()))
+        return std::isnan(value.get_double()) ? "nan" : value.get_double() > 0 ? "inf" : "-inf";
+    return write_compact(value);
+}
+
+std::string toml_table(const std::string& name, const json::object& table) {
+    std::string out = "[" + name + "]\n";
+    write_table(table, name, out);
+    return out;
 }
 
 std::string write_toml_tree(const json::object& root) {

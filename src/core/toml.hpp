@@ -15,6 +15,12 @@ Result<json::value> parse_toml(std::string_view text);
 // are left out.
 std::string write_toml_tree(const json::object& root);
 
+// The pieces of such a text: a key, a value as it stands behind "=", and a table with everything
+// below it. `name` is the header without its brackets.
+std::string toml_key(std::string_view key);
+std::string toml_value(const json::value& value);
+std::string toml_table(const std::string& name, const json::object& table);
+
 template <class T>
 Result<T> read_toml(std::string_view text) {
     const auto tree = parse_toml(text);
