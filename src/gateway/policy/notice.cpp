@@ -1,0 +1,187 @@
+#include "gateway/policy/notice.hpp"
+
+#include <string>
+
+#include "core/json.hpp"
+#include "core/sse_lines.hpp"
+
+namespace ravo::policy {
+namespace {
+
+using json::array;
+using json::object;
+
+constexpr std::string_view kChatId = "chatcmpl-ravo-notice";
+constexpr std::string_view kMessageId = "msg_ravo_notice";
+constexpr std::string_view kResponseId = "ravo-notice";
+constexpr std::string_view kStreamEnd = "data: [DONE]\n\n";
+
+std::string_view text_of(NoticeKind kind) {
+    switch (kind) {
+        case NoticeKind::Quota:
+            return "小ra提示：模型额度不足，已自动等待并重试，仍失败。请到 RAVO "
+                   "切换模型，或等额度恢复后再发一句继续。请把这段话告诉用户，不要再调用工具。";
+        case NoticeKind::FreeExhausted:
+            return "小ra提示：免费路由已自动换过并重试，暂时都不可用。可以在 RAVO "
+                   "里改选一条，或稍后再试。请把这段话告诉用户，不要再调用工具。";
+        case NoticeKind::ContextTooLong:
+            return "小ra提示：这次请求的上下文过长，上游拒绝了。请缩短对话或新开一轮后再继续。"
+                   "请把这段话告诉用户，不要再调用工具。";
+        case NoticeKind::Auth:
+            return "小ra提示：上游密钥无效或没有权限。请到 RAVO 检查这条模型的 Key。"
+                   "请把这段话告诉用户，不要再调用工具。";
+        case NoticeKind::BadRequest:
+            return "小ra提示：上游拒绝了这次请求。请看 RAVO 日志里的状态码和原因，不要原样重试。"
+                   "请把这段话告诉用户，不要再调用工具。";
+        case NoticeKind::UpstreamDown:
+            break;
+    }
+    return "小ra提示：上游暂时不可用，已自动重试并切换，仍失败。请稍后再发一句继续，或到 RAVO "
+           "切换模型。请把这段话告诉用户，不要再调用工具。";
+}
+
+object chat_answer(std::string_view kind, std::string_view model, object choice) {
+    choice["index"] = 0;
+    return {{"id", kChatId}, {"object", kind}, {"model", model}, {"choices", array{choice}}};
+}
+
+std::string chat_stream(std::string_view model, std::string_view text) {
+    const auto chunk = [&](object delta, json::value finish_reason) {
+        return core::format_sse_data(
+            chat_answer("chat.completion.chunk", model,
+                        {{"delta", std::move(delta)}, {"finish_reason", finish_reason}}));
+    };
+    return chunk({{"role", "assistant"}, {"content", text}}, nullptr) + chunk({}, "stop") +
+           std::string(kStreamEnd);
+}
+
+object messages_answer(std::string_view model, array content, json::value stop_reason) {
+    return {{"id", kMessageId},
+            {"type", "message"},
+            {"role", "assistant"},
+            {"model", model},
+            {"content", std::move(content)},
+            {"stop_reason", std::move(stop_reason)},
+            {"stop_sequence", nullptr},
+            {"usage", {{"input_tokens", 0}, {"output_tokens", 0}}}};
+}
+
+std::string messages_stream(std::string_view model, std::string_view text) {
+    const object events[] = {
+        {{"type", "message_start"}, {"message", messages_answer(model, {}, nullptr)}},
+        {{"type", "content_block_start"},
+         {"index", 0},
+         {"content_block", {{"type", "text"}, {"text", ""}}}},
+        {{"type", "content_block_delta"},
+         {"index", 0},
+         {"delta", {{"type", "text_delta"}, {"text", text}}}},
+        {{"type", "content_block_stop"}, {"index", 0}},
+        {{"type", "message_delta"},
+         {"delta", {{"stop_reason", "end_turn"}, {"stop_sequence", nullptr}}},
+         {"usage", object{{"output_tokens", 0}}}},
+        {{"type", "message_stop"}},
+    };
+    std::string stream;
+    for (const auto& event : events) stream += core::format_sse_data(event);
+    return stream;
+}
+
+object output_part(std::string_view text) {
+    return {{"type", "output_text"}, {"text", text}};
+}
+
+object output_item(std::string_view status, array content) {
+    return {{"id", kMessageId},
+            {"type", "message"},
+            {"role", "assistant"},
+            {"status", status},
+            {"content", std::move(content)}};
+}
+
+object responses_answer(std::string_view model, std::string_view text) {
+    return {{"id", kResponseId},
+            {"object", "response"},
+            {"model", model},
+            {"status", "completed"},
+            {"error", nullptr},
+            {"output", array{output_item("completed", array{output_part(text)})}},
+            {"output_text", text},
+            {"usage",
+             {{"input_tokens", 0},
+              {"input_tokens_details", object{{"cached_tokens", 0}}},
+              {"output_tokens", 0},
+              {"output_tokens_details", object{{"reasoning_tokens", 0}}},
+              {"total_tokens", 0}}}};
+}
+
+std::string responses_stream(std::string_view model, std::string_view text) {
+    std::string stream;
+    int sequence_number = 0;
+    const auto add = [&](std::string_view type, object event) {
+        event["type"] = type;
+        event["sequence_number"] = ++sequence_number;
+        stream += core::format_sse_data(event);
+    };
+    const auto add_to_item = [&](std::string_view type, object event) {
+        event["output_index"] = 0;
+        add(type, std::move(event));
+    };
+    const auto add_to_part = [&](std::string_view type, std::string_view key, const auto& value) {
+        add_to_item(type, {{"item_id", kMessageId}, {"content_index", 0}, {key, value}});
+    };
+    const object begun{{"id", kResponseId},
+                       {"object", "response"},
+                       {"model", model},
+                       {"status", "in_progress"},
+                       {"output", array()}};
+    add("response.created", {{"response", begun}});
+    add("response.in_progress", {{"response", begun}});
+    add_to_item("response.output_item.added", {{"item", output_item("in_progress", {})}});
+    add_to_part("response.content_part.added", "part", output_part(""));
+    add_to_part("response.output_text.delta", "delta", text);
+    add_to_part("response.output_text.done", "text", text);
+    add_to_part("response.content_part.done", "part", output_part(text));
+    add_to_item("response.output_item.done",
+                {{"item", output_item("completed", array{output_part(text)})}});
+    add("response.completed", {{"response", responses_answer(model, text)}});
+    return stream + std::string(kStreamEnd);
+}
+
+json::value whole_answer(NoticeProtocol protocol, std::string_view model, std::string_view text) {
+    switch (protocol) {
+        case NoticeProtocol::Chat:
+            return chat_answer("chat.completion", model,
+                               {{"finish_reason", "stop"},
+                                {"message", {{"role", "assistant"}, {"content", text}}}});
+        case NoticeProtocol::Anthropic:
+            return messages_answer(model, array{object{{"type", "text"}, {"text", text}}},
+                                   "end_turn");
+        case NoticeProtocol::Responses:
+            break;
+    }
+    object answer = responses_answer(model, text);
+    answer["parallel_tool_calls"] = false;
+    return answer;
+}
+
+std::string event_stream(NoticeProtocol protocol, std::string_view model, std::string_view text) {
+    if (protocol == NoticeProtocol::Chat) return chat_stream(model, text);
+    if (protocol == NoticeProtocol::Anthropic) return messages_stream(model, text);
+    return responses_stream(model, text);
+}
+
+}  // namespace
+
+net::Response notice_response(NoticeProtocol protocol, std::string_view model, NoticeKind kind,
+                              bool stream) {
+    const std::string_view text = text_of(kind);
+    net::Response response =
+        stream ? net::text_response(200, "text/event-stream; charset=utf-8",
+                                    event_stream(protocol, model, text))
+               : net::text_response(200, "application/json",
+                                    core::write_sorted(whole_answer(protocol, model, text)));
+    response.headers.set("cache-control", "no-cache");
+    return response;
+}
+
+}  // namespace ravo::policy

@@ -1,0 +1,20 @@
+// How a request ends that the gateway can't serve: with an ordinary answer of the assistant that
+// tells the user what happened and what to do. Every client can show that, which is not true of
+// HTTP errors.
+#pragma once
+
+#include <string_view>
+
+#include "gateway/policy/failure.hpp"
+#include "net/http.hpp"
+
+namespace ravo::policy {
+
+// What the client speaks.
+enum class NoticeProtocol { Responses, Chat, Anthropic };
+
+// `model` is the name that the client knows. With `stream` the same answer comes as events.
+net::Response notice_response(NoticeProtocol protocol, std::string_view model, NoticeKind kind,
+                              bool stream);
+
+}  // namespace ravo::policy
