@@ -47,18 +47,17 @@ std::string client_visible_model(const json::value& request) {
     return std::string(model.empty() ? core::kDefaultPublicModel : model);
 }
 
-void rewrite_model(json::value& request, std::string_view upstream_model,
+void rewrite_model(RequestEdit& request, std::string_view upstream_model,
                    std::optional<std::uint64_t> default_max_tokens, std::string_view request_id) {
-    auto* object = request.if_object();
-    if (!object) return;
-    object->insert_or_assign("model", upstream_model);
+    if (!request.possible()) return;
+    request.set("model", json::value(upstream_model));
 
     const auto limits = [&](std::string_view key) {
-        const json::value* limit = object->if_contains(key);
+        const json::value* limit = request.find(key);
         return limit && !limit->is_null();
     };
     if (!default_max_tokens || limits("max_tokens") || limits("max_completion_tokens")) return;
-    object->insert_or_assign("max_tokens", *default_max_tokens);
+    request.set("max_tokens", *default_max_tokens);
     core::log::warning("Chat 请求未指定 max_tokens，网关填充默认值以防上游截断",
                        {{"request_id", request_id}, {"default_max", *default_max_tokens}});
 }

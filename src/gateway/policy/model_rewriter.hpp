@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "core/json.hpp"
+#include "gateway/policy/request_body.hpp"
 
 namespace ravo::policy {
 
@@ -16,7 +17,7 @@ std::string client_visible_model(const json::value& request);
 
 // Sets the model of a request, and `max_tokens` when a default is given and the request has no
 // limit of its own.
-void rewrite_model(json::value& request, std::string_view upstream_model,
+void rewrite_model(RequestEdit& request, std::string_view upstream_model,
                    std::optional<std::uint64_t> default_max_tokens, std::string_view request_id);
 
 // A whole answer with its `model` replaced. What is no JSON object or has no `model` stays as it

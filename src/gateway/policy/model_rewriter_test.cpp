@@ -34,12 +34,14 @@ TEST(ModelRewriter, SendsTheUpstreamsModelAndAnOutputLimit) {
         {R"({"max_tokens":5})", 9, R"({"max_tokens":5,"model":"up"})"},
         {R"({"max_completion_tokens":5,"max_tokens":null})", 9,
          R"({"max_completion_tokens":5,"max_tokens":null,"model":"up"})"},
-        {"[1]", 9, "[1]"},
+        {"[ 1]", 9, "[ 1]"},
+        {"no json", 9, "no json"},
     };
     for (const auto& c : cases) {
-        json::value request = parsed(c.request);
+        const RequestBody body{std::string(c.request)};
+        RequestEdit request(body);
         rewrite_model(request, "up", c.limit, "id");
-        EXPECT_EQ(core::write_sorted(request), c.sent);
+        EXPECT_EQ(request.text(), c.sent);
     }
 }
 

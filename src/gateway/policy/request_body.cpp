@@ -1,0 +1,24 @@
+#include "gateway/policy/request_body.hpp"
+
+namespace ravo::policy {
+
+RequestBody::RequestBody(std::string text) : text_(std::move(text)) {
+    if (auto json = core::parse_json(text_)) json_ = std::move(*json);
+}
+
+const json::value* RequestEdit::find(std::string_view key) const {
+    if (!object_) return nullptr;
+    const json::value* changed = changed_.if_contains(key);
+    return changed ? changed : object_->if_contains(key);
+}
+
+void RequestEdit::set(std::string_view key, json::value value) {
+    if (object_) changed_.insert_or_assign(key, std::move(value));
+}
+
+std::string RequestEdit::text() const {
+    if (!object_ || changed_.empty()) return body_.text();
+    return core::write_sorted(*object_, changed_);
+}
+
+}  // namespace ravo::policy
