@@ -14,10 +14,10 @@ namespace ravo::net {
 
 struct Call {
     std::string method = "GET";
-    std::string url;
-    Headers headers;
-    std::string body;
-    std::optional<std::chrono::milliseconds> time_limit;  // for the whole exchange
+    std::string url = {};
+    Headers headers = {};
+    std::string body = {};
+    std::optional<std::chrono::milliseconds> time_limit = {};  // for the whole exchange
 };
 
 // Comes back with the head of the answer; the rest follows through its body. Dropping the task or

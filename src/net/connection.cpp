@@ -254,7 +254,7 @@ Connection::Framing Connection::write_head(const Response& response) {
 
     const int status = response.status;
     const bool bodyless = status < 200 || status == 204 || status == 304;
-    const auto length = response.body ? response.body->length() : 0;
+    const auto length = response.body->length();
     auto framing = length ? Framing::Length : Framing::Chunks;
     if (framing == Framing::Chunks && parser_->http_1_0) framing = Framing::Close;
     last_ = last_ || framing == Framing::Close || !parser_->keep_alive();
@@ -279,7 +279,7 @@ Connection::Framing Connection::write_head(const Response& response) {
     if (last_) output_ += "connection: close\r\n";
     if (!last_ && parser_->http_1_0) output_ += "connection: keep-alive\r\n";
     output_ += "\r\n";
-    return bodyless || parser_->wants_head_only || !response.body ? Framing::NoBody : framing;
+    return bodyless || parser_->wants_head_only ? Framing::NoBody : framing;
 }
 
 Task<bool> Connection::send_body(Body& body, Framing framing) {

@@ -61,29 +61,30 @@ BodyPtr pieces_body(std::vector<std::string> pieces);
 Task<core::Result<std::string>> read_all(Body& body);
 
 struct Peer {
-    std::string address;
+    std::string address = {};
     bool loopback = false;
 };
 
 struct Request {
-    std::string method;
-    std::string path;   // as sent, without the query
-    std::string query;  // "?" and what follows, or empty
-    Headers headers;
-    std::optional<Peer> peer;
-    BodyPtr body;
+    std::string method = "GET";
+    std::string path = "/";  // as sent, without the query
+    std::string query = {};  // "?" and what follows, or empty
+    Headers headers = {};
+    std::optional<Peer> peer = {};
+    BodyPtr body = text_body({});
 };
 
 struct Response {
     int status = 200;
-    Headers headers;
-    BodyPtr body;
+    Headers headers = {};
+    BodyPtr body = text_body({});
 };
 
 Response text_response(int status, std::string_view content_type, std::string text);
 
-// Called on the connection's loop. The head goes out as soon as the handler returns; work that
-// takes long belongs into the body.
+// Called on the connection's loop; the handler outlives its tasks, so they may use what it
+// captured. The head goes out as soon as the handler returns; work that takes long belongs into the
+// body.
 using Handler = std::function<Task<Response>(Request)>;
 
 }  // namespace ravo::net

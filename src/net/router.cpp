@@ -20,7 +20,7 @@ Handler Router::handler() const {
     Handler handler = [paths = paths_, otherwise = otherwise_](Request request) -> Task<Response> {
         const auto path = paths.find(request.path);
         if (path == paths.end()) {
-            if (!otherwise) co_return Response{404, {}, nullptr};
+            if (!otherwise) co_return Response{404};
             Response response = co_await otherwise(std::move(request));
             co_return response;
         }
@@ -33,7 +33,7 @@ Handler Router::handler() const {
                 allowed.push_back(name);
                 if (name == "GET" && !methods.contains("HEAD")) allowed.push_back("HEAD");
             }
-            co_return Response{405, {{"allow", core::join(allowed, ", ")}}, nullptr};
+            co_return Response{405, {{"allow", core::join(allowed, ", ")}}};
         }
         Response response = co_await method->second(std::move(request));
         co_return response;
