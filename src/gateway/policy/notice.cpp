@@ -147,16 +147,16 @@ std::string responses_stream(std::string_view model, std::string_view text) {
     return stream + std::string(kStreamEnd);
 }
 
-json::value whole_answer(NoticeProtocol protocol, std::string_view model, std::string_view text) {
+json::value whole_answer(ClientProtocol protocol, std::string_view model, std::string_view text) {
     switch (protocol) {
-        case NoticeProtocol::Chat:
+        case ClientProtocol::Chat:
             return chat_answer("chat.completion", model,
                                {{"finish_reason", "stop"},
                                 {"message", {{"role", "assistant"}, {"content", text}}}});
-        case NoticeProtocol::Anthropic:
+        case ClientProtocol::Messages:
             return messages_answer(model, array{object{{"type", "text"}, {"text", text}}},
                                    "end_turn");
-        case NoticeProtocol::Responses:
+        case ClientProtocol::Responses:
             break;
     }
     object answer = responses_answer(model, text);
@@ -164,15 +164,15 @@ json::value whole_answer(NoticeProtocol protocol, std::string_view model, std::s
     return answer;
 }
 
-std::string event_stream(NoticeProtocol protocol, std::string_view model, std::string_view text) {
-    if (protocol == NoticeProtocol::Chat) return chat_stream(model, text);
-    if (protocol == NoticeProtocol::Anthropic) return messages_stream(model, text);
+std::string event_stream(ClientProtocol protocol, std::string_view model, std::string_view text) {
+    if (protocol == ClientProtocol::Chat) return chat_stream(model, text);
+    if (protocol == ClientProtocol::Messages) return messages_stream(model, text);
     return responses_stream(model, text);
 }
 
 }  // namespace
 
-net::Response notice_response(NoticeProtocol protocol, std::string_view model, NoticeKind kind,
+net::Response notice_response(ClientProtocol protocol, std::string_view model, NoticeKind kind,
                               bool stream) {
     const std::string_view text = text_of(kind);
     net::Response response =

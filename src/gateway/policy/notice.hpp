@@ -5,16 +5,14 @@
 
 #include <string_view>
 
+#include "gateway/policy/client_protocol.hpp"
 #include "gateway/policy/failure.hpp"
 #include "net/http.hpp"
 
 namespace ravo::policy {
 
-// What the client speaks.
-enum class NoticeProtocol { Responses, Chat, Anthropic };
-
 // `model` is the name that the client knows. With `stream` the same answer comes as events.
-net::Response notice_response(NoticeProtocol protocol, std::string_view model, NoticeKind kind,
+net::Response notice_response(ClientProtocol protocol, std::string_view model, NoticeKind kind,
                               bool stream);
 
 }  // namespace ravo::policy

@@ -13,7 +13,7 @@ constexpr std::string_view kAuthText =
     "请把这段话告诉用户，不要再调用工具。";
 
 // The body of an Auth notice, with TEXT in place of the words.
-std::string notice(NoticeProtocol protocol, bool stream) {
+std::string notice(ClientProtocol protocol, bool stream) {
     const auto response = notice_response(protocol, "my \"model\"", NoticeKind::Auth, stream);
     EXPECT_EQ(response.status, 200);
     EXPECT_EQ(response.headers.get("content-type"),
@@ -24,11 +24,11 @@ std::string notice(NoticeProtocol protocol, bool stream) {
 
 TEST(Notice, IsAnAnswerOfChatCompletions) {
     EXPECT_EQ(
-        notice(NoticeProtocol::Chat, false),
+        notice(ClientProtocol::Chat, false),
         R"({"choices":[{"finish_reason":"stop","index":0,"message":{"content":"TEXT","role":"assistant"}}],)"
         R"("id":"chatcmpl-ravo-notice","model":"my \"model\"","object":"chat.completion"})");
     EXPECT_EQ(
-        notice(NoticeProtocol::Chat, true),
+        notice(ClientProtocol::Chat, true),
         R"(data: {"choices":[{"delta":{"content":"TEXT","role":"assistant"},"finish_reason":null,"index":0}],"id":"chatcmpl-ravo-notice","model":"my \"model\"","object":"chat.completion.chunk"}
 
 data: {"choices":[{"delta":{},"finish_reason":"stop","index":0}],"id":"chatcmpl-ravo-notice","model":"my \"model\"","object":"chat.completion.chunk"}
@@ -40,11 +40,11 @@ data: [DONE]
 
 TEST(Notice, IsAnAnswerOfMessages) {
     EXPECT_EQ(
-        notice(NoticeProtocol::Anthropic, false),
+        notice(ClientProtocol::Messages, false),
         R"({"content":[{"text":"TEXT","type":"text"}],"id":"msg_ravo_notice","model":"my \"model\"",)"
         R"("role":"assistant","stop_reason":"end_turn","stop_sequence":null,"type":"message",)"
         R"("usage":{"input_tokens":0,"output_tokens":0}})");
-    EXPECT_EQ(notice(NoticeProtocol::Anthropic, true),
+    EXPECT_EQ(notice(ClientProtocol::Messages, true),
               R"(event: message_start
 data: {"message":{"content":[],"id":"msg_ravo_notice","model":"my \"model\"","role":"assistant","stop_reason":null,"stop_sequence":null,"type":"message","usage":{"input_tokens":0,"output_tokens":0}},"type":"message_start"}
 
@@ -76,9 +76,9 @@ TEST(Notice, IsAnAnswerOfResponses) {
     const std::string answer =
         R"({"error":null,"id":"ravo-notice","model":"my \"model\"","object":"response","output":[)" +
         item + R"(],"output_text":"TEXT",)";
-    EXPECT_EQ(notice(NoticeProtocol::Responses, false),
+    EXPECT_EQ(notice(ClientProtocol::Responses, false),
               answer + R"("parallel_tool_calls":false,"status":"completed",)" + usage);
-    EXPECT_EQ(notice(NoticeProtocol::Responses, true),
+    EXPECT_EQ(notice(ClientProtocol::Responses, true),
               R"(event: response.created
 data: {"response":{"id":"ravo-notice","model":"my \"model\"","object":"response","output":[],"status":"in_progress"},"sequence_number":1,"type":"response.created"}
 
