@@ -1,0 +1,212 @@
+#include "gateway/protocol/anthropic_request.hpp"
+
+#include <vector>
+
+#include "core/text.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::as_text;
+using core::find;
+
+constexpr std::string_view kLineFeed = "\n";
+
+json::object plain_message(std::string_view role, std::string_view content) {
+    return {{"content", content}, {"role", role}};
+}
+
+// The texts of a `system`, of a tool's result or of any other content, a line each.
+std::string anthropic_content_to_text(const json::value& content) {
+    if (const auto text = as_text(&content)) return std::string(*text);
+    std::vector<std::string> texts;
+    if (const auto* blocks = core::as_array(&content)) {
+        for (const auto& block : *blocks) {
+            const auto type = as_text(find(&block, "type"));
+            if (const auto text = as_text(find(&block, "text")); type == "text" && text)
+                texts.emplace_back(*text);
+            if (const auto* inner = find(&block, "content"); type == "tool_result" && inner)
+                if (auto text = anthropic_content_to_text(*inner); !text.empty())
+                    texts.push_back(std::move(text));
+        }
+    }
+    return core::join(texts, kLineFeed);
+}
+
+void convert_assistant_blocks(const json::array& blocks, json::array& messages) {
+    std::vector<std::string> texts;
+    json::array tool_calls;
+    for (const auto& block : blocks) {
+        const auto type = as_text(find(&block, "type"));
+        if (type == "text") {
+            if (const auto text = as_text(find(&block, "text"))) texts.emplace_back(*text);
+        } else if (type == "thinking") {
+            if (const auto thinking = as_text(find(&block, "thinking")))
+                texts.push_back("[thinking]\n" + std::string(*thinking));
+        } else if (type == "tool_use") {
+            const json::value* input = find(&block, "input");
+            json::object function{
+                {"arguments", input ? core::write_sorted(*input) : "{}"},
+                {"name", as_text(find(&block, "name")).value_or("tool")},
+            };
+            tool_calls.push_back(json::object{
+                {"function", std::move(function)},
+                {"id", as_text(find(&block, "id")).value_or("tool")},
+                {"type", "function"},
+            });
+        }
+    }
+    if (texts.empty() && tool_calls.empty()) return;
+    json::object message{{"content", nullptr}, {"role", "assistant"}};
+    if (!texts.empty()) message["content"] = core::join(texts, kLineFeed);
+    if (!tool_calls.empty()) message["tool_calls"] = std::move(tool_calls);
+    messages.push_back(std::move(message));
+}
+
+std::optional<std::string> image_url(const json::value& block) {
+    const json::value* source = find(&block, "source");
+    const auto type = as_text(find(source, "type"));
+    if (type == "url")
+        if (const auto url = as_text(find(source, "url"))) return std::string(*url);
+    const auto media_type = as_text(find(source, "media_type"));
+    const auto data = as_text(find(source, "data"));
+    if (type != "base64" || !media_type || !data) return std::nullopt;
+    return "data:" + std::string(*media_type) + ";base64," + std::string(*data);
+}
+
+void convert_user_blocks(const json::array& blocks, json::array& messages) {
+    std::vector<std::string> texts;
+    json::array images;
+    for (const auto& block : blocks) {
+        const auto type = as_text(find(&block, "type"));
+        if (type == "tool_result") {
+            // Chat upstreams want the results right behind the calls, in front of any new text.
+            const json::value* content = find(&block, "content");
+            messages.push_back(json::object{
+                {"content", content ? anthropic_content_to_text(*content) : ""},
+                {"role", "tool"},
+                {"tool_call_id", as_text(find(&block, "tool_use_id")).value_or("")},
+            });
+        } else if (type == "text") {
+            if (const auto text = as_text(find(&block, "text"))) texts.emplace_back(*text);
+        } else if (type == "image") {
+            if (const auto url = image_url(block))
+                images.push_back(
+                    json::object{{"image_url", {{"url", *url}}}, {"type", "image_url"}});
+        }
+    }
+    const std::string text = core::join(texts, kLineFeed);
+    if (images.empty()) {
+        if (!texts.empty()) messages.push_back(plain_message("user", text));
+        return;
+    }
+    json::array parts;
+    if (!texts.empty()) parts.push_back(json::object{{"text", text}, {"type", "text"}});
+    for (auto& image : images) parts.push_back(std::move(image));
+    messages.push_back(json::object{{"content", std::move(parts)}, {"role", "user"}});
+}
+
+void convert_anthropic_blocks(std::string_view role, const json::array& blocks,
+                              json::array& messages) {
+    if (role == "assistant") return convert_assistant_blocks(blocks, messages);
+    if (role == "user") return convert_user_blocks(blocks, messages);
+    std::vector<std::string> texts;
+    for (const auto& block : blocks)
+        if (const auto text = as_text(find(&block, "text"));
+            text && as_text(find(&block, "type")) == "text")
+            texts.emplace_back(*text);
+    if (const auto text = core::join(texts, kLineFeed); !text.empty())
+        messages.push_back(plain_message(role, text));
+}
+
+json::array convert_messages(const json::value& body) {
+    json::array messages;
+    if (const json::value* system = find(&body, "system"))
+        if (const auto text = anthropic_content_to_text(*system); !text.empty())
+            messages.push_back(plain_message("system", text));
+    if (const auto* list = core::as_array(find(&body, "messages"))) {
+        for (const auto& message : *list) {
+            const auto role = as_text(find(&message, "role")).value_or("user");
+            const json::value* content = find(&message, "content");
+            if (const auto text = as_text(content))
+                messages.push_back(plain_message(role, *text));
+            else if (const auto* blocks = core::as_array(content))
+                convert_anthropic_blocks(role, *blocks, messages);
+        }
+    }
+    return messages;
+}
+
+json::value anthropic_tools_to_openai(const json::value& tools) {
+    const auto* list = core::as_array(&tools);
+    if (!list) return tools;
+    json::array converted;
+    for (const auto& tool : *list) {
+        const auto name = as_text(find(&tool, "name"));
+        if (!name) continue;
+        const json::value* schema = find(&tool, "input_schema");
+        json::object function{
+            {"description", as_text(find(&tool, "description")).value_or("")},
+            {"name", *name},
+            {"parameters",
+             schema ? *schema : json::object{{"properties", json::object()}, {"type", "object"}}},
+        };
+        converted.push_back(json::object{{"function", std::move(function)}, {"type", "function"}});
+    }
+    return converted;
+}
+
+json::value convert_tool_choice(const json::value& choice) {
+    const auto type = as_text(choice.is_string() ? &choice : find(&choice, "type"));
+    if (type == "any") return "required";
+    if (type == "auto" || type == "none") return json::value(*type);
+    if (type != "tool" || choice.is_string()) return choice;
+    const auto name = as_text(find(&choice, "name")).value_or("");
+    return json::object{{"function", {{"name", name}}}, {"type", "function"}};
+}
+
+const json::value* not_null(const json::value* value) {
+    return value && !value->is_null() ? value : nullptr;
+}
+
+}  // namespace
+
+core::Result<std::string> anthropic_to_openai_with_default(
+    std::string_view body, std::string_view upstream_model,
+    std::optional<std::uint64_t> default_max_tokens) {
+    const auto request = core::parse_json(body);
+    if (!request) return core::wrap("Anthropic 请求体不是合法 JSON", request.error());
+    const auto member = [&](std::string_view key) { return find(&*request, key); };
+
+    const bool stream = core::is_true(member("stream"));
+    json::object chat{
+        {"messages", convert_messages(*request)}, {"model", upstream_model}, {"stream", stream}};
+    if (stream) chat["stream_options"] = {{"include_usage", true}};
+
+    const json::value* limit = member("max_tokens");
+    if (!limit) limit = member("max_tokens_to_sample");
+    if (not_null(limit))
+        chat["max_tokens"] = *limit;
+    else if (default_max_tokens)
+        chat["max_tokens"] = *default_max_tokens;
+
+    if (const auto* value = not_null(member("temperature"))) chat["temperature"] = *value;
+    if (const auto* value = not_null(member("top_p"))) chat["top_p"] = *value;
+    if (const auto* value = not_null(member("stop_sequences"))) chat["stop"] = *value;
+
+    const json::value* tools = member("tools");
+    if (tools) chat["tools"] = anthropic_tools_to_openai(*tools);
+    // Upstreams refuse an empty list of tools, and a choice among none.
+    if (tools && chat["tools"] == json::array())
+        chat.erase("tools");
+    else if (const json::value* choice = member("tool_choice"))
+        chat["tool_choice"] = convert_tool_choice(*choice);
+    return core::write_sorted(chat);
+}
+
+bool request_wants_stream(std::string_view body) {
+    const auto request = core::parse_json(body);
+    return request && core::is_true(find(&*request, "stream"));
+}
+
+}  // namespace ravo::protocol

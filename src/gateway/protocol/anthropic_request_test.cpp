@@ -1,0 +1,138 @@
+#include "gateway/protocol/anthropic_request.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/testing.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::parsed;
+
+std::string converted(std::string_view body, std::optional<std::uint64_t> limit = std::nullopt) {
+    return anthropic_to_openai_with_default(body, "m", limit).value();
+}
+
+TEST(AnthropicRequest, BecomesAChatBodyWithSortedMembers) {
+    EXPECT_EQ(
+        converted(R"({"model":"x","max_tokens":100,"messages":[{"role":"user","content":"hi"}]})"),
+        R"({"max_tokens":100,"messages":[{"content":"hi","role":"user"}],"model":"m","stream":false})");
+    EXPECT_EQ(converted("[]", 7), R"({"max_tokens":7,"messages":[],"model":"m","stream":false})");
+}
+
+TEST(AnthropicRequest, KeepsTheSettingsThatChatKnows) {
+    const struct {
+        const char* name;
+        const char* body;
+        std::optional<std::uint64_t> default_limit;
+        const char* expected;  // besides messages, model and stream
+    } cases[] = {
+        {"streaming asks for the usage",
+         R"({"stream":true})",
+         {},
+         R"({"stream":true,"stream_options":{"include_usage":true}})"},
+        {"only true streams", R"({"stream":"true"})", {}, "{}"},
+        {"a null limit falls back to the default",
+         R"({"max_tokens":null,"max_tokens_to_sample":5})", 9, R"({"max_tokens":9})"},
+        {"the old name of the limit", R"({"max_tokens_to_sample":5})", 9, R"({"max_tokens":5})"},
+        {"no limit at all", "{}", {}, "{}"},
+        {"sampling",
+         R"({"temperature":0.7,"top_p":null,"stop_sequences":["a"],"thinking":{},"metadata":{}})",
+         {},
+         R"({"temperature":0.7,"stop":["a"]})"},
+        {"tools",
+         R"({"tools":[{"name":"a","description":"d","input_schema":{"x":1},"cache_control":{}},
+                      {"name":"b"},{"type":"t"}],"tool_choice":{"type":"any"}})",
+         {},
+         R"({"tools":[
+              {"type":"function","function":{"name":"a","description":"d","parameters":{"x":1}}},
+              {"type":"function","function":{"name":"b","description":"","parameters":{"type":"object","properties":{}}}}],
+             "tool_choice":"required"})"},
+        {"no empty list of tools",
+         R"({"tools":[{"type":"t"}],"tool_choice":{"type":"auto"}})",
+         {},
+         "{}"},
+        {"null tools stay", R"({"tools":null})", {}, R"({"tools":null})"},
+        {"a tool is demanded",
+         R"({"tool_choice":{"type":"tool","name":"a","disable_parallel_tool_use":true}})",
+         {},
+         R"({"tool_choice":{"type":"function","function":{"name":"a"}}})"},
+        {"an unknown choice stays",
+         R"({"tool_choice":{"type":"x","y":1}})",
+         {},
+         R"({"tool_choice":{"type":"x","y":1}})"},
+        {"a choice as text", R"({"tool_choice":"any"})", {}, R"({"tool_choice":"required"})"},
+    };
+    for (const auto& c : cases) {
+        json::value expected = parsed(R"({"messages":[],"model":"m","stream":false})");
+        const json::value more = parsed(c.expected);
+        for (const auto& member : more.get_object())
+            expected.get_object()[member.key()] = member.value();
+        EXPECT_EQ(parsed(converted(c.body, c.default_limit)), expected) << c.name;
+    }
+}
+
+TEST(AnthropicRequest, BlocksBecomeMessages) {
+    const struct {
+        const char* name;
+        const char* body;
+        const char* messages;
+    } cases[] = {
+        {"a system of blocks is one message",
+         R"({"system":[{"type":"text","text":"a"},{"type":"text","text":"b"}]})",
+         R"([{"role":"system","content":"a\nb"}])"},
+        {"an empty system is none", R"({"system":""})", "[]"},
+        {"contents that say nothing",
+         R"({"messages":[{"role":"user"},{"content":null},{"content":7},{"content":""}]})",
+         R"([{"role":"user","content":""}])"},
+        {"thoughts, text and calls of the assistant",
+         R"({"messages":[{"role":"assistant","content":[
+              {"type":"thinking","thinking":"hm","signature":"s"},{"type":"text","text":"ok"},
+              {"type":"tool_use","id":"c1","name":"run","input":{"b":1,"a":[2]}},{"type":"tool_use"}]}]})",
+         R"([{"role":"assistant","content":"[thinking]\nhm\nok","tool_calls":[
+              {"id":"c1","type":"function","function":{"name":"run","arguments":"{\"a\":[2],\"b\":1}"}},
+              {"id":"tool","type":"function","function":{"name":"tool","arguments":"{}"}}]}])"},
+        {"calls alone have no content",
+         R"({"messages":[{"role":"assistant","content":[{"type":"tool_use","id":"c","name":"n","input":{}}]},
+                         {"role":"assistant","content":[{"type":"redacted_thinking"}]}]})",
+         R"([{"role":"assistant","content":null,"tool_calls":[
+              {"id":"c","type":"function","function":{"name":"n","arguments":"{}"}}]}])"},
+        {"results come before the text of the same message",
+         R"({"messages":[{"role":"user","content":[
+              {"type":"text","text":"and"},
+              {"type":"tool_result","tool_use_id":"c1","content":[{"type":"text","text":"r"},{"type":"image"}]},
+              {"type":"tool_result","tool_use_id":"c2","is_error":true},
+              {"type":"text","text":"go on"}]}]})",
+         R"([{"role":"tool","tool_call_id":"c1","content":"r"},{"role":"tool","tool_call_id":"c2","content":""},
+             {"role":"user","content":"and\ngo on"}])"},
+        {"images",
+         R"({"messages":[{"role":"user","content":[
+              {"type":"image","source":{"type":"base64","media_type":"image/png","data":"QQ=="}},
+              {"type":"text","text":"look"},
+              {"type":"image","source":{"type":"base64","data":"QQ=="}},
+              {"type":"image","source":{"type":"url","url":"http://a/b"}}]}]})",
+         R"([{"role":"user","content":[{"type":"text","text":"look"},
+              {"type":"image_url","image_url":{"url":"data:image/png;base64,QQ=="}},
+              {"type":"image_url","image_url":{"url":"http://a/b"}}]}])"},
+        {"other roles keep their text",
+         R"({"messages":[{"role":"system","content":[{"type":"text","text":"a"},{"type":"x","text":"b"}]}]})",
+         R"([{"role":"system","content":"a"}])"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(parsed(converted(c.body)).at("messages"), parsed(c.messages)) << c.name;
+}
+
+TEST(AnthropicRequest, OnlyABodyThatIsNoJsonIsRefused) {
+    const auto refused = anthropic_to_openai_with_default("{", "m", std::nullopt);
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().message, "Anthropic 请求体不是合法 JSON");
+}
+
+TEST(RequestWantsStream, OnlyWhenItIsTrue) {
+    EXPECT_TRUE(request_wants_stream(R"({"stream":true})"));
+    for (const char* body : {"", "[]", R"({"stream":"true"})", R"({"a":{"stream":true}})"})
+        EXPECT_FALSE(request_wants_stream(body)) << body;
+}
+
+}  // namespace
+}  // namespace ravo::protocol
