@@ -37,13 +37,24 @@ std::string_view reasoning_text(const json::value* message) {
     return text.empty() ? as_text(find(message, "reasoning")).value_or("") : text;
 }
 
-ToolCallPart read_tool_call(const json::value& call) {
-    const json::value* arguments = find(&call, "function", "arguments");
-    ToolCallPart part{as_text(find(&call, "id")).value_or(""),
-                      as_text(find(&call, "function", "name")).value_or(""),
-                      std::string(as_text(arguments).value_or(""))};
-    if (arguments && arguments->is_structured()) part.arguments = core::write_sorted(*arguments);
-    return part;
+void StreamedToolCall::add(const json::value& fragment) {
+    // Later fragments may repeat the id and the name, or send them empty.
+    if (const auto text = as_text(find(&fragment, "id")).value_or(""); !text.empty()) id = text;
+    if (const auto text = as_text(find(&fragment, "function", "name")).value_or(""); !text.empty())
+        name = text;
+    const json::value* piece = find(&fragment, "function", "arguments");
+    if (const auto text = as_text(piece))
+        arguments += *text;
+    else if (piece && piece->is_structured())  // the value itself instead of its text
+        arguments += core::write_sorted(*piece);
+}
+
+std::string StreamedToolCall::shown_id(std::uint64_t number) const {
+    return id.empty() ? "tool_" + std::to_string(number) : id;
+}
+
+bool StreamedToolCall::is_cut_off() const {
+    return !core::trim(arguments).empty() && !core::parse_json(arguments);
 }
 
 std::uint64_t ToolCallNumbering::number_of(const json::value& fragment) {

@@ -29,13 +29,23 @@ std::string content_value_to_text(const json::value* content);
 // What a message or a delta tells of the model's thoughts; empty when it tells none.
 std::string_view reasoning_text(const json::value* message);
 
-// One entry of `tool_calls`, whole or a fragment: what it leaves out is empty.
-struct ToolCallPart {
-    std::string_view id;
-    std::string_view name;
-    std::string arguments;  // JSON text, although some upstreams send the object itself
+// A tool call of a streamed answer, as far as it has come.
+struct StreamedToolCall {
+    std::string id;
+    std::string name;
+    std::string arguments;
+
+    void add(const json::value& fragment);
+
+    // A call that is never named can't be told from noise.
+    bool is_known() const { return !id.empty() || !name.empty(); }
+    // What clients see, with a stand-in for what the upstream left out.
+    std::string shown_id(std::uint64_t number) const;
+    std::string_view shown_name() const { return name.empty() ? "tool" : std::string_view(name); }
+
+    // Whether the arguments end before their JSON does. Agents must not run such a call.
+    bool is_cut_off() const;
 };
-ToolCallPart read_tool_call(const json::value& call);
 
 // Tells which tool call of a streamed answer the next fragment belongs to. Upstreams number them
 // by `index`; where one doesn't, another id begins another call.

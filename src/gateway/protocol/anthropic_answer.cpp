@@ -1,0 +1,104 @@
+#include "gateway/protocol/anthropic_answer.hpp"
+
+#include <vector>
+
+#include "core/json.hpp"
+#include "core/text.hpp"
+#include "core/token_usage.hpp"
+#include "gateway/protocol/chat_json.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::as_text;
+using core::find;
+
+constexpr std::size_t kErrorCharacters = 500;
+
+// Unlike the deltas of a stream, the parts of a whole message are texts of their own.
+std::string openai_message_content_to_text(const json::value& content) {
+    if (const auto text = as_text(&content)) return std::string(*text);
+    if (content.is_null()) return {};
+    const auto* parts = core::as_array(&content);
+    if (!parts) return core::write_sorted(content);
+    std::vector<std::string> texts;
+    for (const auto& part : *parts)
+        if (const auto text = as_text(find(&part, "text"))) texts.emplace_back(*text);
+    return core::join(texts, "\n");
+}
+
+// Chat sends the arguments of a call as text, Messages as the value that the text holds.
+json::value tool_input(const json::value* arguments) {
+    if (!arguments) return json::object();
+    if (arguments->is_structured()) return *arguments;
+    if (const auto text = as_text(arguments)) {
+        if (core::trim(*text).empty()) return json::object();
+        if (auto parsed = core::parse_json(*text)) return std::move(*parsed);
+    }
+    return json::object{{"raw", *arguments}};
+}
+
+json::array content_blocks(const json::value* message) {
+    json::array blocks;
+    if (const auto thinking = reasoning_text(message); !thinking.empty())
+        blocks.push_back(
+            json::object{{"signature", ""}, {"thinking", thinking}, {"type", "thinking"}});
+    if (const json::value* content = find(message, "content"))
+        if (const auto text = openai_message_content_to_text(*content); !text.empty())
+            blocks.push_back(json::object{{"text", text}, {"type", "text"}});
+    if (const auto* calls = core::as_array(find(message, "tool_calls"))) {
+        for (const auto& call : *calls) {
+            blocks.push_back(json::object{
+                {"id", as_text(find(&call, "id")).value_or("tool")},
+                {"input", tool_input(find(&call, "function", "arguments"))},
+                {"name", as_text(find(&call, "function", "name")).value_or("tool")},
+                {"type", "tool_use"},
+            });
+        }
+    }
+    if (blocks.empty()) blocks.push_back(json::object{{"text", ""}, {"type", "text"}});
+    return blocks;
+}
+
+}  // namespace
+
+core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
+                                                        std::string_view model) {
+    const auto completion = core::parse_json(answer);
+    if (!completion) return core::wrap("OpenAI 响应体不是合法 JSON", completion.error());
+    if (const auto error = upstream_error(*completion)) return core::Error{*error};
+
+    const json::value* choice = first_choice(*completion);
+    const auto usage = core::extract_usage_from_json(*completion).value_or(core::TokenUsage{});
+    return core::write_sorted(json::object{
+        {"content", content_blocks(find(choice, "message"))},
+        {"id", as_text(find(&*completion, "id")).value_or("msg_ravo")},
+        {"model", model},
+        {"role", "assistant"},
+        {"stop_reason", anthropic_stop_reason(finish_reason(choice).value_or(""))},
+        {"stop_sequence", nullptr},
+        {"type", "message"},
+        {"usage", {{"input_tokens", usage.input}, {"output_tokens", usage.output}}},
+    });
+}
+
+std::string openai_error_to_anthropic_error(std::string_view body) {
+    const auto parsed = core::parse_json(body);
+    const auto message = parsed ? as_text(find(&*parsed, "error", "message")) : std::nullopt;
+    const std::string text = core::to_utf8(body);
+    return core::write_sorted(json::object{
+        {"error",
+         {{"message",
+           message ? *message : core::first_characters(core::trim(text), kErrorCharacters)},
+          {"type", "api_error"}}},
+        {"type", "error"},
+    });
+}
+
+std::string_view anthropic_stop_reason(std::string_view finish_reason) {
+    if (finish_reason == "length") return "max_tokens";
+    if (finish_reason == "tool_calls") return "tool_use";
+    return "end_turn";
+}
+
+}  // namespace ravo::protocol

@@ -1,0 +1,23 @@
+// Whole answers of Chat Completions upstreams, for clients that speak Anthropic Messages.
+// The streamed ones are in anthropic_stream.hpp.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/error.hpp"
+
+namespace ravo::protocol {
+
+// The message for a client that knows the model as `model`. Fails when the upstream sent no JSON,
+// or an error under a status that promised an answer.
+core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
+                                                        std::string_view model);
+
+// The error document for whatever an upstream sent as its error.
+std::string openai_error_to_anthropic_error(std::string_view body);
+
+// "end_turn", "max_tokens" or "tool_use".
+std::string_view anthropic_stop_reason(std::string_view finish_reason);
+
+}  // namespace ravo::protocol

@@ -1,0 +1,75 @@
+// The event stream of a Chat Completions upstream, turned into the Anthropic Messages events that
+// the client expects, while it arrives.
+//
+//     AnthropicStreamAdapter stream(model);
+//     while (piece = next piece of the upstream) send(stream.feed(piece));
+//     send(stream.finish());
+//
+// An upstream that broke off has told everything if the stream is `complete()`: finish as usual.
+// Otherwise pass the failure on, or the client takes half an answer for the whole.
+//
+// Content blocks share one row of indexes in the order in which they open. A block of thoughts
+// stays open beside the text; a tool call closes both, so text after a call is a new block.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/sse_lines.hpp"
+#include "core/token_usage.hpp"
+#include "gateway/protocol/chat_json.hpp"
+
+namespace ravo::protocol {
+
+class AnthropicStreamAdapter {
+public:
+    // `model` is the name under which the client knows the model.
+    explicit AnthropicStreamAdapter(std::string model);
+
+    // The events that these bytes complete, ready to send; often none.
+    std::string feed(std::string_view bytes);
+    // The events still due when the upstream has ended.
+    std::string finish();
+
+    bool complete() const { return finished_ || !stop_reason_.empty(); }
+    // What the upstream reported so far, never a guess; both counts are 0 without a report.
+    const core::TokenUsage& usage() const { return usage_; }
+
+private:
+    struct ToolCallStreamState : StreamedToolCall {
+        std::optional<std::uint32_t> block;  // once it is open
+    };
+
+    std::string handle_openai_line(std::string_view line);
+    std::string message_start_event();
+    std::string content_events(const json::value* delta);
+    std::string tool_call_events(const json::value& fragment);
+    std::string open_tool_block(std::uint64_t number, ToolCallStreamState& call, std::size_t held);
+    std::string close_text_block_if_open();
+    std::string close_open_blocks();
+    std::string end_message();
+    std::string error_event(std::string_view upstream_error);
+
+    std::string message_id_;
+    std::string model_;
+    core::SseLineParser lines_;
+
+    std::uint32_t next_block_ = 0;
+    std::optional<std::uint32_t> text_block_;
+    std::optional<std::uint32_t> thinking_block_;
+    std::vector<std::uint32_t> tool_blocks_;  // open ones, in order
+    std::map<std::uint64_t, ToolCallStreamState> tool_calls_;
+    ToolCallNumbering numbering_;
+
+    core::TokenUsage usage_;
+    std::uint64_t text_characters_ = 0;  // shown to the client when no usage is reported
+    bool started_ = false;
+    std::string_view stop_reason_;  // once set, only the usage may still follow
+    bool finished_ = false;
+};
+
+}  // namespace ravo::protocol

@@ -1,0 +1,238 @@
+#include "gateway/protocol/anthropic_stream.hpp"
+
+#include <gmock/gmock.h>
+
+#include <set>
+
+#include "core/testing.hpp"
+#include "core/text.hpp"
+#include "gateway/protocol/anthropic_answer.hpp"
+#include "gateway/protocol/chat_stream_collector.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::parsed;
+using testing::ElementsAre;
+
+// What the client receives when the upstream's bytes come in pieces of `step`.
+std::string converted(std::string_view upstream, std::size_t step = std::string::npos) {
+    AnthropicStreamAdapter stream("m");
+    std::string events;
+    for (; !upstream.empty(); upstream.remove_prefix(std::min(step, upstream.size())))
+        events += stream.feed(upstream.substr(0, step));
+    events += stream.finish();
+    if (const auto id = events.find("\"msg_"); id != std::string::npos)
+        events.replace(id, 42, "\"ID\"");
+    return events;
+}
+
+std::string chunk(std::string_view delta, std::string_view finish_reason = "null") {
+    return "data: {\"choices\":[{\"delta\":" + std::string(delta) +
+           ",\"finish_reason\":" + std::string(finish_reason) + "}]}\n\n";
+}
+
+// Puts a message together as clients do, and complains about what they would not take.
+class Client {
+public:
+    explicit Client(const std::string& events) {
+        for (std::string_view frame : core::split(events, '\n')) {
+            if (frame.starts_with("event: ")) name_ = frame.substr(7);
+            if (frame.starts_with("data: ")) take(parsed(frame.substr(6)));
+        }
+    }
+
+    json::object message;
+    std::string error;
+
+private:
+    void take(const json::value& event) {
+        const std::string type(event.at("type").as_string());
+        EXPECT_EQ(type, name_);
+        EXPECT_TRUE(error.empty()) << "an event after the error: " << type;
+        if (type == "message_start") {
+            message = event.at("message").as_object();
+        } else if (type == "content_block_start") {
+            EXPECT_EQ(event.at("index").to_number<std::size_t>(), content().size());
+            open_.insert(content().size());
+            content().push_back(event.at("content_block"));
+        } else if (type == "content_block_delta") {
+            const auto index = event.at("index").to_number<std::size_t>();
+            EXPECT_TRUE(open_.contains(index));
+            for (const auto& [member, text] : event.at("delta").as_object())
+                if (member == "partial_json")
+                    inputs_[index] += text.as_string();
+                else if (member != "type")
+                    content()[index].at(member).as_string() += text.as_string();
+        } else if (type == "content_block_stop") {
+            const auto index = event.at("index").to_number<std::size_t>();
+            EXPECT_EQ(open_.erase(index), 1u);
+            if (inputs_.contains(index)) content()[index].at("input") = parsed(inputs_[index]);
+        } else if (type == "message_delta") {
+            EXPECT_TRUE(open_.empty());
+            for (const auto& member : event.at("delta").as_object())
+                message[member.key()] = member.value();
+            for (const auto& count : event.at("usage").as_object())
+                message["usage"].at(count.key()) = count.value();
+        } else if (type == "error") {
+            error = event.at("error").at("message").as_string();
+        }
+    }
+    json::array& content() { return message["content"].as_array(); }
+
+    std::string name_;
+    std::set<std::size_t> open_;
+    std::map<std::size_t, std::string> inputs_;
+};
+
+TEST(AnthropicStream, TellsTextAsItComes) {
+    EXPECT_EQ(
+        converted(chunk(R"({"content":"Hel"})") + chunk(R"({"content":"lo"})", R"("stop")") +
+                  "data: [DONE]\n\n"),
+        "event: message_start\n"
+        R"(data: {"message":{"content":[],"id":"ID","model":"m","role":"assistant",)"
+        R"("stop_reason":null,"stop_sequence":null,"type":"message",)"
+        R"("usage":{"input_tokens":0,"output_tokens":0}},"type":"message_start"})"
+        "\n\nevent: ping\ndata: {\"type\":\"ping\"}\n\n"
+        "event: content_block_start\n"
+        R"(data: {"content_block":{"text":"","type":"text"},"index":0,"type":"content_block_start"})"
+        "\n\nevent: content_block_delta\n"
+        R"(data: {"delta":{"text":"Hel","type":"text_delta"},"index":0,"type":"content_block_delta"})"
+        "\n\nevent: content_block_delta\n"
+        R"(data: {"delta":{"text":"lo","type":"text_delta"},"index":0,"type":"content_block_delta"})"
+        "\n\nevent: content_block_stop\ndata: {\"index\":0,\"type\":\"content_block_stop\"}\n\n"
+        "event: message_delta\n"
+        R"(data: {"delta":{"stop_reason":"end_turn","stop_sequence":null},"type":"message_delta","usage":{"output_tokens":5}})"
+        "\n\nevent: message_stop\ndata: {\"type\":\"message_stop\"}\n\n");
+}
+
+// Answers as different upstreams stream them.
+const std::string kRecorded[] = {
+    // Thoughts, text and two calls at once; the usage comes last.
+    chunk(R"({"role":"assistant","content":null,"reasoning_content":"想"})") +
+        chunk(R"({"reasoning_content":"一想"})") + chunk(R"({"content":"好 🙂"})") +
+        chunk(
+            R"({"tool_calls":[{"index":0,"id":"c0","type":"function","function":{"name":"read","arguments":""}}]})") +
+        chunk(R"({"tool_calls":[{"index":0,"function":{"arguments":"{\"pa"}}]})") +
+        chunk(
+            R"({"tool_calls":[{"index":1,"id":"c1","function":{"name":"list","arguments":"{}"}}]})") +
+        chunk(R"({"tool_calls":[{"index":0,"function":{"arguments":"th\":\"a\"}"}}]})") +
+        chunk("{}", R"("tool_calls")") +
+        "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":2534,\"completion_tokens\":27}}\n\n"
+        "data: [DONE]\n\n",
+    // No blank after the colon, an empty finish reason in every chunk, calls without a number,
+    // usage in every chunk, and no end.
+    "data:{\"choices\":[{\"delta\":{\"reasoning\":\"so\"},\"finish_reason\":\"\"}]}\r\n\r\n"
+    "data:{\"choices\":[{\"delta\":{\"tool_calls\":[{\"id\":\"a\",\"function\":{\"name\":\"x\","
+    "\"arguments\":\"{\\\"n\\\":1}\"}}]},\"finish_reason\":\"\"}],"
+    "\"usage\":{\"prompt_tokens\":9,\"completion_tokens\":3}}\r\n\r\n"
+    "data:{\"choices\":[{\"delta\":{\"tool_calls\":[{\"id\":\"b\",\"function\":{\"name\":\"y\","
+    "\"arguments\":{\"n\":2}}}]},\"finish_reason\":\"length\"}],"
+    "\"usage\":{\"prompt_tokens\":9,\"completion_tokens\":8}}",
+    // The whole answer in one event.
+    "data: {\"choices\":[{\"message\":{\"content\":\"all\",\"reasoning_content\":\"r\"},"
+    "\"finish_reason\":\"stop\"}],\"usage\":{\"prompt_tokens\":1,\"completion_tokens\":2}}\n",
+};
+
+TEST(AnthropicStream, GivesTheMessageThatTheWholeAnswerGives) {
+    for (const auto& upstream : kRecorded) {
+        const std::string whole = collect_chat_stream(upstream).value();
+        json::value expected = parsed(openai_json_to_anthropic_json(whole, "m").value());
+        expected.at("id") = "ID";
+        EXPECT_EQ(json::value(Client(converted(upstream)).message), expected) << upstream;
+        EXPECT_EQ(json::value(Client(converted(replay_chat_answer(whole).value())).message),
+                  expected)
+            << upstream;
+    }
+}
+
+TEST(AnthropicStream, IsTheSameWhereverTheBytesAreCut) {
+    for (const auto& upstream : kRecorded) {
+        const std::string events = converted(upstream);
+        for (std::size_t step = 1; step < 20; ++step)
+            ASSERT_EQ(converted(upstream, step), events) << step;
+    }
+}
+
+TEST(AnthropicStream, OpensBlocksWhenTheyAreKnown) {
+    const struct {
+        const char* name;
+        std::string upstream;
+        const char* content;
+    } cases[] = {
+        {"the name comes after the arguments",
+         chunk(R"({"tool_calls":[{"index":0,"id":"c","function":{"arguments":"{\"a\""}}]})") +
+             chunk(
+                 R"({"tool_calls":[{"index":0,"id":"","function":{"name":"run","arguments":":1}"}}]})"),
+         R"([{"type":"tool_use","id":"c","name":"run","input":{"a":1}}])"},
+        {"no id at all", chunk(R"({"tool_calls":[{"index":2,"function":{"name":"run"}}]})"),
+         R"([{"type":"tool_use","id":"tool_2","name":"run","input":{}}])"},
+        {"no name at all",
+         chunk(R"({"tool_calls":[{"id":"c","function":{"arguments":"{\"a\":1}"}}]})",
+               R"("tool_calls")"),
+         R"([{"type":"tool_use","id":"c","name":"tool","input":{"a":1}}])"},
+        {"neither", chunk(R"({"tool_calls":[{"function":{"arguments":"{}"}}]})"), "[]"},
+        {"text after a call is a new block",
+         chunk(R"({"content":"a"})") +
+             chunk(R"({"tool_calls":[{"id":"c","function":{"name":"run"}}]})") +
+             chunk(R"({"content":"b"})"),
+         R"([{"type":"text","text":"a"},{"type":"tool_use","id":"c","name":"run","input":{}},
+             {"type":"text","text":"b"}])"},
+        {"nothing follows the finish reason",
+         chunk(R"({"content":"a"})", R"("stop")") + chunk(R"({"content":"b"})"),
+         R"([{"type":"text","text":"a"}])"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(Client(converted(c.upstream)).message["content"], parsed(c.content)) << c.name;
+}
+
+TEST(AnthropicStream, ClosesTextBeforeThoughts) {
+    const std::string events =
+        converted(chunk(R"({"reasoning_content":"a"})") + chunk(R"({"content":"b"})"));
+    EXPECT_LT(events.find(R"({"index":1,"type":"content_block_stop"})"),
+              events.find(R"({"index":0,"type":"content_block_stop"})"));
+}
+
+TEST(AnthropicStream, EndsWithTheUpstreamsErrorAndNothingElse) {
+    const core::LogCapture log;
+    const std::string error = "data: {\"error\":{\"message\":\"no credit\",\"type\":\"x\"}}\n\n";
+    EXPECT_EQ(converted(error + "data: [DONE]\n\n"),
+              "event: error\n"
+              "data: {\"error\":{\"message\":\"no "
+              "credit\",\"type\":\"api_error\"},\"type\":\"error\"}\n\n");
+    const Client client(
+        converted(chunk(R"({"content":"a"})") + error + chunk(R"({"content":"b"})")));
+    EXPECT_EQ(client.error, "no credit");
+    EXPECT_TRUE(client.message.at("stop_reason").is_null());
+    EXPECT_TRUE(log.has("upstream SSE returned error JSON error=no credit"));
+}
+
+TEST(AnthropicStream, NeverEndsHalfACallAsAMessage) {
+    const std::string half =
+        chunk(R"({"tool_calls":[{"id":"c","function":{"name":"run","arguments":"{\"a"}}]})");
+    EXPECT_NE(Client(converted(half)).error, "");
+    EXPECT_FALSE(collect_chat_stream(half));
+}
+
+TEST(AnthropicStream, TellsWhetherTheUpstreamHadFinished) {
+    AnthropicStreamAdapter stream("m");
+    stream.feed(chunk(R"({"content":"four"})"));
+    EXPECT_FALSE(stream.complete());
+    EXPECT_THAT(stream.feed(chunk("{}", R"("length")")),
+                testing::Not(testing::HasSubstr("message_stop")));
+    EXPECT_TRUE(stream.complete());
+    EXPECT_EQ(stream.usage(), core::TokenUsage{});
+    const std::string end = stream.finish();
+    EXPECT_THAT(end, testing::HasSubstr("\"max_tokens\""));
+    EXPECT_THAT(end, testing::HasSubstr("\"output_tokens\":4"));
+    EXPECT_EQ(stream.finish(), "");
+}
+
+TEST(AnthropicStream, AnEmptyUpstreamIsAnEmptyMessage) {
+    const json::object message = Client(converted("")).message;
+    EXPECT_EQ(message.at("content"), json::array());
+    EXPECT_EQ(message.at("stop_reason"), "end_turn");
+}
+
+}  // namespace
+}  // namespace ravo::protocol
