@@ -26,7 +26,6 @@ std::errc kind_of(CURLcode result) {
     switch (result) {
         case CURLE_OPERATION_TIMEDOUT:
             return std::errc::timed_out;
-        case CURLE_UNSUPPORTED_PROTOCOL:
         case CURLE_URL_MALFORMAT:
             return std::errc::invalid_argument;
         case CURLE_COULDNT_RESOLVE_PROXY:
@@ -91,6 +90,8 @@ private:
 };
 
 core::Result<void> Exchange::prepare() {
+    if (!is_header_name(call_.method))  // the same characters
+        return failure(std::errc::invalid_argument, "invalid method");
     if (auto url = prepare_url(); !url) return url;
     if (auto headers = prepare_headers(); !headers) return headers;
     prepare_method();
@@ -124,6 +125,12 @@ core::Result<void> Exchange::prepare_url() {
     const auto problem = curl_url_set(url_.get(), CURLUPART_URL, call_.url.c_str(), 0);
     if (problem != CURLUE_OK)
         return failure(std::errc::invalid_argument, curl_url_strerror(problem));
+
+    char* scheme = nullptr;
+    curl_url_get(url_.get(), CURLUPART_SCHEME, &scheme, 0);
+    const bool http = scheme && std::string_view(scheme).starts_with("http");
+    curl_free(scheme);
+    if (!http) return failure(std::errc::invalid_argument, "the address is neither http nor https");
 
     char* host = nullptr;
     curl_url_get(url_.get(), CURLUPART_HOST, &host, 0);

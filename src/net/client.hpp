@@ -13,11 +13,20 @@
 namespace ravo::net {
 
 struct Call {
+    Call() = default;
+    Call(std::string method, std::string url, Headers headers = {}, std::string body = {},
+         std::optional<std::chrono::milliseconds> time_limit = {})
+        : method(std::move(method)),
+          url(std::move(url)),
+          headers(std::move(headers)),
+          body(std::move(body)),
+          time_limit(time_limit) {}
+
     std::string method = "GET";
-    std::string url = {};
-    Headers headers = {};
-    std::string body = {};
-    std::optional<std::chrono::milliseconds> time_limit = {};  // for the whole exchange
+    std::string url;
+    Headers headers;
+    std::string body;
+    std::optional<std::chrono::milliseconds> time_limit;  // for the whole exchange
 };
 
 // Comes back with the head of the answer; the rest follows through its body. Dropping the task or

@@ -66,17 +66,24 @@ struct Peer {
 };
 
 struct Request {
+    Request() = default;
+
     std::string method = "GET";
     std::string path = "/";  // as sent, without the query
-    std::string query = {};  // "?" and what follows, or empty
-    Headers headers = {};
-    std::optional<Peer> peer = {};
+    std::string query;       // "?" and what follows, or empty
+    Headers headers;
+    std::optional<Peer> peer;
     BodyPtr body = text_body({});
 };
 
 struct Response {
+    Response() = default;
+    explicit Response(int status) : status(status) {}
+    Response(int status, Headers headers, BodyPtr body = text_body({}))
+        : status(status), headers(std::move(headers)), body(std::move(body)) {}
+
     int status = 200;
-    Headers headers = {};
+    Headers headers;
     BodyPtr body = text_body({});
 };
 

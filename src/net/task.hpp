@@ -6,8 +6,10 @@
 // nothing needs to be cancelled by hand when a client leaves. That, and headers that compile
 // quickly, is why tasks are our own and not Asio's. A task that is running can't be dropped.
 //
-// With GCC 12, write one co_await a statement and give its result a name: inside conditional
-// expressions and braced argument lists some are miscompiled.
+// GCC 12 miscompiles some awaits without a word. So write one co_await a statement and give its
+// result a name; and make aggregates before the call that takes them: in `co_await f(Point{1, 2})`
+// the point is destroyed twice. Types with a constructor are safe, which is why Call, Request and
+// Response have one.
 #pragma once
 
 #include <coroutine>

@@ -219,7 +219,7 @@ inline Message ask(std::uint16_t port, std::string_view method, std::string_view
 
 // What a scripted upstream sends back.
 struct Answer {
-    int status = 200;  // 0: not even a head
+    int status = 200;  // 0: no head, `body` is everything that is sent
     std::string body = {};
     Headers headers = {{"content-type", "application/json"}};
     std::vector<std::string> pieces = {};  // in place of `body`: sent one by one, as chunks
@@ -340,7 +340,9 @@ private:
     // False when the connection ends with it.
     bool send(Wire& wire, const Request& request, const Answer& answer) {
         if (answer.pause.count() > 0 && wire.closes_within(answer.pause)) return false;
-        if (answer.status != 0) {
+        if (answer.status == 0) {
+            if (!wire.send(answer.body)) return false;
+        } else {
             std::string head = "HTTP/1.1 " + std::to_string(answer.status) + " Scripted\r\n";
             for (const auto& [name, value] : answer.headers) head += name + ": " + value + "\r\n";
             const bool chunked = !answer.pieces.empty();

@@ -1,0 +1,201 @@
+#include "net/client.hpp"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include "net/loop.hpp"
+#include "net/testing.hpp"
+
+using namespace ravo;
+using namespace ravo::net;
+using namespace std::chrono_literals;
+using core::Result;
+
+namespace {
+
+class NetClient : public testing::Test {
+protected:
+    // The whole answer, its body as one text.
+    Result<std::pair<Response, std::string>> fetch(Call call) {
+        return loops.run<Result<std::pair<Response, std::string>>>(
+            [&]() -> Task<Result<std::pair<Response, std::string>>> {
+                auto response = co_await send(std::move(call));
+                if (!response) co_return response.error();
+                auto text = co_await read_all(*response->body);
+                if (!text) co_return text.error();
+                co_return std::pair{std::move(*response), std::move(*text)};
+            });
+    }
+
+    Loops loops{2};
+    ScriptedUpstream upstream;
+};
+
+TEST_F(NetClient, SendsWhatItWasGivenAndNothingElse) {
+    upstream.answers({{201, "made", {{"x-a", "1"}, {"x-a", "2"}, {"content-encoding", "gzip"}}}});
+    const Headers headers{{"authorization", "Bearer k"}, {"x-empty", ""}};
+    const auto answer = fetch({"POST", upstream.url("/v1/x?a=b%20c"), headers, "body"}).value();
+    EXPECT_EQ(answer.first.status, 201);
+    EXPECT_EQ(answer.second, "made");
+    std::vector<std::string> values;
+    for (const auto& [name, value] : answer.first.headers) values.push_back(name + value);
+    EXPECT_EQ(values, (std::vector<std::string>{"x-a1", "x-a2", "content-encodinggzip",
+                                                "content-length4"}));
+
+    const auto request = upstream.requests().at(0);
+    EXPECT_EQ(request.method + request.path + request.query + request.body,
+              "POST/v1/x?a=b%20cbody");
+    std::vector<std::string> names;
+    for (const auto& [name, value] : request.headers) names.push_back(name + ": " + value);
+    EXPECT_EQ(names, (std::vector<std::string>{"Host: 127.0.0.1:" + std::to_string(upstream.port()),
+                                               "authorization: Bearer k",
+                                               "x-empty: ", "Content-Length: 4"}));
+}
+
+TEST_F(NetClient, KnowsEveryMethod) {
+    for (const char* method : {"GET", "HEAD", "POST", "PUT", "PATCH", "DELETE", "OPTIONS"}) {
+        const auto answer = fetch({method, upstream.url("/")});
+        ASSERT_TRUE(answer) << method << answer.error().chain();
+        EXPECT_EQ(upstream.requests().back().method, method);
+        EXPECT_EQ(answer->second, method == std::string("HEAD") ? "" : "{}");
+    }
+}
+
+TEST_F(NetClient, TellsFailuresApart) {
+    const ClosedPort closed;
+    const auto limit = 100ms;
+    const struct {
+        const char* name;
+        Call call;
+        Answer answer;
+        std::errc code;
+    } cases[] = {
+        {"nobody listens",
+         {"GET", "http://127.0.0.1:" + std::to_string(closed.port())},
+         {},
+         std::errc::connection_refused},
+        {"no answer",
+         {"GET", upstream.url(), {}, {}, limit},
+         Answer::silence(),
+         std::errc::timed_out},
+        {"answer stops after its head",
+         {"GET", upstream.url(), {}, {}, limit},
+         {.body = "da", .end = Answer::End::Silence},
+         std::errc::timed_out},
+        {"hangs up", {"GET", upstream.url()}, Answer::hang_up(), std::errc::connection_reset},
+        {"breaks off",
+         {"GET", upstream.url()},
+         {.pieces = {"data"}, .end = Answer::End::Cut},
+         std::errc::connection_reset},
+        {"is killed",
+         {"GET", upstream.url()},
+         {.body = "da", .end = Answer::End::Reset},
+         std::errc::connection_reset},
+        {"no HTTP",
+         {"GET", upstream.url()},
+         {.status = 0, .body = "SSH-2.0\r\n\r\n", .end = Answer::End::Cut},
+         std::errc::connection_reset},
+        {"not ours to open", {"GET", "file:///etc/passwd"}, {}, std::errc::invalid_argument},
+        {"not HTTP either", {"GET", "ftp://127.0.0.1/x"}, {}, std::errc::invalid_argument},
+        {"no address", {"GET", "/v1/models"}, {}, std::errc::invalid_argument},
+        {"a header that would start another",
+         {"GET", upstream.url(), {{"x-a", "1\r\nx-b: 2"}}},
+         {},
+         std::errc::invalid_argument},
+        {"a method that would",
+         {"GET / HTTP/1.1\r\nx:", upstream.url()},
+         {},
+         std::errc::invalid_argument},
+    };
+    for (const auto& c : cases) {
+        upstream.answers({c.answer});
+        const auto answer = fetch(c.call);
+        ASSERT_FALSE(answer) << c.name;
+        EXPECT_EQ(answer.error().code, c.code) << c.name << ": " << answer.error().chain();
+        EXPECT_NE(answer.error().message, "") << c.name;
+    }
+}
+
+TEST_F(NetClient, ABodyThatBreaksOffGivesWhatCameFirst) {
+    upstream.answers({{.pieces = {"first"}, .end = Answer::End::Cut}});
+    const auto [piece, rest] =
+        loops.run<std::pair<std::string, bool>>([&]() -> Task<std::pair<std::string, bool>> {
+            auto response = co_await send({"GET", upstream.url()});
+            auto piece = co_await response->body->next();
+            auto rest = co_await response->body->next();
+            co_return std::pair(piece.value(), rest.has_value());
+        });
+    EXPECT_EQ(piece, "first");
+    EXPECT_FALSE(rest);
+}
+
+TEST_F(NetClient, SkipsAnnouncementsAndFollowsNoRedirect) {
+    upstream.answers(
+        {{.status = 0,
+          .body = "HTTP/1.1 100 Continue\r\n\r\n"
+                  "HTTP/1.1 103 Early Hints\r\nlink: x\r\n\r\n"
+                  "HTTP/1.1 302 Found\r\nlocation: /other\r\ncontent-length: 2\r\n\r\nhi"}});
+    const auto answer = fetch({"GET", upstream.url("/here")}).value();
+    EXPECT_EQ(answer.first.status, 302);
+    EXPECT_EQ(answer.first.headers.get("location"), "/other");
+    EXPECT_FALSE(answer.first.headers.has("link"));
+    EXPECT_EQ(answer.second, "hi");
+    EXPECT_EQ(upstream.requests().size(), 1);
+}
+
+TEST_F(NetClient, ReachesLoopbackWithoutTheProxyOfTheEnvironment) {
+    const ClosedPort proxy;
+    setenv("http_proxy", ("http://127.0.0.1:" + std::to_string(proxy.port())).c_str(), 1);
+    const auto direct = fetch({"GET", upstream.url()});
+    const auto proxied = fetch({"GET", "http://192.0.2.1/"});
+    unsetenv("http_proxy");
+    EXPECT_TRUE(direct);
+    EXPECT_EQ(proxied.error().code, std::errc::connection_refused);
+}
+
+// The upstream may send as fast as it likes: what the reader does not take stays with it.
+TEST_F(NetClient, AStalledReaderStopsItsUpstreamAndLosesNothing) {
+    std::string big;
+    for (int i = 0; big.size() < 20'000'000; ++i) big += std::to_string(i) + " ";
+    upstream.answers([&](const ScriptedUpstream::Request& request) {
+        return request.path == "/big" ? Answer{.body = big} : Answer{.body = "small"};
+    });
+    Loops one(1);  // so that everybody shares it
+    const auto body = one.run<BodyPtr>([&]() -> Task<BodyPtr> {
+        auto response = co_await send({"GET", upstream.url("/big")});
+        co_return std::move(response->body);
+    });
+    const auto text = one.run<std::string>([&]() -> Task<std::string> {
+        for (int i = 0; i < 20; ++i) {
+            auto response = co_await send({"GET", upstream.url("/small")});
+            auto small = co_await read_all(*response->body);
+            EXPECT_EQ(*small, "small");
+        }
+        auto first = co_await body->next();
+        EXPECT_LT(first->size(), 512 * 1024);
+        auto rest = co_await read_all(*body);
+        co_return *first + *rest;
+    });
+    EXPECT_TRUE(text == big);
+    one.run<void>([&]() -> Task<void> {
+        const_cast<BodyPtr&>(body).reset();
+        co_return;
+    });
+}
+
+TEST_F(NetClient, KeepsConnectionsAndClosesThoseOfDroppedCalls) {
+    fetch({"GET", upstream.url()}).value();
+    EXPECT_FALSE(upstream.requests().at(0).left);
+
+    upstream.answers({Answer::silence(), {.pieces = {"a"}, .end = Answer::End::Silence}});
+    for (const bool with_head : {false, true}) {
+        loops.run<void>([&]() -> Task<void> {
+            Job<Result<Response>> call(send({"GET", upstream.url()}));
+            co_await call.wait_for(with_head ? 10s : 50ms);
+            EXPECT_EQ(call.done(), with_head);
+        });
+        EXPECT_TRUE(eventually([&] { return upstream.requests().back().left; }, 1s));
+    }
+}
+
+}  // namespace
