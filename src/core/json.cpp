@@ -116,6 +116,25 @@ std::size_t count_members(const json::value& value) {
     return count;
 }
 
+Error syntax_error(const boost::system::error_code& error, std::size_t at) {
+    return Error{error.message() + " at byte " + std::to_string(at)};
+}
+
+// Takes one value off the front of `text`.
+Result<json::value> read_value(std::string_view& text, std::size_t& keys_read) {
+    json::parse_options options;
+    options.max_depth = kMaxDepth;
+    json::basic_parser<TreeBuilder> parser(options);
+    parser.handler().stack.reset();
+
+    boost::system::error_code error;
+    const std::size_t used = parser.write_some(false, text.data(), text.size(), error);
+    if (error) return syntax_error(error, used);
+    text.remove_prefix(used);
+    keys_read = parser.handler().keys_read;
+    return parser.handler().stack.release();
+}
+
 void write_string(std::string_view text, std::string& out) {
     static constexpr char kHex[] = "0123456789abcdef";
     out += '"';
@@ -281,20 +300,18 @@ std::string write(const json::value& value, Order order, bool indented) {
 }  // namespace
 
 Result<json::value> parse_json(std::string_view text, RepeatedKeys repeated) {
-    json::parse_options options;
-    options.max_depth = kMaxDepth;
-    json::basic_parser<TreeBuilder> parser(options);
-    parser.handler().stack.reset();
-
-    boost::system::error_code error;
-    const std::size_t used = parser.write_some(false, text.data(), text.size(), error);
-    if (!error && used < text.size()) error = json::error::extra_data;
-    if (error) return Error{error.message() + " at byte " + std::to_string(used)};
-
-    json::value value = parser.handler().stack.release();
-    if (repeated == RepeatedKeys::Refuse && count_members(value) != parser.handler().keys_read)
+    std::size_t keys_read = 0;
+    const std::size_t size = text.size();
+    auto value = read_value(text, keys_read);
+    if (value && !text.empty()) return syntax_error(json::error::extra_data, size - text.size());
+    if (value && repeated == RepeatedKeys::Refuse && count_members(*value) != keys_read)
         return Error{"an object holds the same key twice"};
     return value;
+}
+
+Result<json::value> take_json(std::string_view& text) {
+    std::size_t keys_read = 0;
+    return read_value(text, keys_read);
 }
 
 std::string write_sorted(const json::value& value) {

@@ -27,6 +27,8 @@ enum class RepeatedKeys {
 // One JSON value with nothing but white space around it, nested at most 128 deep.
 Result<json::value> parse_json(std::string_view text,
                                RepeatedKeys repeated = RepeatedKeys::LastWins);
+// The value that `text` begins with, which is taken off it together with the white space around.
+Result<json::value> take_json(std::string_view& text);
 
 // Compact, the members of every object in byte order of their names.
 std::string write_sorted(const json::value& value);

@@ -33,6 +33,14 @@ TEST(Json, RefusesWhatIsNotOneValue) {
     EXPECT_FALSE(parse_json("[" + deep + std::string(129, ']')));
 }
 
+TEST(Json, TakesTheFirstOfSeveralValues) {
+    std::string_view text = R"( {"a":1} {"b":2}x)";
+    EXPECT_EQ(take_json(text).value(), parsed(R"({"a":1})"));
+    EXPECT_EQ(take_json(text).value(), parsed(R"({"b":2})"));
+    EXPECT_FALSE(take_json(text));
+    EXPECT_EQ(text, "x");
+}
+
 TEST(Json, ARepeatedKeyIsReplacedOrRefused) {
     const char* text = R"({"a":{"b":1,"b":2},"c":3})";
     EXPECT_EQ(write_compact(parsed(text)), R"({"a":{"b":2},"c":3})");
