@@ -1,0 +1,152 @@
+#include "gateway/protocol/responses_input.hpp"
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/tool_history.hpp"
+#include "gateway/protocol/tool_names.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::as_array;
+using core::as_text;
+using core::find;
+namespace log = core::log;
+
+json::value message(std::string_view role, json::value content) {
+    return json::object{{"content", std::move(content)}, {"role", role}};
+}
+
+std::string text_or_json(const json::value& value) {
+    const auto text = as_text(&value);
+    return text ? std::string(*text) : core::write_sorted(value);
+}
+
+void warn_of_dropped(const json::value& part) {
+    log::warning("dropped a part of the input that a Chat upstream cannot take",
+                 {{"part", as_text(find(&part, "type")).value_or("unknown")}});
+}
+
+// Texts in parts become one text.
+json::value normalize_message_content(const json::value* content) {
+    if (!content) return "";
+    const auto* parts = as_array(content);
+    if (!parts) return *content;
+    std::vector<std::string> texts;
+    for (const auto& part : *parts) {
+        const auto text = as_text(part.is_string() ? &part : find(&part, "text"));
+        if (text)
+            texts.emplace_back(*text);
+        else
+            warn_of_dropped(part);
+    }
+    return json::value(core::join(texts, "\n"));
+}
+
+json::value chat_message(const json::value& item, std::string_view role) {
+    json::value converted = message(role, normalize_message_content(find(&item, "content")));
+    if (const auto* calls = find(&item, "tool_calls"); as_array(calls))
+        converted.get_object()["tool_calls"] = *calls;
+    return converted;
+}
+
+std::string_view call_id(const json::value& item) {
+    return as_text(find(&item, "call_id")).value_or("call");
+}
+
+json::value tool_call(const json::value& item, std::string_view default_name,
+                      std::string_view arguments) {
+    const auto name = non_empty_name(item);
+    json::object function{{"arguments", arguments}, {"name", name.empty() ? default_name : name}};
+    if (const auto name_space = as_text(find(&item, "namespace")))
+        function["namespace"] = *name_space;
+    json::value converted = message("assistant", nullptr);
+    converted.get_object()["tool_calls"] = json::array{json::object{
+        {"function", std::move(function)}, {"id", call_id(item)}, {"type", "function"}}};
+    return converted;
+}
+
+json::value tool_result(const json::value& item, std::string_view output) {
+    json::value converted = message("tool", json::string(output));
+    converted.get_object()["tool_call_id"] = call_id(item);
+    return converted;
+}
+
+// Tools may return images: as text they would fill the whole context.
+std::string output_value_to_string(const json::value* output) {
+    if (!output) return "";
+    const auto* parts = as_array(output);
+    if (!parts) return text_or_json(*output);
+    json::array kept;
+    for (const auto& part : *parts)
+        if (as_text(find(&part, "type")) == "input_image")
+            warn_of_dropped(part);
+        else
+            kept.push_back(part);
+    return core::write_sorted(kept);
+}
+
+std::string call_arguments(std::initializer_list<const json::value*> places) {
+    for (const auto* arguments : places)
+        if (arguments) return canonicalize_tool_arguments(arguments_to_raw_string(*arguments));
+    return "{}";
+}
+
+std::string plain_response_item_text(const json::value& item) {
+    for (const char* place : {"text", "content", "output", "result"})
+        if (std::string text = content_value_to_text(find(&item, place)); !text.empty())
+            return text;
+    return "";
+}
+
+// Items of hosted and local tools, and of kinds that are newer than this program.
+json::value unknown_item(const json::value& item, std::string_view type) {
+    const auto* output = find(&item, "output");
+    if (!output) output = find(&item, "result");
+    if (output && as_text(find(&item, "call_id"))) return tool_result(item, text_or_json(*output));
+    if (!non_empty_name(item).empty())
+        return tool_call(item, "",
+                         call_arguments({find(&item, "arguments"), find(&item, "input")}));
+    if (const std::string text = plain_response_item_text(item); !text.empty())
+        return message("user", json::value(text));
+    log::warning("未识别的 Responses input item 无文本字段，按原结构降级", {{"item_type", type}});
+    return message("user", json::value(core::write_sorted(item)));
+}
+
+}  // namespace
+
+std::optional<json::value> normalize_response_item(const json::value& item) {
+    if (!item.is_object()) return message("user", json::value(text_or_json(item)));
+    const std::string_view role = as_text(find(&item, "role")).value_or("user");
+    const auto type = as_text(find(&item, "type"));
+    if (!type) {
+        json::value converted = chat_message(item, role);
+        if (const auto id = as_text(find(&item, "tool_call_id")))
+            converted.get_object()["tool_call_id"] = *id;
+        return converted;
+    }
+    if (type == "message" || type == "input_message")
+        return chat_message(item, role == "developer" ? "system" : role);
+    if (type == "function_call")
+        return tool_call(
+            item, "function",
+            call_arguments({find(&item, "arguments"), find(&item, "function", "arguments")}));
+    if (type == "custom_tool_call")
+        return tool_call(item, "custom",
+                         core::write_sorted(
+                             json::object{{"input", as_text(find(&item, "input")).value_or("")}}));
+    if (type == "function_call_output" || type == "custom_tool_call_output")
+        return tool_result(item, output_value_to_string(find(&item, "output")));
+    if (type == "instructions" || type == "developer_message") {
+        const std::string text = plain_response_item_text(item);
+        if (text.empty()) return std::nullopt;
+        return message("system", json::value(text));
+    }
+    if (type == "reasoning" || type == "item_reference" || type == "additional_tools" ||
+        type == "tool_search_output")
+        return std::nullopt;
+    return unknown_item(item, *type);
+}
+
+}  // namespace ravo::protocol

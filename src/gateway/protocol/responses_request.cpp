@@ -1,0 +1,154 @@
+#include "gateway/protocol/responses_request.hpp"
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "gateway/protocol/responses_input.hpp"
+#include "gateway/protocol/tool_history.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::as_array;
+using core::as_text;
+using core::find;
+namespace log = core::log;
+
+json::value text_message(std::string_view role, std::string_view text) {
+    return json::object{{"content", text}, {"role", role}};
+}
+
+json::array input_to_messages(const json::value* input) {
+    json::array messages;
+    if (const auto* items = as_array(input)) {
+        for (const auto& item : *items)
+            if (auto message = normalize_response_item(item))
+                messages.push_back(std::move(*message));
+    } else if (const auto text = as_text(input)) {
+        messages.push_back(text_message("user", *text));
+    } else if (input) {
+        messages.push_back(text_message("user", core::write_sorted(*input)));
+    }
+    if (messages.empty()) messages.push_back(text_message("user", "ping"));
+    return messages;
+}
+
+void copy_settings(const json::object& request, json::object& chat) {
+    for (const char* key : {"temperature", "max_tokens", "max_completion_tokens", "top_p",
+                            "tool_choice", "response_format", "parallel_tool_calls"})
+        if (const auto* value = request.if_contains(key)) chat[key] = *value;
+}
+
+void set_max_tokens(const json::object& request, std::optional<std::uint64_t> default_max_tokens,
+                    json::object& chat) {
+    if (chat.contains("max_tokens")) return;
+    const auto* limit = request.if_contains("max_completion_tokens");
+    if (!limit) limit = request.if_contains("max_output_tokens");
+    if (limit && !limit->is_null()) {
+        chat["max_tokens"] = *limit;
+    } else if (default_max_tokens) {
+        chat["max_tokens"] = *default_max_tokens;
+        log::warning("Codex 请求未指定 max_output_tokens，网关填充 Chat 默认值以防上游截断",
+                     {{"default_max", *default_max_tokens}});
+    }
+}
+
+void report_degraded_fields(const json::object& request) {
+    std::vector<std::string> fields;
+    for (const char* key : {"previous_response_id", "store", "reasoning", "include", "truncation",
+                            "service_tier", "metadata", "prompt_cache_key", "safety_identifier",
+                            "background", "conversation", "text", "prompt"})
+        if (request.contains(key)) fields.emplace_back(key);
+    if (!fields.empty())
+        log::warning("Codex Responses 字段在当前无状态网关下降级，依赖客户端重放完整 input",
+                     {{"fields", core::join(fields, ",")}});
+}
+
+// The tool that the client insists on, in the form and under the name that the upstream knows.
+void sanitize_tool_choice(json::value& choice, const ChatToolMeta& tools) {
+    if (!choice.is_object()) return;
+    const auto type = as_text(find(&choice, "type"));
+    const bool nested =
+        !core::trim(as_text(find(&choice, "function", "name")).value_or("")).empty();
+    // Custom tools are functions upstream.
+    if (!nested && type != "function" && type != "custom") return;
+    const std::string name(non_empty_name(nested ? *find(&choice, "function") : choice));
+    if (name.empty()) {
+        log::warning("dropping tool_choice with empty function.name");
+        choice = "auto";
+        return;
+    }
+    const std::string upstream = upstream_tool_name({name, ""}, tools);
+    if (!nested)
+        choice = json::object{{"function", json::object{{"name", upstream}}}, {"type", "function"}};
+    else if (upstream != name)
+        find(&choice, "function")->get_object()["name"] = upstream;
+}
+
+void report(const json::object& chat, const ChatToolMeta& tools) {
+    std::vector<std::string> fileish;
+    std::size_t custom = 0;
+    for (const auto& [name, tool] : tools.tools) {
+        custom += tool.custom;
+        if (core::contains_any(core::ascii_lower(name),
+                               {"patch", "write", "edit", "file", "exec", "shell"}))
+            fileish.push_back(name);
+    }
+    const auto declares = [&](std::string_view name) { return tools.tools.contains(name); };
+    log::info(
+        "responses_to_chat converted request",
+        {{"upstream_model", as_text(&chat.at("model")).value_or("")},
+         {"message_count", chat.at("messages").get_array().size()},
+         {"tool_count", tools.tools.size()},
+         {"custom_tools", custom},
+         {"has_apply_patch", declares("apply_patch")},
+         {"has_exec_command", declares("exec") || declares("shell") || declares("exec_command")},
+         {"fileish_tools", core::join(fileish, ",")},
+         {"stream", core::is_true(&chat.at("stream"))}});
+}
+
+}  // namespace
+
+core::Result<ChatRequest> responses_to_chat(std::string_view body, std::string_view upstream_model,
+                                            std::optional<std::uint64_t> default_max_tokens) {
+    const auto request = core::parse_json(body.empty() ? "{}" : body);
+    if (!request) return request.error();
+
+    ChatRequest converted;
+    json::array chat_tools;
+    if (const auto* tools = as_array(find(&*request, "tools")); tools && !tools->empty()) {
+        converted.tools.has_declared_tools = true;
+        for (const auto& tool : *tools)
+            push_response_tool_as_chat(tool, "", chat_tools, converted.tools);
+    }
+    const auto* input = find(&*request, "input");
+    if (input && collect_input_declared_tools(*input, chat_tools, converted.tools))
+        converted.tools.has_declared_tools = true;
+
+    json::array messages = input_to_messages(input);
+    if (const auto text = as_text(find(&*request, "instructions")); text && !text->empty())
+        messages.insert(messages.begin(), text_message("system", *text));
+    repair_tool_history(messages, converted.tools);
+
+    const bool stream = core::is_true(find(&*request, "stream"));
+    json::object chat{
+        {"messages", std::move(messages)}, {"model", upstream_model}, {"stream", stream}};
+    if (const auto* members = core::as_object(&*request)) {
+        copy_settings(*members, chat);
+        set_max_tokens(*members, default_max_tokens, chat);
+        report_degraded_fields(*members);
+        if (chat_tools.empty()) {
+            core::erase_member(chat, "tool_choice");
+            core::erase_member(chat, "parallel_tool_calls");
+        } else {
+            chat["tools"] = std::move(chat_tools);
+            if (auto* choice = chat.if_contains("tool_choice"))
+                sanitize_tool_choice(*choice, converted.tools);
+        }
+        if (stream) chat["stream_options"] = json::object{{"include_usage", true}};
+    }
+    report(chat, converted.tools);
+    converted.body = core::write_sorted(chat);
+    return converted;
+}
+
+}  // namespace ravo::protocol

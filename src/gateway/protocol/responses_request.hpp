@@ -1,0 +1,26 @@
+// A Responses request for an upstream that speaks Chat Completions.
+//
+// The gateway stores no responses: clients replay the whole conversation in `input`, and all of it
+// becomes messages. What Chat Completions cannot take is repaired or left out, never refused.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/json.hpp"
+#include "gateway/protocol/tool_names.hpp"
+
+namespace ravo::protocol {
+
+struct ChatRequest {
+    std::string body;
+    ChatToolMeta tools;  // for the way back
+};
+
+// Fails when `body` is no JSON. `default_max_tokens` counts when the client sets no limit.
+core::Result<ChatRequest> responses_to_chat(std::string_view body, std::string_view upstream_model,
+                                            std::optional<std::uint64_t> default_max_tokens);
+
+}  // namespace ravo::protocol

@@ -1,0 +1,70 @@
+#include "gateway/protocol/responses_request.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/testing.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+std::string chat(std::string_view request, std::optional<std::uint64_t> max_tokens = {}) {
+    return responses_to_chat(request, "up", max_tokens)->body;
+}
+
+TEST(ResponsesRequest, BecomesAChatRequest) {
+    const struct {
+        const char *request, *chat;
+    } cases[] = {
+        {"",
+         R"({"max_tokens":32768,"messages":[{"content":"ping","role":"user"}],"model":"up","stream":false})"},
+        {"[]", R"({"messages":[{"content":"ping","role":"user"}],"model":"up","stream":false})"},
+        {R"({"input":null,"max_output_tokens":500,"model":"mine","stream":true})",
+         R"({"max_tokens":500,"messages":[{"content":"null","role":"user"}],"model":"up","stream":true,"stream_options":{"include_usage":true}})"},
+        {R"({"input":[{"type":"reasoning"}],"max_output_tokens":null,"stream":"true"})",
+         R"({"max_tokens":32768,"messages":[{"content":"ping","role":"user"}],"model":"up","stream":false})"},
+        {R"({"instructions":"  ","input":"hi","max_tokens":100,"max_output_tokens":500,"temperature":0.7})",
+         R"({"max_tokens":100,"messages":[{"content":"  ","role":"system"},{"content":"hi","role":"user"}],"model":"up","stream":false,"temperature":0.7})"},
+        {R"({"input":"","max_completion_tokens":9,"tool_choice":"required","parallel_tool_calls":true,"tools":[{"type":"web_search"}]})",
+         R"({"max_completion_tokens":9,"max_tokens":9,"messages":[{"content":"","role":"user"}],"model":"up","stream":false})"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(chat(c.request, 32768), c.chat);
+    EXPECT_EQ(chat("{}"),
+              R"({"messages":[{"content":"ping","role":"user"}],"model":"up","stream":false})");
+    EXPECT_FALSE(responses_to_chat("{", "up", {}));
+}
+
+TEST(ResponsesRequest, ToolChoiceNamesTheToolAsTheUpstreamKnowsIt) {
+    const struct {
+        const char *choice, *upstream;
+    } cases[] = {
+        {R"("required")", R"("required")"},
+        {R"({"type":"function","function":{"name":"run"}})",
+         R"({"function":{"name":"ns__run"},"type":"function"})"},
+        {R"({"type":"function","name":"run"})",
+         R"({"function":{"name":"ns__run"},"type":"function"})"},
+        {R"({"type":"custom","name":"patch"})",
+         R"({"function":{"name":"patch"},"type":"function"})"},
+        {R"({"type":"function","function":{"name":" patch "}})",
+         R"({"function":{"name":" patch "},"type":"function"})"},
+        {R"({"type":"function","function":{}})", R"("auto")"},
+        {R"({"type":"allowed_tools"})", R"({"type":"allowed_tools"})"},
+    };
+    for (const auto& c : cases) {
+        const auto body =
+            core::parsed(chat(std::string(R"({"tools":[{"type":"custom","name":"patch"},
+            {"type":"namespace","name":"ns","tools":[{"type":"function","name":"run"}]}],"tool_choice":)") +
+                              c.choice + "}"));
+        EXPECT_EQ(core::write_sorted(body.at("tool_choice")), c.upstream);
+    }
+}
+
+TEST(ResponsesRequest, TellsWhatItLeavesOut) {
+    const core::LogCapture log;
+    const std::string body = chat(R"({"text":{},"store":false,"reasoning":null,"made_up":1})", 7);
+    EXPECT_EQ(body, chat("{}", 7));
+    EXPECT_TRUE(log.has("fields=store,reasoning,text"));
+    EXPECT_TRUE(log.has("default_max=7"));
+}
+
+}  // namespace
+}  // namespace ravo::protocol

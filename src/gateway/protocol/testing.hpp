@@ -1,0 +1,87 @@
+// How strict Chat Completions upstreams judge a request, for tests of everything that builds one.
+#pragma once
+
+#include <set>
+#include <string>
+
+#include "core/json.hpp"
+
+namespace ravo::protocol {
+
+// Why a strict upstream would refuse this Chat body; empty when it would take it.
+inline std::string refusal_of(const json::value& body) {
+    using core::as_array;
+    using core::as_text;
+    using core::find;
+    const auto at = [](std::string_view why, const json::value& where) {
+        return std::string(why) + ": " + core::write_sorted(where);
+    };
+
+    std::set<std::string, std::less<>> declared;
+    if (const auto* tools = find(&body, "tools")) {
+        if (!as_array(tools) || as_array(tools)->empty()) return "tools without a tool";
+        for (const auto& tool : *as_array(tools)) {
+            const auto name = as_text(find(&tool, "function", "name")).value_or("");
+            if (as_text(find(&tool, "type")) != "function" || name.empty() ||
+                !core::as_object(find(&tool, "function", "parameters")))
+                return at("not a function", tool);
+            if (!declared.emplace(name).second) return at("tool declared twice", tool);
+        }
+    }
+    if (const auto* choice = find(&body, "tool_choice")) {
+        if (declared.empty()) return "tool_choice without tools";
+        const auto name = as_text(find(choice, "function", "name"));
+        if (choice->is_object() && !declared.contains(name.value_or("")))
+            return at("tool_choice names no declared tool", *choice);
+    }
+    if (declared.empty() && find(&body, "parallel_tool_calls"))
+        return "parallel_tool_calls without tools";
+
+    const auto* messages = as_array(find(&body, "messages"));
+    if (!messages || messages->empty()) return "no messages";
+    std::set<std::string, std::less<>> ids, unanswered;
+    for (const auto& message : *messages) {
+        const auto role = as_text(find(&message, "role")).value_or("");
+        if (role == "tool") {
+            const auto id = unanswered.find(as_text(find(&message, "tool_call_id")).value_or(""));
+            if (id == unanswered.end()) return at("answers no call of the message before", message);
+            unanswered.erase(id);
+            continue;
+        }
+        if (!unanswered.empty()) return at("a call has no answer before this", message);
+        if (role != "system" && role != "developer" && role != "user" && role != "assistant")
+            return at("unknown role", message);
+        const auto* calls = find(&message, "tool_calls");
+        if (!calls) continue;
+        if (role != "assistant" || !as_array(calls) || as_array(calls)->empty())
+            return at("no place for calls", message);
+        for (const auto& call : *as_array(calls)) {
+            const std::string id(as_text(find(&call, "id")).value_or(""));
+            if (id.empty() || !ids.insert(id).second) return at("no id of its own", call);
+            const auto* function = find(&call, "function");
+            if (as_text(find(&call, "type")) != "function" || !function ||
+                function->get_object().size() != 2 ||
+                as_text(find(function, "name")).value_or("").empty())
+                return at("not a call", call);
+            const auto arguments =
+                core::parse_json(as_text(find(function, "arguments")).value_or(""));
+            if (!arguments || !arguments->is_object()) return at("arguments are no object", call);
+            unanswered.insert(id);
+        }
+    }
+    return unanswered.empty() ? "" : "the last calls have no answer";
+}
+
+// The same for an upstream whose model has no function calling, whatever the text around says.
+inline std::string refusal_without_tools(const json::value& body) {
+    for (const char* member : {"tools", "tool_choice", "parallel_tool_calls"})
+        if (core::find(&body, member)) return std::string(member) + " is not supported";
+    if (const auto* messages = core::as_array(core::find(&body, "messages")))
+        for (const auto& message : *messages)
+            if (core::find(&message, "tool_calls") ||
+                core::as_text(core::find(&message, "role")) == "tool")
+                return "tools is not supported: " + core::write_sorted(message);
+    return refusal_of(body);
+}
+
+}  // namespace ravo::protocol

@@ -1,0 +1,194 @@
+#include "gateway/protocol/tool_names.hpp"
+
+#include <algorithm>
+#include <array>
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::as_array;
+using core::as_text;
+using core::find;
+namespace log = core::log;
+
+// The first of these values that says something: clients send null for "none".
+const json::value* first_given(std::initializer_list<const json::value*> values) {
+    for (const auto* value : values)
+        if (value && !value->is_null()) return value;
+    return nullptr;
+}
+
+const json::value* schema_of(const json::value& tool) {
+    return first_given({find(&tool, "parameters"), find(&tool, "input_schema"),
+                        find(&tool, "function", "parameters")});
+}
+
+json::value text_parameter(std::string_view name, std::string_view description) {
+    json::object property{{"type", "string"}};
+    if (!description.empty()) property["description"] = description;
+    return json::object{{"properties", json::object{{name, std::move(property)}}},
+                        {"required", json::array{json::string(name)}},
+                        {"type", "object"}};
+}
+
+std::string flat_name(const ToolName& client) {
+    return client.name_space.empty() ? client.name : client.name_space + "__" + client.name;
+}
+
+// The first namespace that declares a tool of this name, if any does.
+auto first_in_a_namespace(const std::string& name, const ChatToolMeta& meta) {
+    const auto tool = meta.upstream_names.upper_bound({name, ""});
+    return tool != meta.upstream_names.end() && tool->first.name == name
+               ? tool
+               : meta.upstream_names.end();
+}
+
+// Tells the upstream of a tool, once: the first declaration counts.
+void declare(DeclaredTool tool, json::value description, json::array& chat_tools,
+             ChatToolMeta& meta) {
+    const ToolName& client = tool.client;
+    if (meta.upstream_names.contains(client)) return;
+    const std::string flat = flat_name(client);
+    std::string upstream = flat;
+    for (int n = 2; meta.tools.contains(upstream); ++n) {
+        log::warning("展平名碰撞，改用带序号的唯一上游名",
+                     {{"tool", client.name}, {"collided", upstream}});
+        upstream = flat + "__" + std::to_string(n);
+    }
+    if (!client.name_space.empty() &&
+        first_in_a_namespace(client.name, meta) != meta.upstream_names.end())
+        log::warning("同名工具出现在多个 namespace，历史工具名改写将保守跳过",
+                     {{"tool", client.name}});
+    chat_tools.push_back(
+        json::object{{"function", json::object{{"description", std::move(description)},
+                                               {"name", upstream},
+                                               {"parameters", tool.parameters}}},
+                     {"type", "function"}});
+    meta.upstream_names.emplace(client, upstream);
+    meta.tools.emplace(std::move(upstream), std::move(tool));
+}
+
+void declare_function(const json::value& tool, std::string_view name_space, json::array& chat_tools,
+                      ChatToolMeta& meta) {
+    const auto* schema = schema_of(tool);
+    const auto* description =
+        first_given({find(&tool, "description"), find(&tool, "function", "description")});
+    declare({{std::string(non_empty_name(tool)), std::string(name_space)},
+             false,
+             schema ? *schema : json::object{{"properties", json::object()}, {"type", "object"}}},
+            description ? *description : "", chat_tools, meta);
+}
+
+// A custom tool takes text in a form of its own, often with a grammar. The upstream gets a function
+// with one text parameter, and the whole declaration to read.
+void declare_custom(const json::value& tool, std::string_view name_space, json::array& chat_tools,
+                    ChatToolMeta& meta) {
+    std::string description(as_text(find(&tool, "description")).value_or(""));
+    if (!description.empty()) description += "\n\n";
+    description += "Original tool definition:\n" + core::write_sorted(tool);
+    declare({{std::string(non_empty_name(tool)), std::string(name_space)},
+             true,
+             text_parameter("input", "Raw string input for the original custom tool.")},
+            json::value(description), chat_tools, meta);
+}
+
+void declare_tool_search(const json::value& tool, json::array& chat_tools, ChatToolMeta& meta) {
+    const auto* description = first_given({find(&tool, "description")});
+    const auto* schema = first_given({find(&tool, "parameters")});
+    declare({{"tool_search", ""}, false, schema ? *schema : text_parameter("query", "")},
+            description ? *description : "Search and load tools for the current task.", chat_tools,
+            meta);
+}
+
+}  // namespace
+
+void push_response_tool_as_chat(const json::value& tool, std::string_view name_space,
+                                json::array& chat_tools, ChatToolMeta& meta) {
+    const std::string_view type = as_text(find(&tool, "type")).value_or("unknown");
+    const std::string_view name = non_empty_name(tool);
+    if (type == "function") {
+        if (!name.empty()) declare_function(tool, name_space, chat_tools, meta);
+    } else if (type == "custom") {
+        if (!name.empty()) declare_custom(tool, name_space, chat_tools, meta);
+    } else if (type == "namespace") {
+        const std::string_view own = core::trim(as_text(find(&tool, "name")).value_or(""));
+        const std::string inner =
+            flat_name({std::string(own.empty() ? "namespace" : own), std::string(name_space)});
+        const auto* children = find(&tool, "tools");
+        if (!children) children = find(&tool, "children");
+        if (const auto* list = as_array(children))
+            for (const auto& child : *list)
+                push_response_tool_as_chat(child, inner, chat_tools, meta);
+    } else if (type == "tool_search") {
+        declare_tool_search(tool, chat_tools, meta);
+    } else if (!name.empty() && schema_of(tool)) {
+        log::warning("未识别的 Responses 工具类型已降级为 function",
+                     {{"tool_type", type}, {"tool_name", name}});
+        declare_function(tool, name_space, chat_tools, meta);
+    } else {
+        log::warning("跳过无 schema 的未识别工具类型（hosted 工具由客户端自管）",
+                     {{"tool_type", type}});
+    }
+}
+
+bool collect_input_declared_tools(const json::value& input, json::array& chat_tools,
+                                  ChatToolMeta& meta) {
+    bool found = false;
+    if (const auto* object = core::as_object(&input)) {
+        const auto type = as_text(find(&input, "type"));
+        const auto* tools = as_array(find(&input, "tools"));
+        if (tools && (type == "tool_search_output" || type == "additional_tools")) {
+            found = true;
+            for (const auto& tool : *tools) push_response_tool_as_chat(tool, "", chat_tools, meta);
+        }
+        for (const auto& member : *object)
+            found |= collect_input_declared_tools(member.value(), chat_tools, meta);
+    } else if (const auto* list = as_array(&input)) {
+        for (const auto& element : *list)
+            found |= collect_input_declared_tools(element, chat_tools, meta);
+    }
+    return found;
+}
+
+std::string upstream_tool_name(const ToolName& client, const ChatToolMeta& meta) {
+    const auto& names = meta.upstream_names;
+    if (const auto exact = names.find(client); exact != names.end()) return exact->second;
+    if (!client.name_space.empty()) return flat_name(client);
+    if (meta.tools.contains(client.name)) return client.name;
+    const auto tool = first_in_a_namespace(client.name, meta);
+    if (tool == names.end()) return client.name;
+    const auto other = std::next(tool);
+    const bool ambiguous = other != names.end() && other->first.name == client.name;
+    return ambiguous ? client.name : tool->second;
+}
+
+ToolName restore_tool_name(std::string_view upstream_name, const ChatToolMeta& meta) {
+    const auto tool = meta.tools.find(upstream_name);
+    return tool == meta.tools.end() ? ToolName{std::string(upstream_name), ""}
+                                    : tool->second.client;
+}
+
+bool is_custom_tool_name(std::string_view upstream_name, const ChatToolMeta& meta) {
+    // What agents call when a turn declares no tools, because an earlier one did.
+    static constexpr std::array kKnown{"apply_patch", "write_stdin", "shell", "exec"};
+    if (!meta.has_declared_tools)
+        return std::find(kKnown.begin(), kKnown.end(), upstream_name) != kKnown.end();
+    const auto tool = meta.tools.find(upstream_name);
+    return tool != meta.tools.end() && tool->second.custom;
+}
+
+std::string_view non_empty_name(const json::value& tool) {
+    const auto name = core::trim(as_text(find(&tool, "name")).value_or(""));
+    return name.empty() ? core::trim(as_text(find(&tool, "function", "name")).value_or("")) : name;
+}
+
+ResponseIds new_ids(const core::Clock& clock) {
+    const std::string now =
+        std::to_string(std::max<std::int64_t>(core::unix_milliseconds(clock.utc()), 0));
+    return {"ravo-resp-" + now, "msg_" + now, "rs_" + now};
+}
+
+}  // namespace ravo::protocol
