@@ -1,8 +1,25 @@
 #include "core/log.hpp"
 
+#include "core/json.hpp"
+
 namespace ravo::core::log {
 namespace {
 std::atomic<Sink*> current{nullptr};
+}
+
+std::string Field::text() const {
+    return std::visit(
+        [](auto value) -> std::string {
+            if constexpr (std::is_same_v<decltype(value), std::string_view>)
+                return std::string(value);
+            else if constexpr (std::is_same_v<decltype(value), bool>)
+                return value ? "true" : "false";
+            else if constexpr (std::is_same_v<decltype(value), double>)
+                return number_text(value);
+            else
+                return std::to_string(value);
+        },
+        value);
 }
 
 Sink* set_sink(Sink* sink) {

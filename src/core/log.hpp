@@ -36,6 +36,9 @@ struct Field {
         : key(key), value(std::uint64_t(number)) {}
     Field(std::string_view key, std::floating_point auto number)
         : key(key), value(double(number)) {}
+
+    // The value as people read it.
+    std::string text() const;
 };
 
 // Receives events from any thread. The views in them end with the call.

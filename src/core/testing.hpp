@@ -83,19 +83,7 @@ public:
 private:
     void write(log::Level, std::string_view message, std::span<const log::Field> fields) override {
         std::string line(message);
-        for (const auto& field : fields) {
-            line += " " + std::string(field.key) + "=";
-            if (const auto* text = std::get_if<std::string_view>(&field.value))
-                line += *text;
-            else if (const auto* i = std::get_if<std::int64_t>(&field.value))
-                line += std::to_string(*i);
-            else if (const auto* u = std::get_if<std::uint64_t>(&field.value))
-                line += std::to_string(*u);
-            else if (const auto* d = std::get_if<double>(&field.value))
-                line += number_text(*d);
-            else
-                line += std::get<bool>(field.value) ? "true" : "false";
-        }
+        for (const auto& field : fields) line += " " + std::string(field.key) + "=" + field.text();
         lines_.write([&](auto& lines) { lines.push_back(std::move(line)); });
     }
 
