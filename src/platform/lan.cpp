@@ -1,0 +1,88 @@
+#include "platform/lan.hpp"
+
+#include <arpa/inet.h>
+#include <ifaddrs.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+
+#include <algorithm>
+
+#include "core/descriptor.hpp"
+
+namespace ravo::platform {
+namespace {
+
+// Loopback, "any", link-local and multicast addresses lead nowhere from another machine.
+bool is_reachable(std::uint32_t address) {
+    return address != 0 && address >> 24 != 127 && address >> 16 != 0xA9FE && address >> 28 != 0xE;
+}
+
+bool is_private(std::uint32_t address) {
+    return address >> 24 == 10 || address >> 20 == 0xAC1 || address >> 16 == 0xC0A8;
+}
+
+std::uint32_t number(const sockaddr* address) {
+    return ntohl(reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr);
+}
+
+std::vector<std::uint32_t> interface_addresses() {
+    std::vector<std::uint32_t> addresses;
+    ifaddrs* interfaces = nullptr;
+    if (::getifaddrs(&interfaces) != 0) return addresses;
+    for (const ifaddrs* entry = interfaces; entry; entry = entry->ifa_next)
+        if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET)
+            addresses.push_back(number(entry->ifa_addr));
+    ::freeifaddrs(interfaces);
+    return addresses;
+}
+
+// The address from which this machine would reach the internet. Connecting a datagram socket only
+// chooses the route; nothing is sent.
+std::vector<std::uint32_t> route_address() {
+    const core::Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(80);
+    address.sin_addr.s_addr = htonl(0x01010101);
+    socklen_t size = sizeof address;
+    auto* any = reinterpret_cast<sockaddr*>(&address);
+    if (!socket || ::connect(*socket, any, size) != 0 || ::getsockname(*socket, any, &size) != 0)
+        return {};
+    return {number(any)};
+}
+
+}  // namespace
+
+std::vector<std::string> lan_ipv4_addrs() {
+    auto addresses = order_lan_addrs(interface_addresses());
+    return addresses.empty() ? order_lan_addrs(route_address()) : addresses;
+}
+
+std::vector<std::string> order_lan_addrs(std::vector<std::uint32_t> addresses) {
+    std::erase_if(addresses, [](std::uint32_t address) { return !is_reachable(address); });
+    if (std::ranges::any_of(addresses, is_private))
+        std::erase_if(addresses, [](std::uint32_t address) { return !is_private(address); });
+    std::ranges::sort(addresses);
+    const auto repeated = std::ranges::unique(addresses);
+    addresses.erase(repeated.begin(), repeated.end());
+
+    std::vector<std::string> texts;
+    for (const std::uint32_t address : addresses) {
+        const in_addr binary{htonl(address)};
+        char text[INET_ADDRSTRLEN];
+        texts.emplace_back(::inet_ntop(AF_INET, &binary, text, sizeof text));
+    }
+    return texts;
+}
+
+std::optional<std::string> preferred_lan_host(const std::vector<std::string>& addresses) {
+    for (const auto& text : addresses) {
+        in_addr binary{};
+        if (::inet_pton(AF_INET, text.c_str(), &binary) == 1 && is_private(ntohl(binary.s_addr)))
+            return text;
+    }
+    if (addresses.empty()) return std::nullopt;
+    return addresses.front();
+}
+
+}  // namespace ravo::platform
