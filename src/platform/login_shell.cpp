@@ -1,0 +1,14 @@
+#include "platform/login_shell.hpp"
+
+namespace ravo::platform {
+
+std::filesystem::path shell_rc_path(const core::Environment& environment,
+                                    const std::filesystem::path& home) {
+    const std::filesystem::path base = home.empty() ? "." : home;
+    const std::string shell = environment.get("SHELL").value_or("");
+    if (shell.ends_with("/bash")) return base / ".bashrc";
+    if (shell.ends_with("/fish")) return base / ".config/fish/config.fish";
+    return base / ".zshrc";
+}
+
+}  // namespace ravo::platform

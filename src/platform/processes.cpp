@@ -1,0 +1,102 @@
+#include "platform/processes.hpp"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <charconv>
+#include <chrono>
+#include <thread>
+
+#include "core/files.hpp"
+#include "core/text.hpp"
+
+namespace ravo::platform {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+// What /proc tells about one of our processes; empty for all others.
+std::string proc_file(std::uint32_t pid, std::string_view name) {
+    const fs::path directory = fs::path("/proc") / std::to_string(pid);
+    struct stat status {};
+    if (::stat(directory.c_str(), &status) != 0 || status.st_uid != ::geteuid()) return {};
+    const auto text = core::read_file(directory / name);
+    return text ? *text : "";
+}
+
+}  // namespace
+
+void prepare_process() {
+    ::signal(SIGPIPE, SIG_IGN);
+    ::signal(SIGCHLD, SIG_DFL);  // ignored, as some parents leave it, it would hide exit statuses
+    for (int stream = 0; stream <= 2; ++stream)
+        if (::fcntl(stream, F_GETFD) < 0) ::open("/dev/null", O_RDWR);  // takes the lowest number
+}
+
+std::optional<fs::path> find_command_on_path(std::string_view name,
+                                             const core::Environment& environment) {
+    name = core::trim(name);
+    const auto path = environment.get("PATH");
+    if (name.empty() || !path) return std::nullopt;
+    for (const auto directory : core::split(*path, ':')) {
+        fs::path candidate = fs::path(directory) / name;
+        std::error_code error;
+        if (fs::is_regular_file(candidate, error)) return candidate;
+    }
+    return std::nullopt;
+}
+
+std::vector<fs::path> default_cli_search_paths(std::string_view name, const fs::path& home) {
+    if (home.empty()) return {};
+    std::vector<fs::path> paths = {home / ".local/bin" / name, fs::path("/usr/local/bin") / name,
+                                   fs::path("/opt/homebrew/bin") / name,
+                                   home / ".npm-global/bin" / name};
+    std::error_code error;
+    for (const auto& version : fs::directory_iterator(home / ".nvm/versions/node", error)) {
+        fs::path candidate = version.path() / "bin" / name;
+        if (!fs::is_regular_file(candidate, error)) continue;
+        paths.push_back(std::move(candidate));
+        break;
+    }
+    return paths;
+}
+
+std::vector<std::string> command_line(std::uint32_t pid) {
+    std::string text = proc_file(pid, "cmdline");
+    if (text.empty()) return {};
+    if (text.back() == '\0') text.pop_back();
+    const auto arguments = core::split(text, '\0');
+    return {arguments.begin(), arguments.end()};
+}
+
+void kill_pid(std::uint32_t pid) {
+    // For kill(), 0 and everything that is negative as a pid_t mean many processes at once.
+    if (pid == 0 || pid > INT32_MAX) return;
+    const auto process = command_line(pid);
+    if (process.empty()) return;
+    for (const int signal : {SIGTERM, SIGKILL}) {
+        ::kill(static_cast<pid_t>(pid), signal);
+        for (int i = 0; i < 100; ++i) {
+            if (command_line(pid) != process) return;
+            std::this_thread::sleep_for(10ms);
+        }
+    }
+}
+
+void kill_process_by_name(std::string_view name) {
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator("/proc", error)) {
+        const std::string number = entry.path().filename();
+        std::uint32_t pid = 0;
+        const auto end = number.data() + number.size();
+        if (std::from_chars(number.data(), end, pid).ptr != end) continue;
+        if (pid != static_cast<std::uint32_t>(::getpid()) &&
+            core::trim_end(proc_file(pid, "comm"), '\n') == name)
+            ::kill(static_cast<pid_t>(pid), SIGTERM);
+    }
+}
+
+}  // namespace ravo::platform

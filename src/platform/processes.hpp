@@ -1,0 +1,37 @@
+// The programs of this machine: where one is installed, which are running, how to end one.
+//
+// Only processes of our own user count.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/environment.hpp"
+
+namespace ravo::platform {
+
+// Call it first in main(): a vanished reader is then an error of write() and not the end of the
+// program, and no file is ever opened in the place of a closed standard stream.
+void prepare_process();
+
+// The first file of that name on PATH, executable or not.
+std::optional<std::filesystem::path> find_command_on_path(std::string_view name,
+                                                          const core::Environment& environment);
+// Where agents' installers put their commands, present or not.
+std::vector<std::filesystem::path> default_cli_search_paths(std::string_view name,
+                                                            const std::filesystem::path& home);
+
+// The arguments of a running process, the program first. Empty when there is no such process,
+// also when it has ended and nobody has waited for it yet.
+std::vector<std::string> command_line(std::uint32_t pid);
+
+// Asks a process to end, and makes it after a second. Returns when it is gone.
+void kill_pid(std::uint32_t pid);
+// Asks every other process of exactly that name to end.
+void kill_process_by_name(std::string_view name);
+
+}  // namespace ravo::platform
