@@ -1,0 +1,59 @@
+#include "gateway/policy/model_registry.hpp"
+
+#include <algorithm>
+#include <cmath>
+
+namespace ravo::policy {
+namespace {
+
+ModelEntry& find_or_add(std::vector<ModelEntry>& entries, std::string_view provider_id,
+                        std::string_view model_name) {
+    if (const auto* known = find_model(entries, provider_id, model_name))
+        return entries[known - entries.data()];
+    ModelEntry& added = entries.emplace_back();
+    added.id = std::string(provider_id) + "::" + std::string(model_name);
+    added.provider_id = provider_id;
+    added.model_name = model_name;
+    return added;
+}
+
+}  // namespace
+
+const ModelEntry* find_model(const std::vector<ModelEntry>& entries, std::string_view provider_id,
+                             std::string_view model_name) {
+    const auto entry = std::find_if(entries.begin(), entries.end(), [&](const ModelEntry& known) {
+        return known.model_name == model_name && known.provider_id == provider_id;
+    });
+    return entry == entries.end() ? nullptr : &*entry;
+}
+
+void merge_entries(ModelRegistryFile& registry, std::string_view provider_id,
+                   const std::vector<std::string>& model_names) {
+    registry.version = 1;
+    for (const auto& name : model_names) find_or_add(registry.entries, provider_id, name);
+}
+
+std::vector<ModelEntry> entries_for_provider(const ModelRegistryFile& registry,
+                                             std::string_view provider_id,
+                                             const std::vector<std::string>& model_names) {
+    std::vector<ModelEntry> found;
+    for (const auto& name : model_names)
+        if (const auto* entry = find_model(registry.entries, provider_id, name);
+            entry && !find_model(found, provider_id, name))
+            found.push_back(*entry);
+    return found;
+}
+
+void apply_probe(std::vector<ModelEntry>& entries, std::string_view provider_id,
+                 std::string_view model_name, ModelProbe probe) {
+    // JSON knows no infinity, and a null here would make the whole file invalid.
+    if (!std::isfinite(probe.tokens_per_sec)) probe.tokens_per_sec = 0;
+    find_or_add(entries, provider_id, model_name).last_probe = std::move(probe);
+}
+
+void set_enabled(std::vector<ModelEntry>& entries, std::string_view provider_id,
+                 std::string_view model_name, bool enabled) {
+    find_or_add(entries, provider_id, model_name).enabled = enabled;
+}
+
+}  // namespace ravo::policy
