@@ -1,0 +1,75 @@
+// In which order the members of a strategy box are tried, and what is remembered of each.
+//
+// One order is made for every client request, from the box's next rotation value. What is
+// remembered (rotations, latencies, rests) is gone when the gateway ends; its owner keeps it
+// behind a lock.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/clock.hpp"
+#include "gateway/policy/strategy_boxes.hpp"
+
+namespace ravo::policy {
+
+struct MemberHealth {
+    std::optional<std::uint64_t> last_latency_ms;  // of the latest success
+    std::optional<std::string> last_error;         // since then
+    std::optional<core::SteadyTime> cooldown_until;
+    std::uint32_t consecutive_failures = 0;
+};
+
+// "box::provider::model", the name under which a member's health is kept.
+std::string member_key(std::string_view box_id, std::string_view provider_id,
+                       std::string_view model_name);
+
+class StrategyRuntime {
+public:
+    // 1 for a box's first request; call it once a request.
+    std::uint64_t next_rotation(const std::string& box_id) { return ++rotations_[box_id]; }
+
+    // The member rests for `cooldown_ms`; without one, an earlier rest goes on.
+    void record_failure(const std::string& member_key, std::string_view error,
+                        std::optional<std::uint64_t> cooldown_ms, core::SteadyTime now);
+    void record_success(const std::string& member_key, std::uint64_t latency_ms);
+
+    // As new when the member was never tried.
+    MemberHealth status(const std::string& member_key) const;
+
+private:
+    std::map<std::string, std::uint64_t> rotations_;
+    std::map<std::string, MemberHealth> health_;
+};
+
+// At most 8 members, the first to be tried first.
+std::vector<StrategyMember> order_members(const StrategyBox& box, const StrategyRuntime& runtime,
+                                          std::uint64_t rotation, core::SteadyTime now);
+
+// As pages show a member of a box.
+struct StrategyMemberStatus {
+    std::string provider_id;
+    std::string model_name;
+    std::optional<std::uint64_t> last_latency_ms;
+    std::uint32_t consecutive_failures = 0;
+    std::optional<core::UtcTime> cooldown_until;
+    std::optional<std::string> last_error;
+
+    static constexpr std::string_view record_name = "StrategyMemberStatus";
+    static constexpr auto fields = std::tuple{
+        core::required("providerId", &StrategyMemberStatus::provider_id),
+        core::required("modelName", &StrategyMemberStatus::model_name),
+        core::required("lastLatencyMs", &StrategyMemberStatus::last_latency_ms),
+        core::required("consecutiveFailures", &StrategyMemberStatus::consecutive_failures),
+        core::required("cooldownUntil", &StrategyMemberStatus::cooldown_until),
+        core::required("lastError", &StrategyMemberStatus::last_error),
+    };
+};
+std::vector<StrategyMemberStatus> member_statuses(const StrategyBox& box,
+                                                  const StrategyRuntime& runtime,
+                                                  const core::Clock& clock);
+
+}  // namespace ravo::policy
