@@ -68,7 +68,13 @@ fs::path resolve_links(fs::path path) {
 
 Result<std::string> read_file(const fs::path& path) {
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file) return system_error(errno);
+    if (!file) {
+        const Error error = system_error(errno);
+        std::error_code ignored;
+        if (error.is(std::errc::no_such_file_or_directory) && fs::is_symlink(path, ignored))
+            return Error{"the target of the link is missing"};
+        return error;
+    }
     std::string text;
     struct stat status {};
     if (::fstat(*file, &status) == 0 && status.st_size > 0) text.reserve(status.st_size + 1);

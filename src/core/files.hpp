@@ -17,7 +17,8 @@
 namespace ravo::core {
 
 // The system's own error when the file cannot be read: `error.is(std::errc::
-// no_such_file_or_directory)` alone means that there is none.
+// no_such_file_or_directory)` alone means that there is none. A link whose target is missing is a
+// file that can't be read: its disk may not be there yet.
 Result<std::string> read_file(const std::filesystem::path& path);
 
 // What a failed replacement says; "{}" stands for the path.

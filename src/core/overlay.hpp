@@ -65,6 +65,11 @@ private:
 // Null when the settings may be stored, else what is wrong with them.
 std::optional<std::string> validate_overlay_config(double opacity, double width, double height);
 
+// Mascots of earlier versions were smaller than what they show today. Both enlarge such a window,
+// and tell whether it was one: the second only where what it shows would be cut off.
+bool migrate_overlay_size(OverlayConfig& settings);
+bool enlarge_cramped_overlay(OverlayConfig& settings);
+
 // Told the whole settings, as compact JSON, each time the stored ones change. The desktop sends
 // them to its windows.
 inline constexpr std::string_view kOverlayChangedEvent = "ravo://overlay-config-changed";

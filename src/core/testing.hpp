@@ -16,10 +16,16 @@
 
 namespace ravo::core {
 
+// A folder without a disk, where there is one: a second file system, and quick to flush.
+inline std::filesystem::path memory_folder() {
+    const std::filesystem::path shared = "/dev/shm";
+    return std::filesystem::is_directory(shared) ? shared : std::filesystem::temp_directory_path();
+}
+
 class TempDir {
 public:
-    TempDir() {
-        std::string name = (std::filesystem::temp_directory_path() / "ravo-test-XXXXXX").string();
+    explicit TempDir(const std::filesystem::path& parent = std::filesystem::temp_directory_path()) {
+        std::string name = (parent / "ravo-test-XXXXXX").string();
         path_ = mkdtemp(name.data());
     }
     ~TempDir() {

@@ -1,0 +1,156 @@
+#include "core/config_store.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "core/base_url.hpp"
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "core/toml.hpp"
+
+namespace ravo::core {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr ReplaceTexts kSaveTexts{.cannot_write = "无法写入临时文件 {}",
+                                  .is_directory = "无法重命名配置文件 {}",
+                                  .cannot_replace = "无法重命名配置文件 {}"};
+
+Result<void> save_config(const AppPaths& paths, const AppConfig& config) {
+    return replace_file(paths.config_file, write_toml(config), Access::OwnerOnly, kSaveTexts);
+}
+
+// Machines that are set up by a script get their provider from the environment.
+AppConfig first_config(const Environment& environment) {
+    const auto text = [&](std::string_view name) {
+        auto value = environment.get(name);
+        return value && is_utf8(*value) ? value : std::nullopt;
+    };
+    AppConfig config;
+    const auto base_url = text("RAVO_DEFAULT_BASE_URL");
+    const auto api_key = text("RAVO_DEFAULT_API_KEY");
+    const auto model = text("RAVO_DEFAULT_MODEL");
+    if (base_url && api_key && model) {
+        config.providers = {
+            new_provider("默认模型", "OpenAI Compatible", *base_url, *api_key, *model)};
+        config.active_provider_id = config.providers[0].id;
+    }
+    return config;
+}
+
+}  // namespace
+
+Result<std::shared_ptr<ConfigStore>> ConfigStore::load_or_init_config(
+    const Environment& environment, const UserFolders& user) {
+    const auto paths = ensure_paths(environment, user);
+    if (!paths) return paths.error();
+    const FreeRoutes free_routes(environment);
+    // What can't be locked can't be written either, but perhaps read.
+    const auto lock = lock_config_dir(paths->config_dir);
+    const auto seen = FileStamp::of(paths->config_file);
+    auto config = load_config_file(paths->config_file);
+    const bool first_run = !config && config.error().is(std::errc::no_such_file_or_directory);
+    if (first_run)
+        config = first_config(environment);
+    else if (!config)
+        return config.error();
+
+    bool changed = free_routes.ensure_experimental_free(*config) || first_run;
+    const fs::path marker = paths->config_dir / "migrated-overlay-size-v1";
+    std::error_code error;
+    const bool first_look = !fs::exists(marker, error);
+    if (first_look && migrate_overlay_size(config->overlay)) changed = true;
+    normalize_config(*config);
+
+    Result<void> saved;
+    if (changed) saved = lock ? save_config(*paths, *config) : Result<void>(lock.error());
+    if (!saved && first_run) return saved.error();
+    if (saved && first_look) (void)replace_file(marker, "1");
+
+    auto store = std::make_shared<ConfigStore>(*paths, free_routes);
+    store->newest_.write([&](Newest& newest) {
+        newest.config = std::make_shared<const AppConfig>(std::move(*config));
+        newest.seen = changed && saved ? FileStamp::of(paths->config_file) : seen;
+    });
+    return store;
+}
+
+ConfigStore::ConfigStore(AppPaths paths, FreeRoutes free_routes, AppConfig config)
+    : paths_(std::move(paths)),
+      free_routes_(std::move(free_routes)),
+      newest_({std::make_shared<const AppConfig>(std::move(config)), std::nullopt}) {}
+
+ConfigSnapshot ConfigStore::config() {
+    return newest_.write([&](Newest& newest) {
+        const auto stamp = FileStamp::of(paths_.config_file);
+        if (!stamp || stamp == newest.seen) return newest.config;
+        auto config = load_config_file(paths_.config_file);
+        // Not readable now, perhaps the next time.
+        if (!config && config.error().code) return newest.config;
+        newest.seen = stamp;
+        if (config)
+            newest.config = std::make_shared<const AppConfig>(std::move(*config));
+        else  // The cause is left out: it may quote a key.
+            log::warning("configuration file not understood, keeping what was read before",
+                         {{"path", paths_.config_file.string()}});
+        return newest.config;
+    });
+}
+
+Result<ConfigSnapshot> ConfigStore::edit(const std::function<Result<void>(AppConfig&)>& change) {
+    const std::lock_guard in_this_program(editing_);
+    const auto between_programs = lock_config_dir(paths_.config_dir);
+    if (!between_programs) return between_programs.error();
+
+    auto config = load_config_file(paths_.config_file);
+    if (!config) {
+        if (!config.error().is(std::errc::no_such_file_or_directory)) return config.error();
+        config = *newest_.copy().config;
+    }
+    if (auto changed = change(*config); !changed) return changed.error();
+    normalize_config(*config);
+    if (auto saved = save_config(paths_, *config); !saved) return saved.error();
+
+    const auto snapshot = std::make_shared<const AppConfig>(std::move(*config));
+    newest_.write([&](Newest& newest) { newest = {snapshot, FileStamp::of(paths_.config_file)}; });
+    for (const auto& listener : listeners_) listener(snapshot);
+    return snapshot;
+}
+
+void ConfigStore::on_edit(std::function<void(const ConfigSnapshot&)> listener) {
+    const std::lock_guard lock(editing_);
+    listeners_.push_back(std::move(listener));
+}
+
+Result<AppConfig> load_config_file(const fs::path& file) {
+    const auto text = read_file(file);
+    if (!text) return wrap(fmt::format("无法读取配置文件 {}", file.string()), text.error());
+    auto config = read_toml<AppConfig>(*text);
+    if (!config) return wrap("配置文件格式错误", config.error());
+    normalize_config(*config);
+    return config;
+}
+
+void normalize_config(AppConfig& config) {
+    for (auto& provider : config.providers)
+        provider.base_url = resolve_provider_base_url(provider.base_url, provider.protocol,
+                                                      provider.auto_adapt_base_url);
+    if (!config.active_provider_id) {
+        const auto first = std::find_if(config.providers.begin(), config.providers.end(),
+                                        [](const ProviderConfig& p) { return p.enabled; });
+        if (first != config.providers.end()) config.active_provider_id = first->id;
+    }
+    config.workspace_rules.normalize();
+}
+
+Result<FileLock> lock_config_dir(const fs::path& directory) {
+    if (auto made = make_directories(directory); !made)
+        return wrap(fmt::format("无法创建配置目录 {}", directory.string()), made.error());
+    auto lock = FileLock::acquire(directory / "config.lock");
+    if (!lock) return wrap(fmt::format("无法锁定配置目录 {}", directory.string()), lock.error());
+    return lock;
+}
+
+}  // namespace ravo::core

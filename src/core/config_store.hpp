@@ -1,0 +1,91 @@
+// The configuration file, which the desktop program, the command line and the user's own editor
+// all change.
+//
+//     auto store = ConfigStore::load_or_init_config(environment, user);
+//     store->config()->port;
+//     store->edit_config([](AppConfig& config) { config.port = 9000; });
+//
+// Reading is cheap and never out of date. An edit always starts from what the file holds at that
+// moment, so that no program undoes what another one did, and edits wait for each other, also
+// between programs. Any thread may use a store.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <type_traits>
+#include <vector>
+
+#include "core/config.hpp"
+#include "core/files.hpp"
+#include "core/free_routes.hpp"
+#include "core/guarded.hpp"
+#include "core/paths.hpp"
+
+namespace ravo::core {
+
+using ConfigSnapshot = std::shared_ptr<const AppConfig>;
+
+class ConfigStore {
+public:
+    // For the start of a program. Without a file, makes the first configuration and saves it.
+    static Result<std::shared_ptr<ConfigStore>> load_or_init_config(const Environment& environment,
+                                                                    const UserFolders& user);
+
+    // Starts from `config` until there is a file.
+    ConfigStore(AppPaths paths, FreeRoutes free_routes, AppConfig config = {});
+
+    const AppPaths& paths() const { return paths_; }
+    const FreeRoutes& free_routes() const { return free_routes_; }
+
+    // The newest configuration. Costs a look at the file's time, and reads the file when that
+    // differs. A file that can't be read or understood changes nothing.
+    ConfigSnapshot config();
+
+    // Changes the configuration, normalises and saves it. `change` takes an AppConfig& and may
+    // return a Result<void>; when it refuses, or anything else fails, nothing has changed. It must
+    // not use the store. Waits for files and for other programs: not for the threads that carry
+    // requests.
+    template <class Change>
+    Result<ConfigSnapshot> edit_config(Change&& change) {
+        return edit([&](AppConfig& config) -> Result<void> {
+            if constexpr (std::is_void_v<std::invoke_result_t<Change, AppConfig&>>) {
+                change(config);
+                return {};
+            } else {
+                return change(config);
+            }
+        });
+    }
+
+    // Told of every edit made through this store, in their order and before edit_config returns.
+    // Must not edit itself.
+    void on_edit(std::function<void(const ConfigSnapshot&)> listener);
+
+private:
+    struct Newest {
+        ConfigSnapshot config;
+        std::optional<FileStamp> seen;  // the file that was last looked into
+    };
+
+    Result<ConfigSnapshot> edit(const std::function<Result<void>(AppConfig&)>& change);
+
+    const AppPaths paths_;
+    const FreeRoutes free_routes_;
+    Guarded<Newest> newest_;
+    std::mutex editing_;
+    std::vector<std::function<void(const ConfigSnapshot&)>> listeners_;  // editing_ guards them
+};
+
+// Reads, checks and normalises one configuration file.
+Result<AppConfig> load_config_file(const std::filesystem::path& file);
+
+// Brings addresses, the active provider and the workspace rules into the form that the rest of the
+// program relies on. A second run changes nothing.
+void normalize_config(AppConfig& config);
+
+// Held while one of the files that the user edits through the programs is read, changed and
+// replaced. Creates the directory if need be.
+Result<FileLock> lock_config_dir(const std::filesystem::path& directory);
+
+}  // namespace ravo::core
