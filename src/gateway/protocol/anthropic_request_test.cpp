@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/testing.hpp"
+#include "gateway/protocol/testing.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -70,6 +71,26 @@ TEST(AnthropicRequest, KeepsTheSettingsThatChatKnows) {
             expected.get_object()[member.key()] = member.value();
         EXPECT_EQ(parsed(converted(c.body, c.default_limit)), expected) << c.name;
     }
+}
+
+TEST(AnthropicRequest, AReplayedConversationSuitsStrictUpstreams) {
+    EXPECT_EQ(refusal_of(parsed(converted(R"({
+        "system":[{"type":"text","text":"s","cache_control":{"type":"ephemeral"}}],
+        "tools":[{"name":"read","input_schema":{"type":"object"}},{"type":"web_search_1"}],
+        "tool_choice":{"type":"tool","name":"read"},
+        "messages":[
+          {"role":"user","content":[{"type":"text","text":"hi"}]},
+          {"role":"assistant","content":[
+            {"type":"thinking","thinking":"hm","signature":""},
+            {"type":"tool_use","id":"a","name":"read","input":{"path":"x"}},
+            {"type":"tool_use","id":"b","name":"read","input":{}}]},
+          {"role":"user","content":[
+            {"type":"tool_result","tool_use_id":"b","content":"1"},
+            {"type":"tool_result","tool_use_id":"a","is_error":true},
+            {"type":"text","text":"a reminder"}]},
+          {"role":"assistant","content":[{"type":"tool_use","id":"c","name":"read"}]},
+          {"role":"user","content":[{"type":"tool_result","tool_use_id":"c"}]}]})"))),
+              "");
 }
 
 TEST(AnthropicRequest, BlocksBecomeMessages) {

@@ -59,7 +59,6 @@ std::string AnthropicStreamAdapter::handle_openai_line(std::string_view line) {
         // Some upstreams report the two counts apart, or correct them at the end.
         if (usage->input > 0) usage_.input = usage->input;
         if (usage->output > 0) usage_.output = usage->output;
-        usage_.estimated = usage->estimated;
     }
     if (finished_) return {};
 

@@ -36,8 +36,6 @@ public:
     std::string finish();
 
     bool complete() const { return finished_ || !stop_reason_.empty(); }
-    // What the upstream reported so far, never a guess; both counts are 0 without a report.
-    const core::TokenUsage& usage() const { return usage_; }
 
 private:
     struct ToolCallStreamState : StreamedToolCall {
@@ -65,7 +63,7 @@ private:
     std::map<std::uint64_t, ToolCallStreamState> tool_calls_;
     ToolCallNumbering numbering_;
 
-    core::TokenUsage usage_;
+    core::TokenUsage usage_;             // as reported; both counts are 0 without a report
     std::uint64_t text_characters_ = 0;  // shown to the client when no usage is reported
     bool started_ = false;
     std::string_view stop_reason_;  // once set, only the usage may still follow

@@ -13,7 +13,6 @@ namespace ravo::protocol {
 namespace {
 
 using core::parsed;
-using testing::ElementsAre;
 
 // What the client receives when the upstream's bytes come in pieces of `step`.
 std::string converted(std::string_view upstream, std::size_t step = std::string::npos) {
@@ -106,51 +105,65 @@ TEST(AnthropicStream, TellsTextAsItComes) {
         "\n\nevent: message_stop\ndata: {\"type\":\"message_stop\"}\n\n");
 }
 
-// Answers as different upstreams stream them.
-const std::string kRecorded[] = {
+// Answers as different upstreams stream them, and what the client must have in the end.
+const struct {
+    std::string upstream;
+    const char* content;
+    const char* usage;
+} kRecorded[] = {
     // Thoughts, text and two calls at once; the usage comes last.
-    chunk(R"({"role":"assistant","content":null,"reasoning_content":"想"})") +
-        chunk(R"({"reasoning_content":"一想"})") + chunk(R"({"content":"好 🙂"})") +
-        chunk(
-            R"({"tool_calls":[{"index":0,"id":"c0","type":"function","function":{"name":"read","arguments":""}}]})") +
-        chunk(R"({"tool_calls":[{"index":0,"function":{"arguments":"{\"pa"}}]})") +
-        chunk(
-            R"({"tool_calls":[{"index":1,"id":"c1","function":{"name":"list","arguments":"{}"}}]})") +
-        chunk(R"({"tool_calls":[{"index":0,"function":{"arguments":"th\":\"a\"}"}}]})") +
-        chunk("{}", R"("tool_calls")") +
-        "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":2534,\"completion_tokens\":27}}\n\n"
-        "data: [DONE]\n\n",
+    {chunk(R"({"role":"assistant","content":null,"reasoning_content":"想"})") +
+         chunk(R"({"reasoning_content":"一想"})") + chunk(R"({"content":"好 🙂"})") +
+         chunk(
+             R"({"tool_calls":[{"index":0,"id":"c0","type":"function","function":{"name":"read","arguments":""}}]})") +
+         chunk(R"({"tool_calls":[{"index":0,"function":{"arguments":"{\"pa"}}]})") +
+         chunk(
+             R"({"tool_calls":[{"index":1,"id":"c1","function":{"name":"list","arguments":"{}"}}]})") +
+         chunk(R"({"tool_calls":[{"index":0,"function":{"arguments":"th\":\"a\"}"}}]})") +
+         chunk("{}", R"("tool_calls")") +
+         "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":2534,\"completion_tokens\":27}}\n\n"
+         "data: [DONE]\n\n",
+     R"([{"type":"thinking","thinking":"想一想","signature":""},{"type":"text","text":"好 🙂"},
+         {"type":"tool_use","id":"c0","name":"read","input":{"path":"a"}},
+         {"type":"tool_use","id":"c1","name":"list","input":{}}])",
+     R"({"input_tokens":2534,"output_tokens":27})"},
     // No blank after the colon, an empty finish reason in every chunk, calls without a number,
     // usage in every chunk, and no end.
-    "data:{\"choices\":[{\"delta\":{\"reasoning\":\"so\"},\"finish_reason\":\"\"}]}\r\n\r\n"
-    "data:{\"choices\":[{\"delta\":{\"tool_calls\":[{\"id\":\"a\",\"function\":{\"name\":\"x\","
-    "\"arguments\":\"{\\\"n\\\":1}\"}}]},\"finish_reason\":\"\"}],"
-    "\"usage\":{\"prompt_tokens\":9,\"completion_tokens\":3}}\r\n\r\n"
-    "data:{\"choices\":[{\"delta\":{\"tool_calls\":[{\"id\":\"b\",\"function\":{\"name\":\"y\","
-    "\"arguments\":{\"n\":2}}}]},\"finish_reason\":\"length\"}],"
-    "\"usage\":{\"prompt_tokens\":9,\"completion_tokens\":8}}",
+    {"data:{\"choices\":[{\"delta\":{\"reasoning\":\"so\"},\"finish_reason\":\"\"}]}\r\n\r\n"
+     "data:{\"choices\":[{\"delta\":{\"tool_calls\":[{\"id\":\"a\",\"function\":{\"name\":\"x\","
+     "\"arguments\":\"{\\\"n\\\":1}\"}}]},\"finish_reason\":\"\"}],"
+     "\"usage\":{\"prompt_tokens\":9,\"completion_tokens\":3}}\r\n\r\n"
+     "data:{\"choices\":[{\"delta\":{\"tool_calls\":[{\"id\":\"b\",\"function\":{\"name\":\"y\","
+     "\"arguments\":{\"n\":2}}}]},\"finish_reason\":\"length\"}],"
+     "\"usage\":{\"prompt_tokens\":9,\"completion_tokens\":8}}",
+     R"([{"type":"thinking","thinking":"so","signature":""},
+         {"type":"tool_use","id":"a","name":"x","input":{"n":1}},
+         {"type":"tool_use","id":"b","name":"y","input":{"n":2}}])",
+     R"({"input_tokens":9,"output_tokens":8})"},
     // The whole answer in one event.
-    "data: {\"choices\":[{\"message\":{\"content\":\"all\",\"reasoning_content\":\"r\"},"
-    "\"finish_reason\":\"stop\"}],\"usage\":{\"prompt_tokens\":1,\"completion_tokens\":2}}\n",
+    {"data: {\"choices\":[{\"message\":{\"content\":\"all\",\"reasoning_content\":\"r\"},"
+     "\"finish_reason\":\"stop\"}],\"usage\":{\"prompt_tokens\":1,\"completion_tokens\":2}}\n",
+     R"([{"type":"thinking","thinking":"r","signature":""},{"type":"text","text":"all"}])",
+     R"({"input_tokens":1,"output_tokens":2})"},
 };
 
 TEST(AnthropicStream, GivesTheMessageThatTheWholeAnswerGives) {
-    for (const auto& upstream : kRecorded) {
+    for (const auto& [upstream, content, usage] : kRecorded) {
         const std::string whole = collect_chat_stream(upstream).value();
         json::value expected = parsed(openai_json_to_anthropic_json(whole, "m").value());
+        EXPECT_EQ(expected.at("content"), parsed(content));
+        EXPECT_EQ(expected.at("usage"), parsed(usage));
         expected.at("id") = "ID";
-        EXPECT_EQ(json::value(Client(converted(upstream)).message), expected) << upstream;
-        EXPECT_EQ(json::value(Client(converted(replay_chat_answer(whole).value())).message),
-                  expected)
-            << upstream;
+        for (const auto& events : {upstream, replay_chat_answer(whole).value()})
+            EXPECT_EQ(json::value(Client(converted(events)).message), expected) << events;
     }
 }
 
 TEST(AnthropicStream, IsTheSameWhereverTheBytesAreCut) {
-    for (const auto& upstream : kRecorded) {
-        const std::string events = converted(upstream);
+    for (const auto& recorded : kRecorded) {
+        const std::string events = converted(recorded.upstream);
         for (std::size_t step = 1; step < 20; ++step)
-            ASSERT_EQ(converted(upstream, step), events) << step;
+            EXPECT_EQ(converted(recorded.upstream, step), events) << step;
     }
 }
 
@@ -221,7 +234,6 @@ TEST(AnthropicStream, TellsWhetherTheUpstreamHadFinished) {
     EXPECT_THAT(stream.feed(chunk("{}", R"("length")")),
                 testing::Not(testing::HasSubstr("message_stop")));
     EXPECT_TRUE(stream.complete());
-    EXPECT_EQ(stream.usage(), core::TokenUsage{});
     const std::string end = stream.finish();
     EXPECT_THAT(end, testing::HasSubstr("\"max_tokens\""));
     EXPECT_THAT(end, testing::HasSubstr("\"output_tokens\":4"));
