@@ -1,0 +1,256 @@
+#include "takeover/profiles.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cassert>
+
+#include "core/shared_store.hpp"
+#include "core/text.hpp"
+#include "platform/processes.hpp"
+#include "takeover/agent_adapters.hpp"
+#include "takeover/shell_files.hpp"
+
+namespace ravo::takeover {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct StoredProfiles {
+    std::vector<TakeoverProfile> profiles;
+    std::vector<std::string> deleted_builtin_ids;
+
+    static constexpr std::string_view record_name = "ProfileStore";
+    static constexpr auto fields = std::tuple{
+        core::defaulted("profiles", &StoredProfiles::profiles),
+        core::defaulted("deleted_builtin_ids", &StoredProfiles::deleted_builtin_ids),
+    };
+};
+
+struct ProfileStore : StoredProfiles {
+    static constexpr std::string_view file_name = "takeover-profiles.json";
+    static constexpr core::StoreTexts texts{"takeover profiles not read",
+                                            "takeover profiles not understood"};
+};
+
+}  // namespace
+}  // namespace ravo::takeover
+
+// Earlier versions stored the list of profiles alone.
+template <>
+struct ravo::core::Codec<ravo::takeover::ProfileStore> {
+    using ProfileStore = takeover::ProfileStore;
+
+    static Result<ProfileStore> read(const json::value& value) {
+        ProfileStore store;
+        if (value.is_array()) {
+            auto profiles = from_value<std::vector<takeover::TakeoverProfile>>(value);
+            if (!profiles) return profiles.error();
+            store.profiles = std::move(*profiles);
+            return store;
+        }
+        auto stored = from_value<takeover::StoredProfiles>(value);
+        if (!stored) return stored.error();
+        static_cast<takeover::StoredProfiles&>(store) = std::move(*stored);
+        return store;
+    }
+    static json::value write(const ProfileStore& store) {
+        return to_value<takeover::StoredProfiles>(store);
+    }
+};
+
+namespace ravo::takeover {
+namespace {
+
+auto has_id(std::string_view id) {
+    return
+        [id](const TakeoverProfile& profile) { return core::equal_ignoring_case(profile.id, id); };
+}
+
+const TakeoverProfile* find_in(const std::vector<TakeoverProfile>& profiles, std::string_view id) {
+    const auto found = std::ranges::find_if(profiles, has_id(id));
+    return found == profiles.end() ? nullptr : &*found;
+}
+
+bool is_listed(const std::vector<std::string>& ids, std::string_view id) {
+    return std::ranges::any_of(
+        ids, [&](const auto& listed) { return core::equal_ignoring_case(listed, id); });
+}
+
+ProfileStore load_store(const fs::path& config_dir) {
+    return core::load_store<ProfileStore>(config_dir / ProfileStore::file_name,
+                                          ProfileStore::texts);
+}
+
+template <class Change>
+core::Result<void> edit_store(const fs::path& config_dir, Change change) {
+    return core::SharedStore<ProfileStore>(config_dir)
+        .edit([&](ProfileStore& store) -> core::Result<void> { return change(store); });
+}
+
+TakeoverProfile builtin(std::string_view id, std::string name, std::string vendor,
+                        std::string description, std::string protocol,
+                        std::map<std::string, std::string> env_vars,
+                        std::vector<std::string> clear_vars,
+                        std::optional<std::string> launch_command) {
+    const auto* adapter = by_id(id);
+    assert(adapter && "内置模板缺少 AgentAdapter 声明");
+    return {std::string(id),
+            std::move(name),
+            std::move(vendor),
+            std::move(description),
+            std::move(protocol),
+            std::move(env_vars),
+            std::move(clear_vars),
+            {adapter->settings_dirs.begin(), adapter->settings_dirs.end()},
+            std::nullopt,
+            {adapter->skill_dirs.begin(), adapter->skill_dirs.end()},
+            std::move(launch_command),
+            true};
+}
+
+// The user's changes; what they left empty stays as it was built in.
+TakeoverProfile changed(TakeoverProfile profile, const TakeoverProfile& changes) {
+    const auto take_text = [](std::string& to, const std::string& from) {
+        if (!core::trim(from).empty()) to = from;
+    };
+    const auto take_list = [](auto& to, const auto& from) {
+        if (!from.empty()) to = from;
+    };
+    take_text(profile.name, changes.name);
+    take_text(profile.vendor, changes.vendor);
+    take_text(profile.description, changes.description);
+    take_text(profile.protocol, changes.protocol);
+    take_list(profile.env_vars, changes.env_vars);
+    take_list(profile.clear_vars, changes.clear_vars);
+    take_list(profile.settings_dirs, changes.settings_dirs);
+    take_list(profile.skill_dirs, changes.skill_dirs);
+    if (changes.settings_path) profile.settings_path = changes.settings_path;
+    if (changes.launch_command) profile.launch_command = changes.launch_command;
+    return profile;
+}
+
+// The chosen settings folder, unless it is blank.
+std::string_view chosen_settings(const TakeoverProfile& profile) {
+    return profile.settings_path ? core::trim(*profile.settings_path) : std::string_view();
+}
+
+}  // namespace
+
+std::vector<TakeoverProfile> builtin_profiles() {
+    return {
+        builtin(
+            "claude-code", "Claude Code", "Anthropic", "ANTHROPIC_BASE_URL + ANTHROPIC_AUTH_TOKEN",
+            "anthropic",
+            {{"ANTHROPIC_AUTH_TOKEN", "{client_key}"}, {"ANTHROPIC_BASE_URL", "{anthropic_base}"}},
+            {"ANTHROPIC_API_KEY", "CLAUDE_CODE_API_KEY"}, "claude"),
+        builtin("codex", "Codex ChatGPT", "OpenAI",
+                "~/.codex/config.toml model_providers.ravo（wire_api=responses）+ auth.json；env "
+                "仅作兜底",
+                "openai",
+                {{"OPENAI_API_BASE", "{openai_base}"},
+                 {"OPENAI_API_KEY", "{client_key}"},
+                 {"OPENAI_BASE_URL", "{openai_base}"}},
+                {}, "codex"),
+        builtin("workbuddy", "WorkBuddy", "WorkBuddy",
+                "~/.workbuddy/models.json：写入可用 model id + 网关 API Key（归属 ravoOwner）",
+                "openai", {}, {}, {}),
+        builtin("dsh", "DSH", "DeepSeek",
+                "~/.dsh/profiles/*/cordis.patch.yml：providers.ravo 写入 baseURL + Bearer + 模型",
+                "openai", {}, {}, {}),
+    };
+}
+
+std::vector<TakeoverProfile> all_profiles(const fs::path& config_dir) {
+    const ProfileStore store = load_store(config_dir);
+    const auto builtins = builtin_profiles();
+    std::vector<TakeoverProfile> profiles;
+    for (const auto& profile : builtins) {
+        if (is_listed(store.deleted_builtin_ids, profile.id)) continue;
+        const auto* changes = find_in(store.profiles, profile.id);
+        profiles.push_back(changes ? changed(profile, *changes) : profile);
+    }
+    for (const auto& profile : store.profiles) {
+        if (find_in(builtins, profile.id)) continue;
+        profiles.push_back(profile);
+        profiles.back().builtin = false;
+    }
+    return profiles;
+}
+
+std::optional<TakeoverProfile> find_profile(const fs::path& config_dir, std::string_view id) {
+    const auto profiles = all_profiles(config_dir);
+    const auto* profile = find_in(profiles, id);
+    return profile ? std::optional(*profile) : std::nullopt;
+}
+
+std::vector<TakeoverProfile> load_custom_profiles(const fs::path& config_dir) {
+    return load_store(config_dir).profiles;
+}
+
+core::Result<void> save_custom_profiles(const fs::path& config_dir,
+                                        std::vector<TakeoverProfile> profiles) {
+    for (const auto& profile : profiles)
+        if (auto names = check_variable_names(profile); !names) return names;
+    return edit_store(config_dir, [&](ProfileStore& store) -> core::Result<void> {
+        store.profiles = std::move(profiles);
+        return {};
+    });
+}
+
+core::Result<void> upsert_profile(const fs::path& config_dir, const TakeoverProfile& profile) {
+    if (auto names = check_variable_names(profile); !names) return names;
+    return edit_store(config_dir, [&](ProfileStore& store) -> core::Result<void> {
+        std::erase_if(store.deleted_builtin_ids, [&](const auto& deleted) {
+            return core::equal_ignoring_case(deleted, profile.id);
+        });
+        std::erase_if(store.profiles, has_id(profile.id));
+        store.profiles.push_back(profile);
+        return {};
+    });
+}
+
+core::Result<void> delete_profile(const fs::path& config_dir, std::string_view id) {
+    return edit_store(config_dir, [&](ProfileStore& store) -> core::Result<void> {
+        std::erase_if(store.profiles, has_id(id));
+        if (find_in(builtin_profiles(), id) && !is_listed(store.deleted_builtin_ids, id))
+            store.deleted_builtin_ids.emplace_back(id);
+        return {};
+    });
+}
+
+core::Result<void> check_variable_names(const TakeoverProfile& profile) {
+    for (const auto& [name, value] : profile.env_vars)
+        if (auto checked = check_variable_name(name); !checked) return checked;
+    return {};
+}
+
+std::optional<fs::path> resolved_settings_path(const TakeoverProfile& profile, const User& user) {
+    if (const auto chosen = chosen_settings(profile); !chosen.empty())
+        return expand_home(chosen, user.home);
+    for (const auto& candidate : profile.settings_dirs) {
+        std::error_code error;
+        auto path = expand_home(candidate, user.home);
+        if (path && fs::is_directory(*path, error)) return path;
+    }
+    return std::nullopt;
+}
+
+std::optional<std::string> display_settings_path(const TakeoverProfile& profile, const User& user) {
+    if (const auto chosen = chosen_settings(profile); !chosen.empty()) return std::string(chosen);
+    const auto path = resolved_settings_path(profile, user);
+    return path ? std::optional(path->string()) : std::nullopt;
+}
+
+std::optional<fs::path> resolve_cli_path(const TakeoverProfile& profile, const User& user) {
+    const std::string_view command = core::trim(profile.launch_command.value_or(""));
+    if (command.empty()) return std::nullopt;
+    if (auto path = platform::find_command_on_path(command, user.environment)) return path;
+    for (auto& path : platform::default_cli_search_paths(command, user.home)) {
+        std::error_code error;
+        if (fs::is_regular_file(path, error)) return std::move(path);
+    }
+    return std::nullopt;
+}
+
+}  // namespace ravo::takeover
