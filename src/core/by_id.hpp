@@ -40,4 +40,18 @@ inline std::string settled_id(std::string_view id) {
     return trimmed.empty() ? new_uuid() : std::string(trimmed);
 }
 
+// Files that were written by hand may lack ids or repeat them; then one can't change or delete one
+// record without the other. The same file always gets the same ids.
+template <class Record>
+void complete_ids(std::vector<Record>& records) {
+    for (auto& record : records) {
+        record.id = std::string(trim(record.id));
+        if (!record.id.empty() && find_by_id(records, record.id) == &record) continue;
+        std::string id;
+        for (int number = 1; id.empty() || find_by_id(records, id); ++number)
+            id = "#" + std::to_string(number);
+        record.id = id;
+    }
+}
+
 }  // namespace ravo::core

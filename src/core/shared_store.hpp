@@ -8,11 +8,14 @@
 // Reading and counting touch memory alone. An edit is a function, applied to the newest content
 // whoever wrote it: no edit undoes another one, and usage that is counted meanwhile stays. Counted
 // usage reaches the file with the next edit or sync(), which is to be called every few seconds and
-// before the program ends. edit() and sync() wait for the disk: keep them off the network loops.
+// before the program ends. The other operations may wait for the disk: keep them off the network
+// loops.
 //
-// The content is a record with `file_name` and `texts`; a new one stands for a missing file. When
-// it holds usage, it has a member add_usage(now, before): adds to it what was counted between two
-// states of one content, which differ in nothing but usage.
+// The content is a record with `file_name` and `texts`; a new one stands for a missing file. It may
+// have two more members:
+//     complete()              adds what a file that was written by hand may lack;
+//     add_usage(now, before)  adds what was counted between two states of one content, which differ
+//                             in nothing but usage.
 #pragma once
 
 #include <functional>
@@ -114,6 +117,7 @@ private:
         seen_ = settled ? stamp : std::nullopt;
         // A file that went away or is of no use: ours is better, and is written with the next save.
         if (!theirs) return;
+        if constexpr (requires { theirs->complete(); }) theirs->complete();
         for (const auto& amendment : amendments_) amendment(*theirs);
         replace_saved(std::move(*theirs));
     }

@@ -55,12 +55,16 @@ bool record(std::vector<ClientKey>& keys, std::string_view presented, std::strin
 
 }  // namespace
 
+void ClientKeysFile::complete() {
+    core::complete_ids(keys);
+}
+
 void ClientKeysFile::add_usage(const ClientKeysFile& now, const ClientKeysFile& before) {
     for (std::size_t i = 0; i < now.keys.size(); ++i) {
         const ClientKeyUsage& counted = now.keys[i].usage;
         const ClientKeyUsage& known = before.keys[i].usage;
         if (counted == known) continue;
-        ClientKey* key = find_again(keys, now.keys[i], &ClientKey::key);
+        ClientKey* key = core::find_by_id(keys, now.keys[i].id);
         if (!key || was_reset(key->usage, known)) continue;
 
         add_difference(key->usage, counted, known);

@@ -78,6 +78,7 @@ struct ClientKeysFile {
     core::StoreVersion version;
     std::vector<ClientKey> keys;
 
+    void complete();
     void add_usage(const ClientKeysFile& now, const ClientKeysFile& before);
 
     static constexpr std::string_view file_name = "client-keys.json";

@@ -29,15 +29,20 @@ KeyUsage* usage_of(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
 
 }  // namespace
 
+void ApiKeyPoolsFile::complete() {
+    core::complete_ids(pools);
+    for (auto& pool : pools) core::complete_ids(pool.keys);
+}
+
 void ApiKeyPoolsFile::add_usage(const ApiKeyPoolsFile& now, const ApiKeyPoolsFile& before) {
     for (std::size_t p = 0; p < now.pools.size(); ++p) {
-        ApiKeyPool* pool = find_again(pools, now.pools[p], &ApiKeyPool::provider_id);
+        ApiKeyPool* pool = core::find_by_id(pools, now.pools[p].id);
         if (!pool) continue;
         for (std::size_t k = 0; k < now.pools[p].keys.size(); ++k) {
             const ApiKeyEntry& counted = now.pools[p].keys[k];
             const KeyUsage& known = before.pools[p].keys[k].usage;
             if (counted.usage == known) continue;
-            ApiKeyEntry* entry = find_again(pool->keys, counted, &ApiKeyEntry::key);
+            ApiKeyEntry* entry = core::find_by_id(pool->keys, counted.id);
             if (!entry || was_reset(entry->usage, known)) continue;
             add_difference(entry->usage, counted.usage, known);
             if (counted.usage.last_error != known.last_error)
@@ -103,9 +108,7 @@ const ApiKeyEntry* select_entry(const ApiKeyPool& pool, KeyCursors& cursors) {
                                  [](const auto* a, const auto* b) {
                                      return a->usage.request_count < b->usage.request_count;
                                  });
-    // A pool that was written by hand may have no id.
-    std::uint64_t& cursor = cursors[pool.id.empty() ? pool.provider_id : pool.id];
-    return eligible[cursor++ % eligible.size()];
+    return eligible[cursors[pool.id]++ % eligible.size()];
 }
 
 bool record_request(std::vector<ApiKeyPool>& pools, std::string_view provider_id,

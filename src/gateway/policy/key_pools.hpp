@@ -73,6 +73,7 @@ struct ApiKeyPoolsFile {
     core::StoreVersion version;
     std::vector<ApiKeyPool> pools;
 
+    void complete();
     void add_usage(const ApiKeyPoolsFile& now, const ApiKeyPoolsFile& before);
 
     static constexpr std::string_view file_name = "api-key-pools.json";

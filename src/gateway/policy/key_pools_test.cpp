@@ -36,12 +36,13 @@ TEST(KeyPools, FilesWrittenByHandAreReadAndCompleted) {
     store.count([](auto& file) { return record_error(file.pools, "p", "a", "refused"); });
     ASSERT_TRUE(store.sync());
     const std::string text = core::read_text(dir / "api-key-pools.json");
-    EXPECT_EQ(core::write_compact(core::parsed(text)),
-              R"({"version":1,"pools":[{"id":"","name":"n","providerId":"p",)"
-              R"("selection":"roundRobin","keys":[{"id":"","key":"a","enabled":true,)"
-              R"("usage":{"requestCount":0,"totalTokens":0,"lastError":"refused"},)"
-              R"("quota":{"requestLimit":null,"tokenLimit":5}},{"id":"","key":"b","enabled":true,)"
-              R"("usage":{"requestCount":2,"totalTokens":0,"lastError":null},"quota":null}]}]})");
+    EXPECT_EQ(
+        core::write_compact(core::parsed(text)),
+        R"({"version":1,"pools":[{"id":"#1","name":"n","providerId":"p",)"
+        R"("selection":"roundRobin","keys":[{"id":"#1","key":"a","enabled":true,)"
+        R"("usage":{"requestCount":0,"totalTokens":0,"lastError":"refused"},)"
+        R"("quota":{"requestLimit":null,"tokenLimit":5}},{"id":"#2","key":"b","enabled":true,)"
+        R"("usage":{"requestCount":2,"totalTokens":0,"lastError":null},"quota":null}]}]})");
 }
 
 TEST(KeyPools, OneWrongPoolMakesTheFileInvalid) {

@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <vector>
 
 #include "core/record.hpp"
 #include "core/saturate.hpp"
@@ -42,19 +41,6 @@ void add_difference(Usage& to, const Usage& now, const Usage& before) {
 template <class Usage>
 bool was_reset(const Usage& usage, const Usage& before) {
     return usage.request_count < before.request_count || usage.total_tokens < before.total_tokens;
-}
-
-// The place of `wanted` in another state of its list. The id decides; records written by hand may
-// have none, or share one, and are told apart by `mark`.
-template <class Record>
-Record* find_again(std::vector<Record>& records, const Record& wanted, std::string Record::*mark) {
-    Record* same_id = nullptr;
-    for (auto& record : records) {
-        if (record.id != wanted.id) continue;
-        if (record.*mark == wanted.*mark) return &record;
-        if (!same_id && !record.id.empty()) same_id = &record;
-    }
-    return same_id;
 }
 
 }  // namespace ravo::policy

@@ -117,6 +117,10 @@ bool is_builtin_rule_id(std::string_view id) {
     return id == kCodexMaxTokensId || id == kCodexToolRetryId;
 }
 
+void RequestRulesFile::complete() {
+    core::complete_ids(rules);
+}
+
 Result<void> validate(const RequestRule& rule, const std::vector<RequestRule>& rules) {
     const auto name = trim(rule.name);
     if (name.empty()) return Error{"规则名称不能为空"};

@@ -98,6 +98,8 @@ struct RequestRulesFile {
     core::StoreVersion version;
     std::vector<RequestRule> rules = builtin_rules();
 
+    void complete();
+
     static constexpr std::string_view file_name = "request-rules.json";
     static constexpr core::StoreTexts texts{"读取请求改写规则失败，按内置默认处理",
                                             "请求改写规则不是合法 JSON，按内置默认处理"};

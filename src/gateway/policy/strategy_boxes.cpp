@@ -14,6 +14,10 @@ using core::Error;
 using core::Result;
 using core::trim;
 
+void StrategyBoxFile::complete() {
+    core::complete_ids(boxes);
+}
+
 Result<void> validate(const StrategyBox& box, const std::vector<core::ProviderConfig>& providers) {
     const auto public_id = trim(box.public_model_id);
     if (trim(box.name).empty()) return Error{"策略盒子名称不能为空"};

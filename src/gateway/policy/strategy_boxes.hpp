@@ -68,6 +68,8 @@ struct StrategyBoxFile {
     core::StoreVersion version;
     std::vector<StrategyBox> boxes;
 
+    void complete();
+
     static constexpr std::string_view file_name = "strategy-boxes.json";
     static constexpr core::StoreTexts texts{"读取策略盒子失败，按空表处理",
                                             "策略盒子不是合法 JSON，按空表处理"};

@@ -23,7 +23,7 @@ TEST(StrategyBoxes, MissingFieldsHaveDefaultsAndAreWritten) {
                          "members":[{"providerId":"p","modelName":"m"}]}]})");
     core::SharedStore<StrategyBoxFile> store(dir.path());
     EXPECT_EQ(core::write_json(store.copy()),
-              R"({"version":1,"boxes":[{"id":"","name":"n","publicModelId":"x","members":)"
+              R"({"version":1,"boxes":[{"id":"#1","name":"n","publicModelId":"x","members":)"
               R"([{"providerId":"p","modelName":"m","weight":1,"priority":1}],"mode":"priority",)"
               R"("speedThresholdMs":null,"cooldownMs":null,"enabled":true}]})");
 }
