@@ -1,0 +1,46 @@
+#include "gateway/health.hpp"
+
+#include <fmt/format.h>
+
+#include <list>
+
+#include "net/client.hpp"
+#include "net/job.hpp"
+
+namespace ravo::gateway {
+
+using namespace std::chrono_literals;
+
+constexpr auto kProbeLimit = 800ms;
+constexpr auto kPause = 500ms;
+
+net::Task<bool> is_reachable(std::string host, std::uint16_t port) {
+    net::Call call("GET", fmt::format("http://{}:{}/health", host, port), {}, {}, kProbeLimit);
+    const auto response = co_await net::send(std::move(call));
+    co_return response && response->status >= 200 && response->status < 300;
+}
+
+net::Task<bool> wait_reachable(std::string host, std::uint16_t port, int attempts,
+                               net::Sleep sleep) {
+    for (int i = 0; i < attempts; ++i) {
+        const bool reachable = co_await is_reachable(host, port);
+        if (reachable) co_return true;
+        co_await sleep(kPause);
+    }
+    co_return false;
+}
+
+net::Task<std::optional<std::uint16_t>> probe_first_reachable(std::string host,
+                                                              std::vector<std::uint16_t> ports) {
+    std::list<net::Job<bool>> probes;
+    for (const auto port : ports) probes.emplace_back(is_reachable(host, port));
+    for (const auto port : ports) {
+        auto& probe = probes.front();
+        while (!probe.done()) (void)co_await probe.wait_for(kProbeLimit);
+        if (probe.take()) co_return port;
+        probes.pop_front();
+    }
+    co_return std::nullopt;
+}
+
+}  // namespace ravo::gateway
