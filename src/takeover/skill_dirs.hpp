@@ -1,0 +1,28 @@
+// Where an agent finds its skills and plug-ins on this machine, and how many there are.
+//
+// A skill is a folder with a file "SKILL.md" in it; a skill folder holds skills. The answers are
+// those of this moment: nothing is remembered between calls.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <vector>
+
+#include "takeover/profiles.hpp"
+
+namespace ravo::takeover {
+
+// All skill folders that an agent reads, without duplicates.
+std::vector<std::filesystem::path> collect_skill_dirs(const TakeoverProfile& profile,
+                                                      const User& user);
+
+std::size_t count_skills_in_dir(const std::filesystem::path& folder);
+std::size_t count_profile_skills(const TakeoverProfile& profile, const User& user);
+// The plug-ins of Claude Code, for agents that speak its protocol.
+std::size_t count_profile_plugins(const TakeoverProfile& profile, const User& user);
+
+// Puts a folder behind the others when it exists and is not among them yet.
+void add_folder(std::vector<std::filesystem::path>& folders,
+                const std::optional<std::filesystem::path>& folder);
+
+}  // namespace ravo::takeover
