@@ -1,0 +1,94 @@
+// What ravo-cli can do: each command's arguments and the function that carries it out.
+// The table in commands.cpp gives them their names and help texts.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "cli/command_line.hpp"
+
+namespace ravo::cli {
+
+const Command& ravo_cli();
+
+// The answer of a command whose part of the program is still to come.
+core::Error not_supported();
+
+// ---- Configuration
+
+struct Init {
+    std::optional<std::string> base_url;
+    std::optional<std::string> api_key;
+    std::optional<std::string> model;
+};
+core::Result<void> init(const Init& arguments, Program& program);
+core::Result<void> status(Program& program);
+
+// ---- Gateway
+
+struct Serve {
+    std::optional<std::string> host;
+    std::optional<std::uint16_t> port;
+    bool lan = false;
+    bool webui = false;
+    std::optional<std::uint16_t> webui_port;
+};
+core::Result<void> serve(const Serve& arguments, Program& program);
+
+struct TeamSetup {
+    std::optional<std::uint16_t> port;
+};
+core::Result<void> team_setup(const TeamSetup& arguments, Program& program);
+
+struct WebuiOn {
+    std::optional<std::uint16_t> port;
+};
+
+// ---- Client environment
+
+struct EnvInstall {
+    bool start_gateway = false;
+};
+struct EnvRepair {
+    bool start_gateway = false;
+};
+struct EnvApply {
+    std::string profile;
+    bool start_gateway = false;
+};
+
+// ---- Assistant
+
+struct MeSend {
+    std::string message;
+    bool auto_write = false;
+    std::string lang = "zh";
+    std::optional<std::string> project;
+};
+struct MeRun {
+    std::string command;
+    std::optional<std::string> project;
+    std::optional<std::string> open;
+};
+
+// ---- Skills
+
+struct SkillSearch {
+    std::string keyword;
+};
+struct SkillInfo {
+    std::string skill_id;
+};
+struct SkillInstall {
+    std::string skill_id;
+};
+struct SkillUninstall {
+    std::string skill_id;
+};
+struct SkillMount {
+    std::string skill_id;
+    std::string target = "both";
+};
+
+}  // namespace ravo::cli

@@ -1,0 +1,126 @@
+#include "cli/commands.hpp"
+
+#include <gmock/gmock.h>
+
+#include "core/text.hpp"
+
+using namespace ravo;
+using namespace ravo::cli;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+using Words = std::vector<std::string_view>;
+
+template <class Record>
+Record record(const Words& words) {
+    const auto asked = read_command_line(ravo_cli(), "ravo-cli", words);
+    if (const auto* reply = std::get_if<Reply>(&asked)) ADD_FAILURE() << reply->text;
+    return std::any_cast<Record>(std::get<Call>(asked).record);
+}
+
+Reply reply(const Words& words, std::string_view program_name = "ravo-cli") {
+    return std::get<Reply>(read_command_line(ravo_cli(), program_name, words));
+}
+
+TEST(CommandLine, FillsTheRecordOfTheCommand) {
+    const auto send = record<MeSend>({"me", "send", "hello"});
+    EXPECT_EQ(send.message, "hello");
+    EXPECT_FALSE(send.auto_write);
+    EXPECT_EQ(send.lang, "zh");
+    EXPECT_EQ(send.project, std::nullopt);
+
+    const auto other = record<MeSend>(
+        {"me", "send", "--lang=", "--project", "a b", "--auto-write", "--", "--help"});
+    EXPECT_EQ(other.message, "--help");
+    EXPECT_TRUE(other.auto_write);
+    EXPECT_EQ(other.lang, "");
+    EXPECT_EQ(other.project, "a b");
+
+    const auto serve = record<Serve>({"serve", "--port", "0", "--webui-port=65535", "--host", "-"});
+    EXPECT_EQ(serve.port, 0);
+    EXPECT_EQ(serve.webui_port, 65535);
+    EXPECT_EQ(serve.host, "-");
+    EXPECT_EQ(record<SkillMount>({"skill", "mount", "x"}).target, "both");
+    EXPECT_EQ(record<Init>({"init", "--api-key==a=b"}).api_key, "=a=b");
+}
+
+TEST(CommandLine, ComplainsAboutWhatDoesNotFit) {
+    const struct {
+        Words words;
+        const char* complaint;
+        const char* usage;
+    } cases[] = {
+        {{"stauts"}, "unrecognized subcommand 'stauts'", "ravo-cli <COMMAND>"},
+        {{"--port", "1", "serve"}, "unexpected argument '--port'", "ravo-cli <COMMAND>"},
+        {{"status", "--version"}, "unexpected argument '--version'", "ravo-cli status"},
+        {{"status", "now"}, "unexpected argument 'now'", "ravo-cli status"},
+        {{"serve", "-port", "1"}, "unexpected argument '-port'", "ravo-cli serve [OPTIONS]"},
+        {{"env", "apply"}, "'<PROFILE>' is missing", "ravo-cli env apply [OPTIONS] <PROFILE>"},
+        {{"me", "run", "echo", "hi"}, "unexpected argument 'hi'", "me run [OPTIONS] <COMMAND>"},
+        {{"me", "run", "-x"}, "unexpected argument '-x'", "me run [OPTIONS] <COMMAND>"},
+        {{"serve", "--port"}, "'--port <PORT>' needs a value", "serve [OPTIONS]"},
+        {{"serve", "--port", "--lan"}, "'--port <PORT>' needs a value", "serve [OPTIONS]"},
+        {{"serve", "--port", "1", "--port=1"}, "'--port <PORT>' is given twice", "serve"},
+        {{"serve", "--lan", "--lan"}, "'--lan' is given twice", "serve [OPTIONS]"},
+        {{"serve", "--lan=true"}, "'--lan' takes no value", "serve [OPTIONS]"},
+        {{"serve", "--port", "65536"}, "not a number from 0 to 65535", "serve [OPTIONS]"},
+        {{"serve", "--port=-1"}, "not a number from 0 to 65535", "serve [OPTIONS]"},
+        {{"serve", "--port", "0x10"}, "invalid value '0x10' for '--port <PORT>'", "serve"},
+        {{"serve", "--port="}, "not a number from 0 to 65535", "serve [OPTIONS]"},
+        {{"skill", "search", "\xff"}, "invalid value '\xEF\xBF\xBD'", "skill search <KEYWORD>"},
+        {{"help", "env", "nope"}, "unrecognized subcommand 'nope'", "ravo-cli env <COMMAND>"},
+    };
+    for (const auto& c : cases) {
+        const Reply answer = reply(c.words);
+        EXPECT_FALSE(answer.asked_for);
+        EXPECT_THAT(answer.text, AllOf(StartsWith("error: "), HasSubstr(c.complaint)));
+        EXPECT_THAT(answer.text, AllOf(HasSubstr("Usage: ravo-cli"), HasSubstr(c.usage)));
+    }
+}
+
+TEST(CommandLine, ExplainsEveryLevel) {
+    EXPECT_EQ(reply({"env", "install", "--help"}, "gate").text,
+              "Usage: gate env install [OPTIONS]\n"
+              "\n"
+              "Options:\n"
+              "      --start-gateway  网关未运行时自动在后台启动 ravo-cli serve\n"
+              "  -h, --help           Print help\n");
+    const std::string root = reply({"--help"}).text;
+    std::size_t last = 0;
+    for (const char* name :
+         {"RAVO gateway CLI", "ravo-cli <COMMAND>", "\n  init\n", "\n  status\n", "\n  serve\n",
+          "\n  webui   管理", "\n  test\n", "\n  me      小ra", "\n  env\n", "\n  skill\n",
+          "\n  team ", "\n  help ", "-V, --version"}) {
+        const auto found = root.find(name, last);
+        ASSERT_NE(found, std::string::npos) << name;
+        last = found;
+    }
+    EXPECT_EQ(reply({"help"}).text, root);
+    EXPECT_EQ(reply({}).text, root);
+    EXPECT_FALSE(reply({}).asked_for);
+    EXPECT_TRUE(reply({"help"}).asked_for);
+
+    const std::string mount = reply({"skill", "mount", "-h"}).text;
+    EXPECT_EQ(reply({"help", "skill", "mount"}).text, mount);
+    EXPECT_EQ(reply({"skill", "help", "mount"}).text, mount);
+    EXPECT_THAT(mount, HasSubstr("--target <TARGET>  [default: both]\n"));
+    EXPECT_EQ(reply({"-V"}).text, "ravo-cli 1.2.4\n");
+}
+
+// An entry whose arguments belong to another command's record would only fail when it is used.
+void expect_matching_records(const Command& command) {
+    for (const auto& sub : command.subcommands) expect_matching_records(sub);
+    for (const auto& argument : command.arguments) {
+        std::any record = command.record;
+        EXPECT_NO_THROW(argument.store(record, "1")) << command.name << " " << argument.name;
+    }
+}
+
+TEST(CommandLine, EveryEntryFillsItsOwnRecord) {
+    expect_matching_records(ravo_cli());
+}
+
+}  // namespace

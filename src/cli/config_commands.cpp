@@ -1,0 +1,41 @@
+#include "cli/commands.hpp"
+#include "cli/program.hpp"
+#include "core/config_store.hpp"
+#include "core/text.hpp"
+
+namespace ravo::cli {
+
+core::Result<void> init(const Init& arguments, Program& program) {
+    const auto store = core::ConfigStore::load_or_init_config(program.environment, program.user);
+    if (!store) return store.error();
+    const auto& [base_url, api_key, model] = arguments;
+    if (base_url && api_key && model) {
+        const auto saved = (*store)->edit_config([&](core::AppConfig& config) {
+            auto provider = core::new_provider("CLI 初始化模型", "OpenAI Compatible", *base_url,
+                                               *api_key, *model);
+            config.active_provider_id = provider.id;
+            config.providers.push_back(std::move(provider));
+        });
+        if (!saved) return saved.error();
+    }
+    const core::AppPaths& paths = (*store)->paths();
+    print("config_dir={}", paths.config_dir.string());
+    print("config_file={}", paths.config_file.string());
+    return {};
+}
+
+core::Result<void> status(Program& program) {
+    const auto store = core::ConfigStore::load_or_init_config(program.environment, program.user);
+    if (!store) return store.error();
+    const auto config = (*store)->config();
+    print("RAVO config: {}", (*store)->paths().config_file.string());
+    print("listen: http://{}:{}", config->host, config->port);
+    print("failover: {}", config->failover_enabled);
+    for (const auto& provider : config->providers)
+        print("{} [{}] {} -> {} ({})", provider.id == config->active_provider_id ? "*" : "-",
+              provider.provider, provider.model_name, provider.base_url,
+              core::mask_secret(provider.api_key));
+    return {};
+}
+
+}  // namespace ravo::cli

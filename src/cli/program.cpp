@@ -1,0 +1,42 @@
+#include "cli/program.hpp"
+
+#include "cli/commands.hpp"
+#include "platform/logging.hpp"
+
+namespace ravo::cli {
+namespace {
+
+core::Result<void> run(const Call& call, Program& program) {
+    const auto paths = core::ensure_paths(program.environment, program.user);
+    if (!paths) return paths.error();
+    const auto logging = platform::init_logging(paths->log_file, program.environment);
+    if (!logging) return logging.error();
+    return call.command->run(call.record, program);
+}
+
+void report(const core::Error& error) {
+    std::string text = "Error: " + error.message + "\n";
+    if (!error.causes.empty()) text += "\nCaused by:\n";
+    for (const auto& cause : error.causes) text += "    " + cause + "\n";
+    std::fputs(text.c_str(), stderr);
+}
+
+}  // namespace
+
+int run_program(std::string_view program_name, const std::vector<std::string_view>& words,
+                core::Environment environment) {
+    const auto asked = read_command_line(ravo_cli(), program_name, words);
+    if (const auto* reply = std::get_if<Reply>(&asked)) {
+        std::fputs(reply->text.c_str(), reply->asked_for ? stdout : stderr);
+        return reply->asked_for ? 0 : 2;
+    }
+    const auto user = core::UserFolders::find(environment);
+    Program program{std::move(environment), user};
+    auto done = run(std::get<Call>(asked), program);
+    if (done && std::ferror(stdout)) done = core::Error{"无法写入标准输出"};
+    if (done) return 0;
+    report(done.error());
+    return 1;
+}
+
+}  // namespace ravo::cli

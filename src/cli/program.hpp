@@ -1,0 +1,30 @@
+// What the start of the program has prepared for its command.
+#pragma once
+
+#include <fmt/format.h>
+
+#include <cstdio>
+
+#include "core/environment.hpp"
+#include "core/paths.hpp"
+
+namespace ravo::cli {
+
+struct Program {
+    core::Environment environment;
+    core::UserFolders user;
+};
+
+// One line on standard output, at once: whoever reads a pipe may wait for it.
+template <class... Values>
+void print(fmt::format_string<Values...> format, Values&&... values) {
+    const std::string line = fmt::format(format, std::forward<Values>(values)...) + "\n";
+    std::fwrite(line.data(), 1, line.size(), stdout);
+    std::fflush(stdout);
+}
+
+// Runs the command that the words ask for. Answers the exit status of the program.
+int run_program(std::string_view program_name, const std::vector<std::string_view>& words,
+                core::Environment environment);
+
+}  // namespace ravo::cli

@@ -1,0 +1,109 @@
+#include <gmock/gmock.h>
+
+#include "core/text.hpp"
+#include "ravo_cli.hpp"
+
+using namespace ravo;
+using testing::EndsWith;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::StartsWith;
+namespace fs = std::filesystem;
+
+namespace {
+
+TEST(Program, AnswersOnTheRightStreamWithTheRightStatus) {
+    const RavoCli ravo_cli;
+    const struct {
+        std::vector<std::string> arguments;
+        int status;
+        const char* output;
+        const char* error_output;
+    } cases[] = {
+        {{}, 2, "", "Usage: ravo-cli <COMMAND>"},
+        {{"env"}, 2, "", "Usage: ravo-cli env <COMMAND>"},
+        {{"help", "env"}, 0, "Usage: ravo-cli env <COMMAND>", ""},
+        {{"serve", "--help"}, 0, "--webui-port <WEBUI_PORT>", ""},
+        {{"--version"}, 0, "ravo-cli 1.2.4\n", ""},
+        {{"env", "apply"}, 2, "", "PROFILE"},
+        {{"serve", "--port", "0x10"}, 2, "", "0x10"},
+    };
+    for (const auto& c : cases) {
+        const auto finished = ravo_cli.run(c.arguments);
+        EXPECT_EQ(finished.exit_status, c.status);
+        EXPECT_THAT(finished.output, HasSubstr(c.output));
+        EXPECT_EQ(finished.output.empty(), !*c.output);
+        EXPECT_THAT(finished.error_output, HasSubstr(c.error_output));
+        EXPECT_EQ(finished.error_output.empty(), !*c.error_output);
+    }
+    EXPECT_FALSE(fs::exists(ravo_cli.config_dir)) << "nothing is touched before a command runs";
+
+    for (const char* command : {"serve", "team setup"}) {
+        auto words = core::split(command, ' ');
+        std::vector<std::string> arguments(words.begin(), words.end());
+        arguments.insert(arguments.end(), {"--port", "0"});
+        const auto refused = ravo_cli.run(arguments);
+        EXPECT_EQ(refused.exit_status, 1);
+        EXPECT_EQ(refused.error_output, "Error: 端口不能为 0\n");
+    }
+    EXPECT_FALSE(fs::exists(ravo_cli.config_file));
+}
+
+TEST(Program, InitAddsAProviderThatStatusShows) {
+    const RavoCli ravo_cli;
+    const std::string paths = "config_dir=" + ravo_cli.config_dir.string() +
+                              "\nconfig_file=" + ravo_cli.config_file.string() + "\n";
+    EXPECT_EQ(ravo_cli.run({"init"}).output, paths);
+    EXPECT_EQ(fs::status(ravo_cli.config_file).permissions(), fs::perms(0600));
+    EXPECT_EQ(fs::status(ravo_cli.config_dir).permissions(), fs::perms(0700));
+    const std::string first = core::read_text(ravo_cli.config_file);
+    EXPECT_EQ(ravo_cli.run({"init", "--base-url", "https://x.example", "--api-key", "k"}).output,
+              paths);
+    EXPECT_EQ(core::read_text(ravo_cli.config_file), first);
+
+    for (const char* key : {"sk-1234567890", "k"})
+        EXPECT_EQ(ravo_cli
+                      .run({"init", "--base-url", "https://x.example/compatible-mode/", "--api-key",
+                            key, "--model", "m"})
+                      .output,
+                  paths);
+    const std::string text = core::read_text(ravo_cli.config_file);
+    core::write_text(ravo_cli.config_file, core::replace_all(text, "port = 8787", "port = 9000"));
+
+    const auto status = ravo_cli.run({"status"});
+    EXPECT_EQ(status.exit_status, 0);
+    EXPECT_EQ(status.error_output, "");
+    EXPECT_THAT(status.output, StartsWith("RAVO config: " + ravo_cli.config_file.string() +
+                                          "\nlisten: http://127.0.0.1:9000\nfailover: true\n"));
+    EXPECT_THAT(
+        status.output,
+        EndsWith(
+            "\n- [OpenAI Compatible] m -> https://x.example/compatible-mode/v1 (sk-1****7890)\n"
+            "* [OpenAI Compatible] m -> https://x.example/compatible-mode/v1 (********)\n"));
+}
+
+TEST(Program, ABrokenConfigurationIsReportedAndLeftAlone) {
+    const RavoCli ravo_cli;
+    core::write_text(ravo_cli.config_file, "port = 87 87\n");
+    for (const char* command : {"status", "init"}) {
+        const auto finished = ravo_cli.run({command});
+        EXPECT_EQ(finished.exit_status, 1);
+        EXPECT_EQ(finished.output, "");
+        EXPECT_THAT(finished.error_output,
+                    StartsWith("Error: 配置文件格式错误\n\nCaused by:\n    "));
+        EXPECT_THAT(finished.error_output, HasSubstr("line 1"));
+        EXPECT_EQ(core::read_text(ravo_cli.config_file), "port = 87 87\n");
+    }
+}
+
+TEST(Program, SaysWhenItsOutputIsLost) {
+    const RavoCli ravo_cli;
+    const auto finished =
+        platform::run_hidden(
+            {"sh", {"-c", "exec \"$0\" status > /dev/full", RAVO_CLI}, ravo_cli.environment})
+            .value();
+    EXPECT_EQ(finished.exit_status, 1);
+    EXPECT_EQ(finished.error_output, "Error: 无法写入标准输出\n");
+}
+
+}  // namespace

@@ -1,0 +1,27 @@
+// Runs the real ravo-cli in a home directory of its own.
+#pragma once
+
+#include "core/testing.hpp"
+#include "platform/spawn.hpp"
+
+namespace ravo {
+
+class RavoCli {
+public:
+    platform::Finished run(std::vector<std::string> arguments) const {
+        return platform::run_hidden({RAVO_CLI, std::move(arguments), environment},
+                                    std::chrono::seconds(60))
+            .value();
+    }
+
+    core::TempDir home;
+    std::filesystem::path config_dir = home / "config";
+    std::filesystem::path config_file = config_dir / "config.toml";
+    // Nothing of the machine's own settings; tests may add variables.
+    core::Environment environment = {{"HOME", home.path()},
+                                     {"PATH", "/usr/bin:/bin"},
+                                     {"RAVO_CONFIG_DIR", config_dir},
+                                     {"SPDLOG_LEVEL", "warning"}};
+};
+
+}  // namespace ravo
