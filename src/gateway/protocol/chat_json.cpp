@@ -15,7 +15,8 @@ const json::value* first_choice(const json::value& answer) {
 const json::value* delta_of(const json::value* choice, bool nothing_yet) {
     const json::value* delta = find(choice, "delta");
     const auto* members = core::as_object(delta);
-    if (nothing_yet && (!members || members->empty()))
+    const bool repeats = !nothing_yet && finish_reason(choice);
+    if (!repeats && (!members || members->empty()))
         if (const json::value* message = find(choice, "message")) return message;
     return delta;
 }
@@ -38,8 +39,9 @@ std::string_view reasoning_text(const json::value* message) {
 }
 
 void StreamedToolCall::add(const json::value& fragment) {
-    // Later fragments may repeat the id and the name, or send them empty.
-    if (const auto text = as_text(find(&fragment, "id")).value_or(""); !text.empty()) id = text;
+    // Later fragments may repeat the name or send it empty, and some upstreams make up an id for
+    // every fragment: the client knows the first.
+    if (id.empty()) id = as_text(find(&fragment, "id")).value_or("");
     if (const auto text = as_text(find(&fragment, "function", "name")).value_or(""); !text.empty())
         name = text;
     const json::value* piece = find(&fragment, "function", "arguments");

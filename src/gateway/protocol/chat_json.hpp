@@ -16,8 +16,8 @@ namespace ravo::protocol {
 // The first of `choices`; null when there is none.
 const json::value* first_choice(const json::value& answer);
 
-// What a chunk adds to the answer. An upstream may put a whole `message` into its only chunk, or
-// repeat it at the end: it counts when `nothing_yet` came before.
+// What a chunk adds to the answer. Some upstreams write `message` in place of `delta`. Beside the
+// finish reason it is the whole answer, which counts only when `nothing_yet` came before.
 const json::value* delta_of(const json::value* choice, bool nothing_yet);
 
 // Nothing while the answer goes on, which some upstreams write as "" or "null".
