@@ -108,31 +108,28 @@ void report(const json::object& chat, const ChatToolMeta& tools) {
 
 }  // namespace
 
-core::Result<ChatRequest> responses_to_chat(std::string_view body, std::string_view upstream_model,
-                                            std::optional<std::uint64_t> default_max_tokens) {
-    const auto request = core::parse_json(body.empty() ? "{}" : body);
-    if (!request) return request.error();
-
-    ChatRequest converted;
+ChatRequest responses_to_chat(const json::value& request, std::string_view upstream_model,
+                              std::optional<std::uint64_t> default_max_tokens) {
+    ChatToolMeta tools;
     json::array chat_tools;
-    if (const auto* tools = as_array(find(&*request, "tools")); tools && !tools->empty()) {
-        converted.tools.has_declared_tools = true;
-        for (const auto& tool : *tools)
-            push_response_tool_as_chat(tool, "", chat_tools, converted.tools);
+    if (const auto* list = as_array(find(&request, "tools")); list && !list->empty()) {
+        tools.has_declared_tools = true;
+        for (const auto& tool : *list) push_response_tool_as_chat(tool, "", chat_tools, tools);
     }
-    const auto* input = find(&*request, "input");
-    if (input && collect_input_declared_tools(*input, chat_tools, converted.tools))
-        converted.tools.has_declared_tools = true;
+    const auto* input = find(&request, "input");
+    if (input && collect_input_declared_tools(*input, chat_tools, tools))
+        tools.has_declared_tools = true;
 
     json::array messages = input_to_messages(input);
-    if (const auto text = as_text(find(&*request, "instructions")); text && !text->empty())
+    if (const auto text = as_text(find(&request, "instructions")); text && !text->empty())
         messages.insert(messages.begin(), text_message("system", *text));
-    repair_tool_history(messages, converted.tools);
+    repair_tool_history(messages, tools);
 
-    const bool stream = core::is_true(find(&*request, "stream"));
+    const bool stream = core::is_true(find(&request, "stream"));
     json::object chat{
         {"messages", std::move(messages)}, {"model", upstream_model}, {"stream", stream}};
-    if (const auto* members = core::as_object(&*request)) {
+    const json::object none;
+    if (const auto* members = request.is_null() ? &none : request.if_object()) {
         copy_settings(*members, chat);
         set_max_tokens(*members, default_max_tokens, chat);
         report_degraded_fields(*members);
@@ -142,13 +139,12 @@ core::Result<ChatRequest> responses_to_chat(std::string_view body, std::string_v
         } else {
             chat["tools"] = std::move(chat_tools);
             if (auto* choice = chat.if_contains("tool_choice"))
-                sanitize_tool_choice(*choice, converted.tools);
+                sanitize_tool_choice(*choice, tools);
         }
         if (stream) chat["stream_options"] = json::object{{"include_usage", true}};
     }
-    report(chat, converted.tools);
-    converted.body = core::write_sorted(chat);
-    return converted;
+    report(chat, tools);
+    return {std::move(chat), std::move(tools)};
 }
 
 }  // namespace ravo::protocol

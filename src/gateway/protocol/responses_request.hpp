@@ -6,7 +6,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <string>
 #include <string_view>
 
 #include "core/json.hpp"
@@ -15,12 +14,12 @@
 namespace ravo::protocol {
 
 struct ChatRequest {
-    std::string body;
+    json::value body;
     ChatToolMeta tools;  // for the way back
 };
 
-// Fails when `body` is no JSON. `default_max_tokens` counts when the client sets no limit.
-core::Result<ChatRequest> responses_to_chat(std::string_view body, std::string_view upstream_model,
-                                            std::optional<std::uint64_t> default_max_tokens);
+// An empty request is null. `default_max_tokens` counts when the client sets no limit.
+ChatRequest responses_to_chat(const json::value& request, std::string_view upstream_model,
+                              std::optional<std::uint64_t> default_max_tokens);
 
 }  // namespace ravo::protocol

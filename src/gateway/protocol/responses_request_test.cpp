@@ -8,14 +8,14 @@ namespace ravo::protocol {
 namespace {
 
 std::string chat(std::string_view request, std::optional<std::uint64_t> max_tokens = {}) {
-    return responses_to_chat(request, "up", max_tokens)->body;
+    return core::write_sorted(responses_to_chat(core::parsed(request), "up", max_tokens).body);
 }
 
 TEST(ResponsesRequest, BecomesAChatRequest) {
     const struct {
         const char *request, *chat;
     } cases[] = {
-        {"",
+        {"null",
          R"({"max_tokens":32768,"messages":[{"content":"ping","role":"user"}],"model":"up","stream":false})"},
         {"[]", R"({"messages":[{"content":"ping","role":"user"}],"model":"up","stream":false})"},
         {R"({"input":null,"max_output_tokens":500,"model":"mine","stream":true})",
@@ -30,7 +30,6 @@ TEST(ResponsesRequest, BecomesAChatRequest) {
     for (const auto& c : cases) EXPECT_EQ(chat(c.request, 32768), c.chat);
     EXPECT_EQ(chat("{}"),
               R"({"messages":[{"content":"ping","role":"user"}],"model":"up","stream":false})");
-    EXPECT_FALSE(responses_to_chat("{", "up", {}));
 }
 
 TEST(ResponsesRequest, ToolChoiceNamesTheToolAsTheUpstreamKnowsIt) {

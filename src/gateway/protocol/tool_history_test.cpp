@@ -134,11 +134,10 @@ TEST(ToolHistory, StrictUpstreamsTakeWhateverClientsReplay) {
             for (std::size_t i = items.size(); i > 1; --i)
                 std::swap(items[i - 1], items[random() % i]);
 
-        const std::string request = core::write_sorted(
-            json::object{{"input", items},
-                         {"tools", tools},
-                         {"tool_choice", {{"type", "function"}, {"name", "apply_patch"}}}});
-        const auto chat = parsed(responses_to_chat(request, "m", 100)->body);
+        const json::value request{{"input", items},
+                                  {"tools", tools},
+                                  {"tool_choice", {{"type", "function"}, {"name", "apply_patch"}}}};
+        const auto chat = responses_to_chat(request, "m", 100).body;
         ASSERT_EQ(refusal_of(chat), "") << request;
         for (const auto& message : chat.at("messages").get_array())
             if (const auto* calls = core::as_array(core::find(&message, "tool_calls")))
