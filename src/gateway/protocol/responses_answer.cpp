@@ -1,0 +1,140 @@
+#include "gateway/protocol/responses_answer.hpp"
+
+#include <algorithm>
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/command_mode.hpp"
+#include "gateway/protocol/responses_items.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::as_text;
+using core::find;
+namespace log = core::log;
+
+json::object response(std::string_view model, const core::Clock& clock) {
+    const auto now = std::max<std::int64_t>(core::unix_milliseconds(clock.utc()), 0);
+    return {{"created_at", now / 1000},
+            {"error", nullptr},
+            {"id", "ravo-resp-error"},
+            {"incomplete_details", nullptr},
+            {"model", model},
+            {"object", "response"},
+            {"output", json::array()},
+            {"output_text", ""},
+            {"parallel_tool_calls", false},
+            {"status", "failed"},
+            {"store", false},
+            {"tool_choice", "auto"},
+            {"usage", responses_usage({})}};
+}
+
+std::string responses_upstream_failure(std::string_view model, std::string_view message,
+                                       const core::Clock& clock) {
+    json::object failed = response(model, clock);
+    failed["error"] = responses_error(message);
+    return core::write_sorted(failed);
+}
+
+std::string error_message(const json::value& answer) {
+    const auto* error = find(&answer, "error");
+    const auto message = as_text(find(error, "message"));
+    return std::string(message ? *message : as_text(error).value_or("上游返回错误响应"));
+}
+
+core::TokenUsage reported_usage(const json::value& answer) {
+    const auto* usage = find(&answer, "usage");
+    const auto count = [&](std::string_view name, std::string_view chat_name) {
+        const auto* value = find(usage, name);
+        return core::as_count(value ? value : find(usage, chat_name)).value_or(0);
+    };
+    return {count("input_tokens", "prompt_tokens"), count("output_tokens", "completion_tokens")};
+}
+
+// The calls of a message, each with an id: without one, the client could not answer it.
+json::array tool_items(const json::value* message, const ChatToolMeta& meta) {
+    json::array items;
+    const auto* calls = core::as_array(find(message, "tool_calls"));
+    if (!calls) return items;
+    for (const auto& entry : *calls) {
+        const std::string position = "_" + std::to_string(items.size());
+        StreamedToolCall call;
+        call.add(entry);
+        if (call.id.empty()) call.id = items.empty() ? "call" : "call" + position;
+        if (call.name.empty()) call.name = "function";
+        json::object item = tool_item(call, meta);
+        item["id"].get_string() += position;
+        items.push_back(std::move(item));
+    }
+    return items;
+}
+
+}  // namespace
+
+std::string chat_json_to_responses_body(std::string_view answer, std::string_view model,
+                                        const ChatToolMeta& meta, const core::Clock& clock) {
+    if (core::trim(answer).empty()) {
+        log::warning("上游返回空响应体，降级为 Responses failed 而非伪装成功");
+        return responses_upstream_failure(model, "上游返回空响应体", clock);
+    }
+    const auto chat = core::parse_json(answer);
+    if (!chat) {
+        const std::string& error = chat.error().message;
+        log::warning("上游返回非法 JSON，降级为 Responses failed 而非伪装成功", {{"error", error}});
+        return responses_upstream_failure(model, "上游返回非法 JSON：" + error, clock);
+    }
+    if (is_openai_compat_error_body(*chat)) {
+        const std::string message = error_message(*chat);
+        log::warning("上游 Chat 错误体转为 Responses failed，避免客户端按成功解析",
+                     {{"message", message}});
+        return responses_upstream_failure(model, message, clock);
+    }
+    const auto* choice = first_choice(*chat);
+    if (!choice) {
+        log::warning("上游返回空 choices，降级为 Responses failed 而非伪装 completed");
+        return responses_upstream_failure(model, "上游返回空 choices / 无有效内容", clock);
+    }
+
+    const auto* message = find(choice, "message");
+    const std::string id(as_text(find(&*chat, "id")).value_or("ravo-resp"));
+    std::string text = content_value_to_text(find(message, "content"));
+    json::array output;
+    if (const auto reasoning = reasoning_text(message); !reasoning.empty()) {
+        output.push_back(reasoning_item("rs_" + id, reasoning));
+        if (text.empty()) {
+            log::warning(
+                "codex non-stream: only reasoning_content present; also emitting as output_text "
+                "fallback",
+                {{"reasoning_len", reasoning.size()}});
+            text = reasoning;
+        }
+    }
+    json::array calls = tool_items(message, meta);
+    if (meta.command_mode) {
+        const auto written = materialize_command_mode_output(text, id, meta);
+        text = written.text;
+        if (calls.empty())
+            for (const auto& call : written.calls) calls.push_back(tool_item(call, meta));
+    }
+    if (!text.empty() || (calls.empty() && output.empty()))
+        output.push_back(message_item("msg_" + id, text));
+    for (auto& call : calls) output.push_back(std::move(call));
+
+    json::object completed = response(model, clock);
+    completed["id"] = id;
+    completed["output"] = std::move(output);
+    completed["output_text"] = text;
+    completed["status"] = "completed";
+    completed["usage"] = responses_usage(reported_usage(*chat));
+    return core::write_sorted(completed);
+}
+
+bool is_openai_compat_error_body(const json::value& answer) {
+    if (find(&answer, "error") && upstream_error(answer)) return true;
+    return find(&answer, "code") && !find(&answer, "choices") && !find(&answer, "output");
+}
+
+}  // namespace ravo::protocol

@@ -1,0 +1,23 @@
+// A whole Chat Completions answer as a Responses object.
+//
+// An answer that cannot be used becomes a failed response, never an empty success: agents go on
+// with whatever they take for an answer.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/clock.hpp"
+#include "core/json.hpp"
+#include "gateway/protocol/tool_names.hpp"
+
+namespace ravo::protocol {
+
+// `model` is the name under which the client knows the model.
+std::string chat_json_to_responses_body(std::string_view answer, std::string_view model,
+                                        const ChatToolMeta& meta, const core::Clock& clock);
+
+// Some upstreams send errors with a status of success.
+bool is_openai_compat_error_body(const json::value& answer);
+
+}  // namespace ravo::protocol

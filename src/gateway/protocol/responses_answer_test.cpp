@@ -1,0 +1,97 @@
+#include "gateway/protocol/responses_answer.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/testing.hpp"
+#include "gateway/protocol/command_mode.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::parsed;
+
+const core::FakeClock kClock("1970-01-01T00:00:07.900Z");
+
+json::value convert(std::string_view answer, const ChatToolMeta& meta = {}) {
+    return parsed(chat_json_to_responses_body(answer, "m", meta, kClock));
+}
+
+// Of an answer with this message.
+std::string output_of(const std::string& message, const ChatToolMeta& meta = {}) {
+    const auto response = convert(
+        R"({"id":"i","choices":[{"finish_reason":"length","message":)" + message + "}]}", meta);
+    EXPECT_EQ(core::as_text(&response.at("status")), "completed");
+    return core::write_sorted(response.at("output"));
+}
+
+TEST(ResponsesAnswer, IsAWholeResponseWithSortedMembers) {
+    EXPECT_EQ(
+        chat_json_to_responses_body(
+            R"({"choices":[{"message":{"content":[{"text":"a"},{"text":"b"}]}}],
+                "usage":{"input_tokens":3,"prompt_tokens":9,"completion_tokens":18446744073709551615}})",
+            "m", {}, kClock),
+        R"({"created_at":7,"error":null,"id":"ravo-resp","incomplete_details":null,"model":"m","object":"response","output":[{"content":[{"text":"ab","type":"output_text"}],"id":"msg_ravo-resp","role":"assistant","status":"completed","type":"message"}],"output_text":"ab","parallel_tool_calls":false,"status":"completed","store":false,"tool_choice":"auto","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":18446744073709551615,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":18446744073709551615}})");
+}
+
+TEST(ResponsesAnswer, HoldsWhatTheMessageHolds) {
+    const struct {
+        const char *message, *output;
+    } cases[] = {
+        {R"({"content":null})",
+         R"([{"content":[{"text":"","type":"output_text"}],"id":"msg_i","role":"assistant","status":"completed","type":"message"}])"},
+        {R"({"reasoning":"Hm"})",
+         R"([{"id":"rs_i","summary":[{"text":"Hm","type":"summary_text"}],"type":"reasoning"},{"content":[{"text":"Hm","type":"output_text"}],"id":"msg_i","role":"assistant","status":"completed","type":"message"}])"},
+        {R"({"tool_calls":[{"function":{"name":"f","arguments":{"b":1,"a":2}}},{"function":{"name":"g"}}]})",
+         R"([{"arguments":"{\"a\":2,\"b\":1}","call_id":"call","id":"fc_call_0","name":"f","status":"completed","type":"function_call"},{"arguments":"{}","call_id":"call_1","id":"fc_call_1_1","name":"g","status":"completed","type":"function_call"}])"},
+        {R"({"tool_calls":[{"id":"c","function":{"name":"apply_patch","arguments":" *** Begin "}}]})",
+         R"([{"call_id":"c","id":"ctc_c_0","input":"*** Begin","name":"apply_patch","status":"completed","type":"custom_tool_call"}])"},
+        {R"({"tool_calls":[{"id":"c","function":{"name":"exec","arguments":"{\"input\":{\"a\":1}}"}}]})",
+         R"([{"call_id":"c","id":"ctc_c_0","input":"{\"a\":1}","name":"exec","status":"completed","type":"custom_tool_call"}])"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(output_of(c.message), c.output);
+}
+
+TEST(ResponsesAnswer, WrittenCommandsCountWhenThereAreNoCalls) {
+    ChatToolMeta meta;
+    meta.has_declared_tools = meta.command_mode = true;
+    const std::string written = R"("content":"[[RAVO_CMD]]{\"command\":\"ls\"}[[/RAVO_CMD]]")";
+    const std::string notice =
+        R"([{"content":[{"text":")" + std::string(kCommandModeNotice) +
+        R"(","type":"output_text"}],"id":"msg_i","role":"assistant","status":"completed","type":"message"},)";
+    EXPECT_EQ(
+        output_of("{" + written + "}", meta),
+        notice +
+            R"({"arguments":"{\"command\":\"ls\"}","call_id":"i_cmd_0","id":"fc_i_cmd_0","name":"shell_command","status":"completed","type":"function_call"}])");
+    EXPECT_EQ(
+        output_of("{" + written + R"(,"tool_calls":[{"id":"c","function":{"name":"f"}}]})", meta),
+        notice +
+            R"({"arguments":"{}","call_id":"c","id":"fc_c_0","name":"f","status":"completed","type":"function_call"}])");
+}
+
+TEST(ResponsesAnswer, AnUnusableAnswerIsAFailure) {
+    const struct {
+        const char *answer, *message;
+    } cases[] = {
+        {" \n", "上游返回空响应体"},
+        {"<html>", "上游返回非法 JSON：syntax error at byte 0"},
+        {R"({"error":{"message":"quota"},"choices":[{}]})", "quota"},
+        {R"({"error":"no"})", "no"},
+        {R"({"error":7})", "上游返回错误响应"},
+        {R"({"code":null,"message":"x"})", "上游返回错误响应"},
+        {R"({"choices":[]})", "上游返回空 choices / 无有效内容"},
+    };
+    for (const auto& c : cases) {
+        const auto response = convert(c.answer);
+        EXPECT_EQ(core::as_text(&response.at("status")), "failed");
+        EXPECT_EQ(core::as_text(&response.at("id")), "ravo-resp-error");
+        EXPECT_EQ(core::write_sorted(response.at("error")),
+                  R"({"code":null,"message":")" + std::string(c.message) +
+                      R"(","param":null,"type":"upstream_error"})");
+    }
+    for (const char* answer : {R"({"error":null,"choices":[]})", R"({"error":" "})",
+                               R"({"error":{}})", R"({"code":400,"choices":[]})", "[]"})
+        EXPECT_FALSE(is_openai_compat_error_body(parsed(answer))) << answer;
+}
+
+}  // namespace
+}  // namespace ravo::protocol

@@ -1,0 +1,76 @@
+#include "gateway/protocol/responses_items.hpp"
+
+#include <limits>
+
+#include "core/text.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+// Undoes what the upstream was told of custom tools: to put their text into `input`.
+std::string custom_tool_input_from_chat_arguments(std::string_view arguments) {
+    const std::string_view text = core::trim(arguments);
+    const auto written = core::parse_json(text);
+    const auto* input = written ? core::find(&*written, "input") : nullptr;
+    if (!input) return std::string(text);
+    const auto input_text = core::as_text(input);
+    return input_text ? std::string(*input_text) : core::write_sorted(*input);
+}
+
+}  // namespace
+
+json::object reasoning_item(std::string_view id, std::string_view text) {
+    return {{"id", id},
+            {"summary", json::array{json::object{{"text", text}, {"type", "summary_text"}}}},
+            {"type", "reasoning"}};
+}
+
+json::object message_item(std::string_view id, std::string_view text) {
+    return {{"content", json::array{json::object{{"text", text}, {"type", "output_text"}}}},
+            {"id", id},
+            {"role", "assistant"},
+            {"status", "completed"},
+            {"type", "message"}};
+}
+
+json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta) {
+    json::object item = tool_item_shell(call, meta);
+    item["status"] = "completed";
+    if (auto* input = item.if_contains("input"))
+        *input = custom_tool_input_from_chat_arguments(call.arguments);
+    else  // a tool without parameters may be called without a word
+        item["arguments"] = core::trim(call.arguments).empty() ? "{}" : call.arguments;
+    return item;
+}
+
+json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta) {
+    const bool custom = is_custom_tool_name(call.name, meta);
+    const ToolName tool = restore_tool_name(call.name, meta);
+    json::object item{{custom ? "input" : "arguments", ""},
+                      {"call_id", call.id},
+                      {"id", (custom ? "ctc_" : "fc_") + call.id},
+                      {"name", tool.name},
+                      {"status", "in_progress"},
+                      {"type", custom ? "custom_tool_call" : "function_call"}};
+    if (!tool.name_space.empty()) item["namespace"] = tool.name_space;
+    return item;
+}
+
+json::object responses_usage(const core::TokenUsage& usage) {
+    const auto most = std::numeric_limits<std::uint64_t>::max();
+    json::object counts{
+        {"input_tokens", usage.input},
+        {"input_tokens_details", {{"cached_tokens", 0}}},
+        {"output_tokens", usage.output},
+        {"output_tokens_details", {{"reasoning_tokens", 0}}},
+        {"total_tokens", usage.output > most - usage.input ? most : usage.input + usage.output}};
+    if (usage.estimated) counts["ravo_estimated"] = true;
+    return counts;
+}
+
+json::object responses_error(std::string_view message) {
+    return {
+        {"code", nullptr}, {"message", message}, {"param", nullptr}, {"type", "upstream_error"}};
+}
+
+}  // namespace ravo::protocol

@@ -1,0 +1,28 @@
+// What whole and streamed Responses answers are made of.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/json.hpp"
+#include "core/token_usage.hpp"
+#include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/tool_names.hpp"
+
+namespace ravo::protocol {
+
+json::object reasoning_item(std::string_view id, std::string_view text);
+json::object message_item(std::string_view id, std::string_view text);
+
+// A call, named as the upstream names it, becomes a call of the client's own tool: with JSON
+// arguments, or with free text for a custom tool. The shell is what a stream announces while the
+// arguments are still coming.
+json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta);
+json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta);
+
+json::object responses_usage(const core::TokenUsage& usage);
+
+// What `error` holds in a failed response.
+json::object responses_error(std::string_view message);
+
+}  // namespace ravo::protocol
