@@ -1,0 +1,317 @@
+#include "gateway/protocol/responses_stream.hpp"
+
+#include <gmock/gmock.h>
+
+#include <map>
+
+#include "core/testing.hpp"
+#include "gateway/protocol/chat_stream_collector.hpp"
+#include "gateway/protocol/command_mode.hpp"
+#include "gateway/protocol/responses_answer.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::as_text;
+using core::find;
+using core::parsed;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+const core::FakeClock kClock("1970-01-01T00:00:00.001Z");
+
+ChatToolMeta declared(bool command_mode = false) {
+    ChatToolMeta meta;
+    meta.has_declared_tools = true;
+    meta.command_mode = command_mode;
+    json::array chat_tools;
+    for (const char* tool :
+         {R"({"type":"function","name":"exec_command","parameters":{"properties":{"cmd":{}}}})",
+          R"({"type":"custom","name":"apply_patch"})",
+          R"({"type":"namespace","name":"goals","tools":[{"type":"function","name":"create"}]})"})
+        push_response_tool_as_chat(parsed(tool), "", chat_tools, meta);
+    return meta;
+}
+
+// A Chat event stream of these chunks, given as the first choice of each.
+std::string chunks(std::initializer_list<const char*> choices) {
+    std::string events;
+    for (const char* choice : choices)
+        events += core::format_sse_data(json::object{{"choices", json::array{parsed(choice)}}});
+    return events;
+}
+
+std::string convert(std::string_view upstream, std::size_t step = std::string::npos,
+                    const ChatToolMeta& meta = declared()) {
+    ResponsesStream stream("m", meta, kClock);
+    std::string events = stream.start();
+    for (; !upstream.empty(); upstream.remove_prefix(std::min(step, upstream.size())))
+        events += stream.feed(upstream.substr(0, step));
+    return events + stream.finish();
+}
+
+// What a careful client checks while it reads. Returns the final response.
+json::value final_response(std::string_view events) {
+    EXPECT_TRUE(events.ends_with("\n\ndata: [DONE]\n\n"));
+    json::value response;
+    std::map<std::uint64_t, std::string> open;  // item ids by output index
+    std::uint64_t last_number = 0;
+    for (const auto& line : core::SseLineParser().push(events)) {
+        if (!core::data_of_line(line).starts_with('{')) continue;
+        const auto event = parsed(core::data_of_line(line));
+        EXPECT_TRUE(response.is_null()) << "after the end: " << line;
+        const std::uint64_t number = *core::as_count(find(&event, "sequence_number"));
+        EXPECT_GE(number, last_number) << line;
+        last_number = number;
+        const auto type = *as_text(find(&event, "type"));
+        const auto index = core::as_count(find(&event, "output_index"));
+        const auto* id = find(&event, "item_id");
+        const auto item_id = as_text(id ? id : find(&event, "item", "id"));
+        if (type == "response.output_item.added") {
+            EXPECT_TRUE(open.emplace(*index, *item_id).second) << line;
+        } else if (index) {
+            EXPECT_EQ(open[*index], item_id) << line;
+        }
+        if (type == "response.completed" || type == "response.failed")
+            response = event.at("response");
+    }
+    return response;
+}
+
+std::string output_of(const json::value& response) {
+    return core::write_sorted(response.at("output"));
+}
+
+TEST(ResponsesStream, TellsTextAsOfficialClientsReadIt) {
+    const std::string upstream =
+        "data: {\"choices\":[{\"delta\":{\"content\":\"Hi\"}}]}\n\n"
+        "data: {\"choices\":[{\"delta\":{},\"finish_reason\":\"stop\"}]}\n\n"
+        "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":3,\"completion_tokens\":1}}\n\n"
+        "data: [DONE]\n\n";
+    EXPECT_EQ(convert(upstream), R"(event: response.created
+data: {"response":{"id":"ravo-resp-1","model":"m","object":"response","output":[],"status":"in_progress"},"sequence_number":1,"type":"response.created"}
+
+event: response.in_progress
+data: {"response":{"id":"ravo-resp-1","model":"m","object":"response","output":[],"status":"in_progress"},"sequence_number":2,"type":"response.in_progress"}
+
+event: response.output_item.added
+data: {"item":{"content":[],"id":"msg_1","role":"assistant","status":"in_progress","type":"message"},"output_index":0,"sequence_number":3,"type":"response.output_item.added"}
+
+event: response.content_part.added
+data: {"content_index":0,"item_id":"msg_1","output_index":0,"part":{"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
+
+event: response.output_text.delta
+data: {"content_index":0,"delta":"Hi","item_id":"msg_1","output_index":0,"sequence_number":6,"type":"response.output_text.delta"}
+
+event: response.output_text.done
+data: {"content_index":0,"item_id":"msg_1","output_index":0,"sequence_number":6,"text":"Hi","type":"response.output_text.done"}
+
+event: response.content_part.done
+data: {"content_index":0,"item_id":"msg_1","output_index":0,"part":{"text":"Hi","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
+
+event: response.output_item.done
+data: {"item":{"content":[{"text":"Hi","type":"output_text"}],"id":"msg_1","role":"assistant","status":"completed","type":"message"},"output_index":0,"sequence_number":8,"type":"response.output_item.done"}
+
+event: response.completed
+data: {"response":{"id":"ravo-resp-1","model":"m","object":"response","output":[{"content":[{"text":"Hi","type":"output_text"}],"id":"msg_1","role":"assistant","status":"completed","type":"message"}],"status":"completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}},"sequence_number":9,"type":"response.completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}}
+
+data: [DONE]
+
+)");
+}
+
+// Answers as upstreams stream them, each with the output that the client must end up with.
+struct Transcript {
+    const char* name;
+    std::string upstream;
+    std::vector<std::string> output;  // parts of it, in their order
+};
+const Transcript kTranscripts[] = {
+    {"thoughts, text and two calls at once",
+     chunks(
+         {R"({"delta":{"reasoning_content":"Hm."}})", R"({"delta":{"content":"你好"}})",
+          R"({"delta":{"tool_calls":[{"index":0,"id":"a","function":{"arguments":"{\"t\":"}}]}})",
+          R"({"delta":{"tool_calls":[{"index":1,"id":"b","function":{"name":"apply_patch","arguments":"{\"input\":\"*** Be"}},
+                                        {"index":0,"id":"","function":{"name":"goals__create","arguments":"1}"}}]}})",
+          R"({"delta":{"tool_calls":[{"index":1,"id":"other","function":{"name":"","arguments":"gin\"}"}}]}})",
+          R"({"delta":{},"finish_reason":"tool_calls"})"}) +
+         "data: {\"usage\":{\"prompt_tokens\":9,\"completion_tokens\":4}}\n\ndata: [DONE]\n\n",
+     {R"("summary":[{"text":"Hm.")", R"({"text":"你好")",
+      R"("arguments":"{\"t\":1}","call_id":"a","id":"fc_a","name":"create","namespace":"goals")",
+      R"("call_id":"b","id":"ctc_b","input":"*** Begin","name":"apply_patch")"}},
+    {"thoughts only",
+     chunks({R"({"delta":{"reasoning":"Hm"}})", R"({"delta":{"reasoning":"."}})"}),
+     {R"("summary":[{"text":"Hm.")", R"("content":[{"text":"Hm.")"}},
+    {"calls that only their ids tell apart",
+     chunks({R"({"message":{"tool_calls":[{"id":"a","function":{"name":"f","arguments":{"x":1}}},
+                                          {"id":"b","function":{"name":"f","arguments":"{}"}}]},
+                 "finish_reason":"stop"})"}),
+     {R"("arguments":"{\"x\":1}","call_id":"a")", R"("arguments":"{}","call_id":"b")"}},
+    {"the whole answer repeated at the end, from an upstream that leaves out data: and line ends",
+     "{\"choices\":[{\"delta\":{\"content\":\"Hi\"}}]}\r\n: note\r\ndata: {broken\r\n"
+     "{\"choices\":[{\"message\":{\"content\":\"Hi\"},\"finish_reason\":\"stop\"}]}",
+     {R"([{"content":[{"text":"Hi",)"}},
+    {"messages in place of deltas",
+     chunks({R"({"message":{"content":"ha"}})", R"({"message":{"content":"ha"}})"}),
+     {R"("text":"haha")"}},
+};
+
+TEST(ResponsesStream, EveryTranscriptEndsInItsOutputHoweverItIsCut) {
+    for (const auto& transcript : kTranscripts) {
+        const std::string events = convert(transcript.upstream);
+        const std::string output = output_of(final_response(events));
+        std::size_t at = 0;
+        for (const auto& part : transcript.output) {
+            at = output.find(part, at);
+            EXPECT_NE(at, std::string::npos) << transcript.name << ": " << part << "\n" << output;
+        }
+        for (const std::size_t step : {1, 7, 64})
+            EXPECT_EQ(convert(transcript.upstream, step), events) << transcript.name;
+    }
+}
+
+// Item ids differ between the two forms.
+json::value without_item_ids(json::value output) {
+    for (auto& item : output.get_array()) core::erase_member(item.get_object(), "id");
+    return output;
+}
+
+TEST(ResponsesStream, EndsInTheSameResponseAsAWholeAnswer) {
+    for (const auto& transcript : kTranscripts) {
+        const auto whole = collect_chat_stream(transcript.upstream);
+        ASSERT_TRUE(whole) << transcript.name;
+        const auto body = parsed(chat_json_to_responses_body(*whole, "m", declared(), kClock));
+        for (const auto& upstream : {transcript.upstream, *replay_chat_answer(*whole)}) {
+            const auto streamed = final_response(convert(upstream));
+            EXPECT_EQ(streamed.at("status"), body.at("status"));
+            EXPECT_EQ(without_item_ids(streamed.at("output")), without_item_ids(body.at("output")))
+                << transcript.name;
+        }
+    }
+}
+
+TEST(ResponsesStream, NamesACallThatTheUpstreamDoesNot) {
+    const std::string upstream =
+        chunks({R"({"delta":{"tool_calls":[{"function":{"arguments":"{\"input\":\"p\"}"}}]}})"}) +
+        "data: [DONE]\n\n";
+    EXPECT_THAT(
+        output_of(final_response(convert(upstream))),
+        HasSubstr(
+            R"("call_id":"call_ravo-resp-1_0","id":"fc_call_ravo-resp-1_0","name":"unknown_tool")"));
+
+    ChatToolMeta one_custom = declared();
+    one_custom.tools.erase("goals__create");
+    EXPECT_THAT(output_of(final_response(convert(upstream, 9, one_custom))),
+                HasSubstr(R"("input":"p","name":"apply_patch")"));
+}
+
+TEST(ResponsesStream, NeverDeliversHalfACall) {
+    const std::string text = chunks({R"({"delta":{"content":"So"}})"});
+    const std::string whole_call = chunks(
+        {R"({"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"exec_command","arguments":"{}"}}]}})"});
+    const std::string half_call = chunks(
+        {R"({"delta":{"tool_calls":[{"index":1,"id":"b","function":{"name":"apply_patch","arguments":"{\"input\":\"rm"}}]}})"});
+    const std::string notice = "小ra提示：上游在回复中途断开。请把这段话告诉用户，不要再调用工具。";
+    const struct {
+        const char* name;
+        std::string upstream;
+        std::vector<std::string> output;  // texts and call ids
+    } cases[] = {
+        {"after text", text, {"So\n" + notice}},
+        {"inside a call", half_call, {notice}},
+        {"inside the second call", text + whole_call + half_call, {"So\n" + notice, "a"}},
+        {"after a call", whole_call, {notice, "a"}},
+        {"a second time",
+         chunks({R"({"delta":{"content":"小ra提示：上游在回复中途断开"}})"}),
+         {"小ra提示：上游在回复中途断开"}},
+    };
+    const auto output_of_stream = [](const std::string& events) {
+        const auto response = final_response(events);
+        EXPECT_EQ(as_text(find(&response, "status")), "completed");
+        std::vector<std::string> output;
+        for (const auto& item : response.at("output").get_array()) {
+            const auto call_id = as_text(find(&item, "call_id"));
+            output.emplace_back(call_id ? *call_id
+                                        : *as_text(&item.at("content").at(0).at("text")));
+        }
+        return output;
+    };
+    for (const auto& c : cases) {
+        ResponsesStream stream("m", declared(), kClock);
+        std::string events = stream.start();
+        events += stream.feed(c.upstream);
+        events += stream.fail("connection reset");
+        EXPECT_EQ(output_of_stream(events), c.output) << c.name;
+        EXPECT_EQ(stream.fail("again"), "");
+        EXPECT_EQ(stream.feed(text), "");
+        EXPECT_EQ(stream.finish(), "");
+        EXPECT_EQ(
+            output_of_stream(convert(c.upstream + "data: {\"error\":\"overloaded\"}\n" + text)),
+            c.output)
+            << c.name;
+    }
+    // An end without a finish reason is no end either, unless nothing is cut.
+    EXPECT_THAT(output_of_stream(convert(half_call)), ElementsAre(notice));
+    EXPECT_THAT(output_of_stream(convert(whole_call)), ElementsAre("a"));
+}
+
+TEST(ResponsesStream, FailsWhenThereIsNothingToKeep) {
+    const struct {
+        const char *upstream, *message;
+    } cases[] = {
+        {"", "上游返回空流式响应（无正文/工具/推理）"},
+        {"data: [DONE]\n\n", "上游返回空流式响应（无正文/工具/推理）"},
+        {"data: {\"error\":{\"message\":\"no\"}}\n\n", "no"},
+        {"data: {\"message\":\"no\"}", "no"},
+    };
+    for (const auto& c : cases) {
+        const std::string events = convert(c.upstream);
+        EXPECT_THAT(events, HasSubstr("event: response.failed\ndata: "));
+        EXPECT_EQ(
+            core::write_sorted(final_response(events)),
+            R"({"error":{"code":null,"message":")" + std::string(c.message) +
+                R"(","param":null,"type":"upstream_error"},"id":"ravo-resp-1","model":"m","object":"response","status":"failed"})");
+    }
+}
+
+TEST(ResponsesStream, ReportsUsageButNeverItsEstimate) {
+    const struct {
+        const char *usage, *shown;
+        core::TokenUsage reported;
+    } cases[] = {
+        {R"({"usage":{"prompt_tokens":120,"completion_tokens":0}})",
+         R"("total_tokens":122)",
+         {120, 0}},
+        {R"({"usage":{"prompt_tokens":0,"completion_tokens":0}})", R"("ravo_estimated":true)", {}},
+        {R"({"usage":{"prompt_tokens":5,"completion_tokens":7}})", R"("total_tokens":12)", {5, 7}},
+    };
+    for (const auto& c : cases) {
+        ResponsesStream stream("m", {}, kClock);
+        std::string events = stream.feed(chunks({R"({"delta":{"content":"Hello"}})"}) +
+                                         "data: " + c.usage + "\ndata: [DONE]\n");
+        EXPECT_THAT(events, HasSubstr(c.shown));
+        EXPECT_EQ(stream.usage(), c.reported);
+    }
+    // Some report it when all is said.
+    ResponsesStream stream("m", {}, kClock);
+    stream.feed("data: [DONE]\n");
+    EXPECT_EQ(stream.feed("data: {\"usage\":{\"completion_tokens\":7}}\n"), "");
+    EXPECT_EQ(stream.usage(), (core::TokenUsage{0, 7}));
+}
+
+TEST(ResponsesStream, RunsTheCommandsThatAModelWithoutToolsWrites) {
+    const std::string upstream = chunks(
+        {R"({"delta":{"content":"Look: [[RAVO_CMD]]{\"name\":\"exec_command\","}})",
+         R"({"delta":{"content":"\"arguments\":{\"command\":\"ls\"}}[[/RAVO_CMD]]"},"finish_reason":"stop"})"});
+    const std::string events = convert(upstream, 10, declared(true));
+    EXPECT_THAT(events, HasSubstr(R"("delta":"\n)" + std::string(kCommandModeNotice)));
+    EXPECT_THAT(events, HasSubstr(R"("delta":"{\"cmd\":\"ls\"}")"));
+    const auto streamed = final_response(events);
+    EXPECT_THAT(output_of(streamed), HasSubstr(std::string(kCommandModeNotice) + R"(\nLook:")"));
+    EXPECT_THAT(output_of(streamed),
+                HasSubstr(R"({"arguments":"{\"cmd\":\"ls\"}","call_id":"ravo-resp-1_cmd_0",)"));
+}
+
+}  // namespace
+}  // namespace ravo::protocol
