@@ -175,21 +175,25 @@ TEST_F(ConfigStoreProcesses, LoseNoneOfTheirEdits) {
 TEST_F(ConfigStoreProcesses, LeaveAWholeFileWhenKilled) {
     const auto store = open().value();
     std::mt19937 random(1);
-    std::uniform_int_distribution<int> microseconds(0, 1000);
-    for (int i = 0; i < 200; ++i) {
+    std::uniform_int_distribution<int> microseconds(0, 500);
+    const auto count_up = [&] {
+        for (;;) (void)store->edit_config([](AppConfig& config) { ++config.port; });
+    };
+    for (int round = 0; round < 50; ++round) {
         const auto before = FileStamp::of(file);
-        const pid_t child = start([&] {
-            for (;;) (void)store->edit_config([](AppConfig& config) { ++config.port; });
-        });
+        const pid_t children[] = {start(count_up), start(count_up), start(count_up),
+                                  start(count_up)};
         while (FileStamp::of(file) == before) usleep(50);
-        usleep(microseconds(random));
-        kill(child, SIGKILL);
-        wait_for(child);
-        const auto config = load_config_file(file);
-        ASSERT_TRUE(config) << config.error().chain();
-        ASSERT_EQ(config->providers.size(), 1u);
+        for (const pid_t child : children) {
+            usleep(microseconds(random));
+            kill(child, SIGKILL);
+            const auto config = load_config_file(file);
+            EXPECT_TRUE(config) << config.error().chain();
+            wait_for(child);
+        }
     }
-    EXPECT_GE(store->config()->port, 8787 + 200);
+    EXPECT_GE(store->config()->port, 8787 + 50);
+    EXPECT_EQ(store->config()->providers.size(), 1u);
 }
 
 }  // namespace
