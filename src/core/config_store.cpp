@@ -19,7 +19,10 @@ constexpr ReplaceTexts kSaveTexts{.cannot_write = "无法写入临时文件 {}",
                                   .cannot_replace = "无法重命名配置文件 {}"};
 
 Result<void> save_config(const AppPaths& paths, const AppConfig& config) {
-    return replace_file(paths.config_file, write_toml(config), Access::OwnerOnly, kSaveTexts);
+    // Error texts of upstreams are part of it, and one broken character would make the whole file
+    // unreadable.
+    return replace_file(paths.config_file, to_utf8(write_toml(config)), Access::OwnerOnly,
+                        kSaveTexts);
 }
 
 // Machines that are set up by a script get their provider from the environment.
@@ -47,7 +50,6 @@ Result<std::shared_ptr<ConfigStore>> ConfigStore::load_or_init_config(
     const auto paths = ensure_paths(environment, user);
     if (!paths) return paths.error();
     const FreeRoutes free_routes(environment);
-    // What can't be locked can't be written either, but perhaps read.
     const auto lock = lock_config_dir(paths->config_dir);
     const auto seen = FileStamp::of(paths->config_file);
     auto config = load_config_file(paths->config_file);
@@ -65,7 +67,7 @@ Result<std::shared_ptr<ConfigStore>> ConfigStore::load_or_init_config(
     normalize_config(*config);
 
     Result<void> saved;
-    if (changed) saved = lock ? save_config(*paths, *config) : Result<void>(lock.error());
+    if (changed) saved = save_config(*paths, *config);
     if (!saved && first_run) return saved.error();
     if (saved && first_look) (void)replace_file(marker, "1");
 
@@ -101,8 +103,8 @@ ConfigSnapshot ConfigStore::config() {
 
 Result<ConfigSnapshot> ConfigStore::edit(const std::function<Result<void>(AppConfig&)>& change) {
     const std::lock_guard in_this_program(editing_);
+    if (auto made = make_directories(paths_.config_dir); !made) return made.error();
     const auto between_programs = lock_config_dir(paths_.config_dir);
-    if (!between_programs) return between_programs.error();
 
     auto config = load_config_file(paths_.config_file);
     if (!config) {
@@ -145,12 +147,10 @@ void normalize_config(AppConfig& config) {
     config.workspace_rules.normalize();
 }
 
-Result<FileLock> lock_config_dir(const fs::path& directory) {
-    if (auto made = make_directories(directory); !made)
-        return wrap(fmt::format("无法创建配置目录 {}", directory.string()), made.error());
-    auto lock = FileLock::acquire(directory / "config.lock");
-    if (!lock) return wrap(fmt::format("无法锁定配置目录 {}", directory.string()), lock.error());
-    return lock;
+std::optional<FileLock> lock_config_dir(const fs::path& directory) {
+    auto lock = FileLock::acquire(directory / ".config.lock");
+    if (!lock) return std::nullopt;
+    return std::move(*lock);
 }
 
 }  // namespace ravo::core

@@ -85,7 +85,8 @@ Result<AppConfig> load_config_file(const std::filesystem::path& file);
 void normalize_config(AppConfig& config);
 
 // Held while one of the files that the user edits through the programs is read, changed and
-// replaced. Creates the directory if need be.
-Result<FileLock> lock_config_dir(const std::filesystem::path& directory);
+// replaced. Where there can be no lock, one goes on without it: file systems like that exist, and
+// a directory that can't be written to may still be read.
+std::optional<FileLock> lock_config_dir(const std::filesystem::path& directory);
 
 }  // namespace ravo::core

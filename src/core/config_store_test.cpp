@@ -107,6 +107,13 @@ TEST_F(ConfigStoreTest, WhatCantBeReadIsNotAFirstStart) {
     EXPECT_EQ(open().error().message, "无法读取配置文件 " + file.string());
 }
 
+TEST_F(ConfigStoreTest, BrokenCharactersDontBreakTheFile) {
+    const auto store = open().value();
+    ASSERT_TRUE(store->edit_config(
+        [](AppConfig& config) { config.providers[0].last_error = "cut \xe9\x94"; }));
+    EXPECT_EQ(open().value()->config()->providers[0].last_error, "cut \uFFFD");
+}
+
 TEST_F(ConfigStoreTest, ARefusedEditChangesNothing) {
     const auto store = open().value();
     const std::string before = read_text(file);
