@@ -1,0 +1,31 @@
+#include "core/provider_view.hpp"
+
+#include "core/free_routes.hpp"
+#include "core/text.hpp"
+
+namespace ravo::core {
+
+json::value provider_view(const ProviderConfig& provider) {
+    return {
+        {"id", provider.id},
+        {"name", provider.name},
+        {"provider", provider.provider},
+        {"base_url", provider.base_url},
+        {"api_key", provider.api_key},
+        {"api_key_masked", mask_secret(provider.api_key)},
+        {"model_name", provider.model_name},
+        {"model_alias", to_value(provider.model_alias)},
+        {"public_model_id", public_model_id(provider)},
+        {"protocol", spelling(provider.protocol)},
+        {"enabled", provider.enabled},
+        {"status", spelling(provider.status)},
+        {"last_checked_at", to_value(provider.last_checked_at)},
+        {"last_error", to_value(provider.last_error)},
+        {"auto_adapt_base_url", provider.auto_adapt_base_url},
+        {"tool_text_retry_enabled", provider.tool_text_retry_enabled},
+        {"tool_text_retry_extra", provider.tool_text_retry_extra},
+        {"experimental", is_experimental_free(provider)},
+    };
+}
+
+}  // namespace ravo::core
