@@ -2,7 +2,75 @@
 
 #include <fmt/format.h>
 
-namespace ravo::core::read_error {
+#include <algorithm>
+
+namespace ravo::core {
+namespace {
+
+std::optional<Error> read_places(const json::array& array, std::string_view record_name,
+                                 FieldTable fields, void* record) {
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        if (i < array.size()) {
+            if (auto failure = fields[i].read(record, array[i])) return failure;
+        } else if (fields[i].presence == Presence::Defaulted) {
+            fields[i].take_default(record);
+        } else {
+            return read_error::wrong_length(i, record_name, fields.size());
+        }
+    }
+    if (array.size() > fields.size()) return read_error::too_long(array.size());
+    return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<Error> read_record(const json::value& value, std::string_view record_name,
+                                 FieldTable fields, void* record) {
+    if (const auto* object = value.if_object()) return read_members(*object, fields, record);
+    if (const auto* array = value.if_array())
+        return read_places(*array, record_name, fields, record);
+    return read_error::wrong_type(value, "struct " + std::string(record_name));
+}
+
+std::optional<Error> read_members(const json::object& object, FieldTable fields, void* record) {
+    // In byte order of the keys, so that of several wrong members always the same is named.
+    std::vector<const json::key_value_pair*> members;
+    members.reserve(object.size());
+    for (const auto& member : object) members.push_back(&member);
+    std::sort(members.begin(), members.end(),
+              [](const auto* a, const auto* b) { return a->key() < b->key(); });
+
+    std::vector<bool> seen(fields.size());
+    for (const auto* member : members) {
+        const auto field = std::find_if(fields.begin(), fields.end(), [&](const FieldEntry& f) {
+            return member->key() == f.key || (!f.other_key.empty() && member->key() == f.other_key);
+        });
+        if (field == fields.end()) continue;
+        const std::size_t place = field - fields.begin();
+        if (seen[place]) return read_error::repeated_field(field->key);
+        seen[place] = true;
+        if (auto failure = field->read(record, member->value())) return failure;
+    }
+    for (std::size_t i = 0; i < fields.size(); ++i) {
+        if (seen[i]) continue;
+        if (fields[i].presence == Presence::Required)
+            return read_error::missing_field(fields[i].key);
+        fields[i].take_default(record);
+    }
+    return std::nullopt;
+}
+
+void write_members(const void* record, FieldTable fields, json::object& object) {
+    object.reserve(object.size() + fields.size());
+    for (const auto& field : fields) {
+        if (field.written == Written::Never) continue;
+        json::value value = field.write(record);
+        if (value.is_null() && field.written == Written::WhenSet) continue;
+        object.emplace(field.key, std::move(value));
+    }
+}
+
+namespace read_error {
 
 std::string describe(const json::value& found) {
     switch (found.kind()) {
@@ -61,4 +129,6 @@ Error unknown_variant(std::string_view text, const std::vector<std::string_view>
     return {fmt::format("unknown variant `{}`, expected {}", text, names)};
 }
 
-}  // namespace ravo::core::read_error
+}  // namespace read_error
+
+}  // namespace ravo::core

@@ -22,17 +22,18 @@
 // optional<optional<T>> tells "not given" from "given as null".
 #pragma once
 
-#include <algorithm>
 #include <array>
 #include <charconv>
 #include <concepts>
 #include <limits>
 #include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <tuple>
 #include <type_traits>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -344,111 +345,77 @@ struct Codec<Enum> {
     static json::value write(Enum value) { return json::value(spelling(value)); }
 };
 
+// A field without its types. What reads and writes whole records (record.cpp) works on a table of
+// these, so that a record costs the compiler little more than its fields.
+struct FieldEntry {
+    std::string_view key;
+    std::string_view other_key;
+    Presence presence;
+    Written written;
+    std::optional<Error> (*read)(void* record, const json::value& value);
+    void (*take_default)(void* record);
+    json::value (*write)(const void* record);
+};
+using FieldTable = std::span<const FieldEntry>;
+
+std::optional<Error> read_record(const json::value& value, std::string_view record_name,
+                                 FieldTable fields, void* record);
+std::optional<Error> read_members(const json::object& object, FieldTable fields, void* record);
+void write_members(const void* record, FieldTable fields, json::object& object);
+
+template <class Member>
+std::optional<Error> assign(Member& member, const json::value& value) {
+    auto read = from_value<Member>(value);
+    if (!read) return read.error();
+    member = std::move(*read);
+    return std::nullopt;
+}
+
+template <class T, std::size_t I>
+constexpr FieldEntry field_entry() {
+    constexpr const auto& field = std::get<I>(T::fields);
+    return {field.key,
+            field.other_key,
+            field.presence,
+            field.written,
+            [](void* record, const json::value& value) {
+                return assign(static_cast<T*>(record)->*std::get<I>(T::fields).member, value);
+            },
+            [](void* record) {
+                constexpr const auto& own = std::get<I>(T::fields);
+                if constexpr (!std::is_same_v<std::remove_cvref_t<decltype(own.when_absent)>,
+                                              NoValue>) {
+                    auto& member = static_cast<T*>(record)->*own.member;
+                    member = std::remove_reference_t<decltype(member)>(own.when_absent);
+                }
+            },
+            [](const void* record) {
+                return to_value(static_cast<const T*>(record)->*std::get<I>(T::fields).member);
+            }};
+}
+
+template <class T>
+FieldTable field_table() {
+    constexpr std::size_t count = std::tuple_size_v<std::remove_cvref_t<decltype(T::fields)>>;
+    static constexpr auto table = []<std::size_t... I>(std::index_sequence<I...>) {
+        return std::array<FieldEntry, count>{field_entry<T, I>()...};
+    }
+    (std::make_index_sequence<count>());
+    return table;
+}
+
 template <Record T>
 struct Codec<T> {
-    static constexpr std::size_t kCount =
-        std::tuple_size_v<std::remove_cvref_t<decltype(T::fields)>>;
-
     static Result<T> read(const json::value& value) {
-        if (const auto* object = value.if_object()) return read_object(*object);
-        if (const auto* array = value.if_array()) return read_array(*array);
-        return read_error::wrong_type(value, "struct " + std::string(T::record_name));
+        T record{};
+        if (auto failure = read_record(value, T::record_name, field_table<T>(), &record))
+            return std::move(*failure);
+        return record;
     }
-
     static json::value write(const T& record) {
         json::object object;
-        write_members(record, object);
+        write_members(&record, field_table<T>(), object);
         return object;
-    }
-
-    static void write_members(const T& record, json::object& object) {
-        object.reserve(object.size() + kCount);
-        each_field([&](const auto& field, std::size_t) {
-            if (field.written == Written::Never) return;
-            json::value value = to_value(record.*field.member);
-            if (value.is_null() && field.written == Written::WhenSet) return;
-            object.emplace(field.key, std::move(value));
-        });
-    }
-
-    static Result<T> read_object(const json::object& object) {
-        // In byte order of the keys, so that of several wrong members always the same is named.
-        std::vector<const json::key_value_pair*> members;
-        members.reserve(object.size());
-        for (const auto& member : object) members.push_back(&member);
-        std::sort(members.begin(), members.end(),
-                  [](const auto* a, const auto* b) { return a->key() < b->key(); });
-
-        T record{};
-        std::array<bool, kCount> seen{};
-        std::optional<Error> failure;
-        for (const auto* member : members) {
-            each_field([&](const auto& field, std::size_t i) {
-                const std::string_view key = member->key();
-                if (failure ||
-                    (key != field.key && (field.other_key.empty() || key != field.other_key)))
-                    return;
-                if (seen[i]) {
-                    failure = read_error::repeated_field(field.key);
-                    return;
-                }
-                seen[i] = true;
-                failure = read_member(record, field, member->value());
-            });
-            if (failure) return *failure;
-        }
-        each_field([&](const auto& field, std::size_t i) {
-            if (seen[i] || failure) return;
-            if (field.presence == Presence::Required)
-                failure = read_error::missing_field(field.key);
-            else
-                take_default(record, field);
-        });
-        if (failure) return *failure;
-        return record;
-    }
-
-private:
-    template <class Function>
-    static void each_field(Function&& function) {
-        std::apply(
-            [&](const auto&... field) {
-                std::size_t i = 0;
-                (function(field, i++), ...);
-            },
-            T::fields);
-    }
-
-    static Result<T> read_array(const json::array& array) {
-        T record{};
-        std::optional<Error> failure;
-        each_field([&](const auto& field, std::size_t i) {
-            if (failure) return;
-            if (i < array.size())
-                failure = read_member(record, field, array[i]);
-            else if (field.presence == Presence::Defaulted)
-                take_default(record, field);
-            else
-                failure = read_error::wrong_length(i, T::record_name, kCount);
-        });
-        if (failure) return *failure;
-        if (array.size() > kCount) return read_error::too_long(array.size());
-        return record;
-    }
-
-    template <class Member, class Default>
-    static std::optional<Error> read_member(T& record, const Field<T, Member, Default>& field,
-                                            const json::value& value) {
-        auto member = from_value<Member>(value);
-        if (!member) return member.error();
-        record.*field.member = std::move(*member);
-        return std::nullopt;
-    }
-
-    template <class Member, class Default>
-    static void take_default(T& record, const Field<T, Member, Default>& field) {
-        if constexpr (!std::is_same_v<Default, NoValue>)
-            record.*field.member = Member(field.when_absent);
     }
 };
 
@@ -468,11 +435,11 @@ struct Codec<std::variant<First, Rest...>> {
         std::optional<Result<Value>> result;
         const auto try_kind = [&]<class Kind>(std::type_identity<Kind>) {
             if (result || name->get_string() != Kind::tag.name) return;
-            auto kind = Codec<Kind>::read_object(*object);
-            if (kind)
-                result = Value(std::move(*kind));
+            Kind kind{};
+            if (auto failure = read_members(*object, field_table<Kind>(), &kind))
+                result = std::move(*failure);
             else
-                result = kind.error();
+                result = Value(std::move(kind));
         };
         try_kind(std::type_identity<First>());
         (try_kind(std::type_identity<Rest>()), ...);
@@ -486,7 +453,7 @@ struct Codec<std::variant<First, Rest...>> {
         std::visit(
             [&]<class Kind>(const Kind& kind) {
                 object.emplace(Kind::tag.key, Kind::tag.name);
-                Codec<Kind>::write_members(kind, object);
+                write_members(&kind, field_table<Kind>(), object);
             },
             value);
         return object;
