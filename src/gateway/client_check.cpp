@@ -8,8 +8,8 @@ namespace ravo::gateway {
 namespace {
 
 bool is_accepted(const std::string& presented, const std::vector<std::string>& accepted_keys) {
-    return !presented.empty() && std::find(accepted_keys.begin(), accepted_keys.end(),
-                                           presented) != accepted_keys.end();
+    return !presented.empty() &&
+           std::find(accepted_keys.begin(), accepted_keys.end(), presented) != accepted_keys.end();
 }
 
 // A page names the site it came from; programs name none. "null" is a page too.
@@ -19,7 +19,8 @@ bool comes_from_foreign_page(const net::Headers& headers) {
     const auto scheme_end = host.find("://");
     if (scheme_end == std::string_view::npos) return true;
     host.remove_prefix(scheme_end + 3);
-    host = host.front() == '[' ? host.substr(1, host.find(']') - 1) : host.substr(0, host.find(':'));
+    host =
+        host.front() == '[' ? host.substr(1, host.find(']') - 1) : host.substr(0, host.find(':'));
     return host.empty() || !core::is_loopback_bind_host(host);
 }
 
@@ -29,9 +30,8 @@ std::optional<std::string_view> readable_header(const net::Headers& headers,
                                                 std::string_view name) {
     const std::string* value = headers.find(name);
     if (!value) return std::nullopt;
-    const bool readable = std::all_of(value->begin(), value->end(), [](char c) {
-        return (c >= 0x20 && c <= 0x7E) || c == '\t';
-    });
+    const bool readable = std::all_of(value->begin(), value->end(),
+                                      [](char c) { return (c >= 0x20 && c <= 0x7E) || c == '\t'; });
     return readable ? std::optional<std::string_view>(*value) : std::nullopt;
 }
 

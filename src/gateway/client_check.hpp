@@ -16,8 +16,7 @@
 namespace ravo::gateway {
 
 // A header's value when every byte of it is visible ASCII, a blank or a tab; others say nothing.
-std::optional<std::string_view> readable_header(const net::Headers& headers,
-                                                std::string_view name);
+std::optional<std::string_view> readable_header(const net::Headers& headers, std::string_view name);
 
 // The key that a request presents, in `x-api-key` or as a bearer token. May be empty.
 std::optional<std::string> extract_client_api_key(const net::Headers& headers);

@@ -3,7 +3,9 @@
 namespace ravo::policy {
 
 RequestBody::RequestBody(std::string text) : text_(std::move(text)) {
-    if (auto json = core::parse_json(text_)) json_ = std::move(*json);
+    auto json = core::parse_json(text_);
+    is_json_ = json.has_value();
+    if (json) json_ = std::move(*json);
 }
 
 const json::value* RequestEdit::find(std::string_view key) const {

@@ -13,13 +13,23 @@ public:
     explicit RequestBody(std::string text);
     explicit RequestBody(json::value json) : json_(std::move(json)) {}
 
-    // Null when the client sent no JSON: then its bytes go on as they came.
+    // When the client sent no JSON, its bytes go on as they came, and `json` is null.
+    bool is_json() const { return is_json_; }
     const json::value& json() const { return json_; }
     std::string text() const { return text_.empty() ? core::write_sorted(json_) : text_; }
+
+    // For changes that all upstreams see. `change` takes the JSON and tells whether it changed it.
+    template <class Change>
+    bool edit(Change&& change) {
+        if (!is_json_ || !change(json_)) return false;
+        text_.clear();
+        return true;
+    }
 
 private:
     friend class RequestEdit;
     std::string text_;  // empty when only the JSON counts
+    bool is_json_ = true;
     json::value json_;
 };
 

@@ -171,16 +171,14 @@ const json::value* not_null(const json::value* value) {
 
 }  // namespace
 
-core::Result<std::string> anthropic_to_openai_with_default(
-    std::string_view body, std::string_view upstream_model,
-    std::optional<std::uint64_t> default_max_tokens) {
-    const auto request = core::parse_json(body);
-    if (!request) return core::wrap("Anthropic 请求体不是合法 JSON", request.error());
-    const auto member = [&](std::string_view key) { return find(&*request, key); };
+json::object anthropic_to_openai_with_default(const json::value& request,
+                                              std::string_view upstream_model,
+                                              std::optional<std::uint64_t> default_max_tokens) {
+    const auto member = [&](std::string_view key) { return find(&request, key); };
 
     const bool stream = core::is_true(member("stream"));
     json::object chat{
-        {"messages", convert_messages(*request)}, {"model", upstream_model}, {"stream", stream}};
+        {"messages", convert_messages(request)}, {"model", upstream_model}, {"stream", stream}};
     if (stream) chat["stream_options"] = {{"include_usage", true}};
 
     const json::value* limit = member("max_tokens");
@@ -201,12 +199,7 @@ core::Result<std::string> anthropic_to_openai_with_default(
         chat.erase("tools");
     else if (const json::value* choice = member("tool_choice"))
         chat["tool_choice"] = convert_tool_choice(*choice);
-    return core::write_sorted(chat);
-}
-
-bool request_wants_stream(std::string_view body) {
-    const auto request = core::parse_json(body);
-    return request && core::is_true(find(&*request, "stream"));
+    return chat;
 }
 
 }  // namespace ravo::protocol

@@ -11,7 +11,7 @@ namespace {
 using core::parsed;
 
 std::string converted(std::string_view body, std::optional<std::uint64_t> limit = std::nullopt) {
-    return anthropic_to_openai_with_default(body, "m", limit).value();
+    return core::write_sorted(anthropic_to_openai_with_default(parsed(body), "m", limit));
 }
 
 TEST(AnthropicRequest, BecomesAChatBodyWithSortedMembers) {
@@ -141,18 +141,6 @@ TEST(AnthropicRequest, BlocksBecomeMessages) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(parsed(converted(c.body)).at("messages"), parsed(c.messages)) << c.name;
-}
-
-TEST(AnthropicRequest, OnlyABodyThatIsNoJsonIsRefused) {
-    const auto refused = anthropic_to_openai_with_default("{", "m", std::nullopt);
-    ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().message, "Anthropic 请求体不是合法 JSON");
-}
-
-TEST(RequestWantsStream, OnlyWhenItIsTrue) {
-    EXPECT_TRUE(request_wants_stream(R"({"stream":true})"));
-    for (const char* body : {"", "[]", R"({"stream":"true"})", R"({"a":{"stream":true}})"})
-        EXPECT_FALSE(request_wants_stream(body)) << body;
 }
 
 }  // namespace

@@ -1,0 +1,66 @@
+#include "gateway/chat_proxy.hpp"
+
+#include "gateway/chat_upstream.hpp"
+#include "gateway/hold.hpp"
+#include "gateway/policy/model_rewriter.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+constexpr std::uint64_t kCodexMaxTokens = 32768;
+constexpr CallTexts kTexts{"openai_direct", "proxying request", "provider request error",
+                           "provider returned error"};
+
+std::string body_for(const ProxyRequest& request, const Attempt& attempt) {
+    const auto& effects = request.effects;
+    std::optional<std::uint64_t> default_max_tokens = effects.default_max_tokens;
+    if (!default_max_tokens && request.is_codex && !effects.codex_max_tokens_disabled)
+        default_max_tokens = kCodexMaxTokens;
+    policy::RequestEdit body(request.body);
+    apply_rule_body_fields(body, effects, request.request_id);
+    policy::rewrite_model(body, attempt.provider.model_name, default_max_tokens,
+                          request.request_id);
+    return body.text();
+}
+
+// The client's own name for the model, whatever the upstream calls it.
+net::BodyPtr rename_model(net::BodyPtr body, const std::string& model) {
+    auto rewriter = std::make_shared<policy::ModelRewriter>(model);
+    return convert(std::move(body),
+                   {[rewriter](std::string_view piece) { return rewriter->push(piece); },
+                    [rewriter](const core::Error* broken) -> core::Result<std::string> {
+                        if (broken) return *broken;
+                        return rewriter->finish();
+                    }});
+}
+
+net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
+    const auto started = request.state.clock.steady();
+    ChatQuestion question{kTexts, chat_target(attempt, request.path, request.query),
+                          body_for(request, attempt), request.declares_tools};
+    auto answer = co_await ask_chat(request, attempt, std::move(question));
+    if (!answer) co_return answer.error();
+    if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))
+        co_return Outcome(note_failure(request, attempt, *refused));
+    if (const auto* failed = std::get_if<Failed>(&*answer)) co_return Outcome(*failed);
+    if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
+
+    auto response = std::move(std::get<net::Response>(*answer));
+    net::Response relayed{response.status, answer_headers(response.headers), nullptr};
+    auto body = co_await in_wanted_form(request, attempt, std::move(response));
+    if (!body) co_return Outcome(note_broken_answer(request, attempt, body.error()));
+    note_success(request, attempt, kTexts.mode, started);
+    relayed.body = rename_model(std::move(*body), request.model);
+    co_return Outcome(std::move(relayed));
+}
+
+}  // namespace
+
+net::Task<core::Result<net::Response>> proxy_chat_upstream(ProxyRequest request) {
+    const PassRules rules{.opens_circuits = true, .waits_for_circuits = true};
+    const AttemptFunction attempt = [&](const Attempt& upstream) { return ask(request, upstream); };
+    auto answer = co_await try_upstreams(request, rules, attempt);
+    co_return answer;
+}
+
+}  // namespace ravo::gateway

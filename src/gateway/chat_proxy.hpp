@@ -1,0 +1,11 @@
+// Clients that speak Chat Completions, and every other path of an OpenAI-compatible upstream.
+#pragma once
+
+#include "gateway/proxy.hpp"
+
+namespace ravo::gateway {
+
+// Fails only when there is no provider or its key can't be sent.
+net::Task<core::Result<net::Response>> proxy_chat_upstream(ProxyRequest request);
+
+}  // namespace ravo::gateway

@@ -1,0 +1,82 @@
+#include "gateway/chat_upstream.hpp"
+
+#include "core/free_routes.hpp"
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "gateway/hold.hpp"
+#include "gateway/policy/upstream_url.hpp"
+#include "gateway/protocol/chat_stream_collector.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+bool is_event_stream(const net::Response& answer) {
+    return core::contains(core::ascii_lower(answer.headers.get("content-type")),
+                          "text/event-stream");
+}
+
+std::string_view text_of(ToolMiss decision) {
+    switch (decision) {
+        case ToolMiss::AskAgain:
+            return "当前模型未返回工具调用，再要一次";
+        case ToolMiss::TryNext:
+            return "当前模型多次未返回工具调用，换下一条";
+        case ToolMiss::HandBack:
+            return "多次未返回工具调用，交回文本";
+    }
+    return "";
+}
+
+}  // namespace
+
+std::string chat_target(const Attempt& attempt, std::string_view path, std::string_view query) {
+    if (attempt.free_route && path.ends_with("chat/completions"))
+        return core::chat_url(attempt.provider.base_url) + std::string(query);
+    return policy::build_target_url(attempt.provider.base_url, path, query);
+}
+
+net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const Attempt& attempt,
+                                             ChatQuestion question) {
+    for (std::uint32_t misses = 1;; ++misses) {
+        UpstreamCall call{question.texts, request.method, question.url, Credentials::Bearer,
+                          question.body};
+        auto answer = co_await ask_upstream(request, attempt, std::move(call));
+        if (!answer) co_return answer.error();
+        if (!answer->ok()) co_return ChatAnswer(std::move(*answer));
+        net::Response response = std::move(answer->response);
+        if (!question.offers_tools) co_return ChatAnswer(std::move(response));
+
+        auto holding = is_event_stream(response) ? hold_chat_sse(std::move(response.body))
+                                                 : hold_chat_json(std::move(response.body));
+        auto hold = co_await holding;
+        if (!hold) co_return ChatAnswer(note_broken_answer(request, attempt, hold.error()));
+        const bool called_tool = hold->called_tool;
+        response.body = replay_upstream(std::move(*hold));
+        if (called_tool) co_return ChatAnswer(std::move(response));
+
+        const ToolMiss decision =
+            decide_tool_miss({attempt.provider, request.effects.tool_text_retry, attempt.index,
+                              attempt.count, misses});
+        core::log::warning(text_of(decision), {{"request_id", request.request_id},
+                                               {"provider", attempt.provider.name},
+                                               {"model", attempt.provider.model_name},
+                                               {"try_index", misses}});
+        if (decision == ToolMiss::HandBack) co_return ChatAnswer(std::move(response));
+        if (decision == ToolMiss::TryNext) co_return ChatAnswer(TryNext{});
+    }
+}
+
+net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
+                                                     const Attempt& attempt, net::Response answer) {
+    const bool events = is_event_stream(answer);
+    net::BodyPtr body = charge(request, attempt, std::move(answer));
+    if (events == request.wants_stream) co_return body;
+    auto text = co_await net::read_all(*body);
+    if (!text) co_return text.error();
+    auto other =
+        events ? protocol::collect_chat_stream(*text) : protocol::replay_chat_answer(*text);
+    if (!other) co_return other.error();
+    co_return net::text_body(std::move(*other));
+}
+
+}  // namespace ravo::gateway

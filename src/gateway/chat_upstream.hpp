@@ -1,0 +1,32 @@
+// Asking an upstream that speaks Chat Completions, on behalf of a client of any protocol.
+#pragma once
+
+#include <string>
+#include <variant>
+
+#include "gateway/proxy.hpp"
+
+namespace ravo::gateway {
+
+struct ChatQuestion {
+    const CallTexts& texts;
+    std::string url;
+    std::string body;
+    bool offers_tools = false;
+};
+
+// Where Chat Completions go at this upstream. Free routes have one address, whatever the path.
+std::string chat_target(const Attempt& attempt, std::string_view path, std::string_view query);
+
+// The upstream's answer, or why there is none. When the request offers tools, the answer is held
+// until the model calls one; a model that only talks is asked again as often as its provider says.
+using ChatAnswer = std::variant<net::Response, UpstreamAnswer, Failed, TryNext>;
+net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const Attempt& attempt,
+                                             ChatQuestion question);
+
+// The answer's body in the form that the client asked for, counted on the way. Upstreams that
+// ignore `stream` send the other one.
+net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
+                                                     const Attempt& attempt, net::Response answer);
+
+}  // namespace ravo::gateway

@@ -1,0 +1,112 @@
+#include "gateway/endpoints.hpp"
+
+#include <fmt/format.h>
+
+#include <set>
+
+#include "core/text.hpp"
+#include "gateway/entry.hpp"
+#include "gateway/policy/workspace_injection.hpp"
+#include "net/client.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using namespace std::chrono_literals;
+
+net::Response json_response(const json::value& answer, int status = 200) {
+    return net::text_response(status, "application/json", core::write_sorted(answer));
+}
+
+// Empty when the robot took the message, else what went wrong.
+net::Task<std::string> send_to_webhook(std::string url, json::value message) {
+    net::Call call("POST", std::move(url), {{"content-type", "application/json"}},
+                   core::write_sorted(message));
+    call.time_limit = 15s;
+    auto answer = co_await net::send(std::move(call));
+    if (!answer) co_return "webhook 请求失败";
+    const auto read = co_await net::read_all(*answer->body);
+    const std::string text = core::to_utf8(read ? *read : "");
+    if (answer->status < 200 || answer->status > 299)
+        co_return fmt::format("webhook 返回 HTTP {}: {}", answer->status, text);
+    // Chat robots answer 200 to everything and say in the body what they think of it.
+    const auto verdict = core::parse_json(text);
+    const json::value* code = verdict ? core::find(&*verdict, "errcode") : nullptr;
+    if (!code || !code->is_int64() || code->get_int64() == 0) co_return "";
+    co_return fmt::format("webhook errcode={}: {}", code->get_int64(),
+                          core::as_text(core::find(&*verdict, "errmsg")).value_or("unknown"));
+}
+
+}  // namespace
+
+net::Response health(GatewayState& state) {
+    const auto provider = state.active_provider();
+    return json_response(
+        {{"ok", provider.has_value()},
+         {"active_model", provider ? json::value(provider->model_name) : json::value()},
+         {"service", "RAVO"}});
+}
+
+net::Response models(GatewayState& state) {
+    json::array entries;
+    std::set<std::string> seen;
+    const auto add = [&](const std::string& id, std::string_view owner) {
+        if (id.empty() || !seen.insert(id).second) return;
+        entries.push_back({{"created", 0}, {"id", id}, {"object", "model"}, {"owned_by", owner}});
+    };
+    const auto config = state.config();
+    for (const auto& provider : config->providers)
+        if (provider.enabled) add(core::public_model_id(provider), provider.provider);
+    state.strategy_boxes.read([&](const auto& file) {
+        for (const auto& box : file.boxes)
+            if (box.enabled) add(std::string(core::trim(box.public_model_id)), "strategy");
+    });
+    return json_response({{"data", std::move(entries)}, {"object", "list"}});
+}
+
+net::Response traffic_endpoint(GatewayState& state) {
+    return net::text_response(200, "application/json", core::write_json(state.traffic_stats()));
+}
+
+net::Response workspace_rules_preview(GatewayState& state) {
+    const auto config = state.config();
+    const core::WorkspaceRules& rules = config->workspace_rules;
+    const auto text = policy::build_inject_text(rules);
+    return json_response({{"enabled", rules.enabled},
+                          {"notify_enabled", rules.notify_enabled},
+                          {"doc_habits", core::to_value(rules.doc_habits)},
+                          {"has_inject", text.has_value()},
+                          {"inject_text", core::to_value(text)}});
+}
+
+net::Task<net::Response> notify_endpoint(GatewayState& state, net::Request request) {
+    const auto type = core::ascii_lower(request.headers.get("content-type"));
+    if (!core::contains(type, "json"))
+        co_return net::text_response(415, "text/plain; charset=utf-8",
+                                     "Expected request with `Content-Type: application/json`");
+    const auto text = co_await net::read_all(*request.body);
+    const auto message = text ? core::parse_json(*text) : core::Result<json::value>(text.error());
+    if (!message)
+        co_return net::text_response(400, "text/plain; charset=utf-8",
+                                     "Failed to parse the request body as JSON");
+
+    const Admission admission = admit(state, request);
+    state.note_client_key_use(request.headers, admission.accepted_keys, request.peer,
+                              new_request_id(state.clock.utc()));
+    const auto failed = [](int status, std::string_view error) {
+        return json_response({{"ok", false}, {"error", error}}, status);
+    };
+    const core::WorkspaceRules& rules = admission.config->workspace_rules;
+    const std::string webhook(core::trim(rules.notify_webhook));
+    if (!rules.notify_enabled) co_return failed(503, "webhook notify is disabled");
+    if (webhook.empty()) co_return failed(503, "webhook is empty");
+
+    const auto title = core::as_text(core::find(&*message, "title")).value_or("RAVO");
+    const auto body = core::as_text(core::find(&*message, "text")).value_or(title);
+    json::value payload = policy::webhook_markdown_payload(title, body);
+    const std::string problem = co_await send_to_webhook(webhook, std::move(payload));
+    if (!problem.empty()) co_return failed(502, problem);
+    co_return json_response({{"ok", true}});
+}
+
+}  // namespace ravo::gateway

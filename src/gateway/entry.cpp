@@ -1,0 +1,187 @@
+#include "gateway/entry.hpp"
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "gateway/chat_proxy.hpp"
+#include "gateway/client_check.hpp"
+#include "gateway/keep_alive.hpp"
+#include "gateway/messages_proxy.hpp"
+#include "gateway/policy/error_body.hpp"
+#include "gateway/policy/workspace_injection.hpp"
+#include "gateway/proxy.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+namespace log = core::log;
+using policy::ClientProtocol;
+
+constexpr std::string_view kMessagesPath = "v1/messages";
+constexpr std::string_view kResponsesPath = "v1/responses";
+
+// Counts a request as long as its answer is being made or sent.
+class InFlight {
+public:
+    explicit InFlight(std::atomic<std::uint64_t>& count) : count_(&count) { ++count; }
+    InFlight(InFlight&& other) noexcept : count_(std::exchange(other.count_, nullptr)) {}
+    InFlight& operator=(InFlight&&) = delete;
+    ~InFlight() {
+        if (count_) --*count_;
+    }
+
+private:
+    std::atomic<std::uint64_t>* count_;
+};
+
+class CountedBody : public net::Body {
+public:
+    CountedBody(net::BodyPtr body, InFlight in_flight)
+        : in_flight_(std::move(in_flight)), body_(std::move(body)) {}
+    net::Task<core::Result<std::string>> next() override { return body_->next(); }
+
+private:
+    InFlight in_flight_;  // released after the body, which ends the upstream call
+    net::BodyPtr body_;
+};
+
+ClientProtocol protocol_of(std::string_view path) {
+    const bool responses =
+        path == kResponsesPath || path.starts_with(std::string(kResponsesPath) + "/");
+    return responses ? ClientProtocol::Responses : ClientProtocol::Chat;
+}
+
+std::string_view failure_text(ClientProtocol protocol) {
+    switch (protocol) {
+        case ClientProtocol::Chat:
+            return "chat 上游失败，改为会话内提示";
+        case ClientProtocol::Messages:
+            return "anthropic 上游失败，改为会话内提示";
+        case ClientProtocol::Responses:
+            return "codex responses 上游失败，改为会话内提示";
+    }
+    return "";
+}
+
+net::Response refuse(ClientProtocol protocol, int status, std::string_view message) {
+    return protocol == ClientProtocol::Messages ? policy::anthropic_error(status, message)
+                                                : policy::json_error(status, message);
+}
+
+// Writes the user's working rules into a request, unless the client wants none. True when there are
+// any.
+bool apply_workspace_rules(policy::RequestBody& body, const core::AppConfig& config,
+                           ClientProtocol protocol, const net::Headers& headers) {
+    for (const auto name : {"x-ravo-skip-workspace-rules", "x-ravo-client"}) {
+        const std::string value = core::ascii_lower(readable_header(headers, name).value_or(""));
+        if (value == "1" || value == "true" || value == "me" || value == "ra") return false;
+    }
+    return body.edit([&](json::value& request) {
+        return policy::inject_workspace_rules(request, config.workspace_rules, protocol);
+    });
+}
+
+// A failure before any upstream was asked.
+void record_failure(GatewayState& state, const net::Headers& headers, std::string path,
+                    std::optional<std::uint64_t> latency_ms) {
+    state.stats.record({client_label_of(headers), std::string(policy::kNoProvider),
+                        std::string(policy::kNoModel), std::move(path), latency_ms, false});
+}
+
+net::Task<net::Response> serve(ProxyRequest request) {
+    GatewayState& state = request.state;
+    const auto protocol = request.protocol;
+    const auto headers = request.headers;
+    const std::string id = request.request_id, model = request.model, path = request.path;
+    const bool stream = request.wants_stream;
+    const auto started = request.started;
+
+    auto work = protocol == ClientProtocol::Messages ? proxy_anthropic_request(std::move(request))
+
+                                                     : proxy_chat_upstream(std::move(request));
+    auto answer = co_await work;
+    if (answer) co_return std::move(*answer);
+    log::warning(failure_text(protocol), {{"request_id", id}, {"error", answer.error().message}});
+    const auto latency =
+        std::chrono::duration_cast<std::chrono::milliseconds>(state.clock.steady() - started);
+    record_failure(state, headers, path, latency.count());
+    co_return policy::notice_response(protocol, model, policy::NoticeKind::UpstreamDown, stream);
+}
+
+net::Task<net::Response> enter(GatewayState& state, net::Request request, ClientProtocol protocol,
+                               std::string path) {
+    const Admission admission = admit(state, request);
+    const std::string id = new_request_id(state.clock.utc());
+    const std::string client = client_label_of(request.headers);
+    if (!admission.admitted) {
+        log::warning("inbound request denied", {{"request_id", id},
+                                                {"client", client},
+                                                {"path", path},
+                                                {"reason", "invalid gateway api key"}});
+        record_failure(state, request.headers, path, std::nullopt);
+        co_return refuse(protocol, 401, kRefusedText);
+    }
+    auto target =
+        state.note_client_key_use(request.headers, admission.accepted_keys, request.peer, id);
+    const std::string request_id = target ? id : "-";
+    log::info(protocol == ClientProtocol::Messages ? "inbound anthropic messages request"
+                                                   : "inbound openai-compatible request",
+              {{"request_id", request_id}, {"client", client}, {"path", path}});
+    InFlight in_flight(state.active_requests);
+
+    auto text = co_await net::read_all(*request.body);
+    if (!text) {
+        log::error("inbound request failed", {{"request_id", request_id},
+                                              {"client", client},
+                                              {"path", path},
+                                              {"error", text.error().message}});
+        record_failure(state, request.headers, path, std::nullopt);
+        if (protocol == ClientProtocol::Messages) co_return refuse(protocol, 400, "请求体读取失败");
+        co_return refuse(protocol, 502, text.error().message);
+    }
+
+    const auto config = state.config();
+    policy::RequestBody body(std::move(*text));
+    const bool with_rules = apply_workspace_rules(body, *config, protocol, request.headers);
+    ProxyRequest proxied{.state = state,
+                         .config = config,
+                         .protocol = protocol,
+                         .method = std::move(request.method),
+                         .path = std::move(path),
+                         .query = std::move(request.query),
+                         .headers = std::move(request.headers),
+                         .body = std::move(body),
+                         .client = std::move(target),
+                         .request_id = request_id,
+                         .workspace_rules = with_rules};
+    prepare(proxied);
+    const AnswerForm form = proxied.wants_stream ? AnswerForm::Stream : AnswerForm::Json;
+    auto response = hold_until_ready(serve(std::move(proxied)), form);
+    response.body = std::make_unique<CountedBody>(std::move(response.body), std::move(in_flight));
+    co_return response;
+}
+
+}  // namespace
+
+Admission admit(GatewayState& state, const net::Request& request) {
+    Admission admission{state.config(), state.client_keys.read([](const auto& file) {
+                            return policy::enabled_key_strings(file.keys);
+                        })};
+    admission.admitted =
+        may_use_gateway(request.peer, request.headers, *admission.config, admission.accepted_keys);
+    return admission;
+}
+
+net::Task<net::Response> proxy_openai(GatewayState& state, net::Request request) {
+    std::string_view path = request.path;
+    path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
+    const auto protocol = protocol_of(path);
+    // What stands behind "v1/responses/" changes nothing: the gateway stores no responses.
+    std::string reported(protocol == ClientProtocol::Responses ? kResponsesPath : path);
+    return enter(state, std::move(request), protocol, std::move(reported));
+}
+
+net::Task<net::Response> proxy_anthropic_messages(GatewayState& state, net::Request request) {
+    return enter(state, std::move(request), ClientProtocol::Messages, std::string(kMessagesPath));
+}
+
+}  // namespace ravo::gateway

@@ -1,0 +1,118 @@
+#include "gateway/forward.hpp"
+
+#include <algorithm>
+#include <array>
+#include <set>
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using core::ascii_lower;
+
+constexpr std::array kOfTheConnection = {
+    "connection",
+    "keep-alive",
+    "proxy-connection",
+    "proxy-authenticate",
+    "proxy-authorization",
+    "te",
+    "trailer",
+    "transfer-encoding",
+    "upgrade",
+    "expect",
+    "content-length",
+};
+constexpr std::array kOfTheClient = {
+    "host", "x-api-key", "authorization", "anthropic-beta", "anthropic-version", "accept-encoding",
+};
+constexpr std::array kNotForRules = {
+    "x-api-key",
+    "authorization",
+    "anthropic-beta",
+    "anthropic-version",
+};
+
+template <class List>
+bool is_in(const List& list, std::string_view name) {
+    return std::find(list.begin(), list.end(), name) != list.end();
+}
+
+// Without what only the two ends of one connection tell each other, by the standard list and by
+// what they name themselves.
+net::Headers end_to_end(const net::Headers& headers) {
+    std::set<std::string> named;
+    for (const auto& [name, value] : headers)
+        if (ascii_lower(name) == "connection")
+            for (const auto token : core::split(value, ','))
+                named.insert(ascii_lower(core::trim(token)));
+    net::Headers kept;
+    for (const auto& [name, value] : headers)
+        if (const auto lower = ascii_lower(name);
+            !is_in(kOfTheConnection, lower) && !named.contains(lower))
+            kept.add(name, value);
+    return kept;
+}
+
+void add_rule_headers(net::Headers& headers, const policy::RuleEffects& effects,
+                      std::string_view request_id) {
+    const auto ignored = [&](std::string_view why, const std::string& name) {
+        core::log::warning(why, {{"request_id", request_id}, {"header", name}});
+    };
+    for (const auto& [name, value] : effects.headers) {
+        if (is_in(kNotForRules, ascii_lower(name)))
+            ignored("请求改写规则试图覆盖鉴权/协议头，已忽略", name);
+        else if (!net::is_header_name(name))
+            ignored("规则请求头名称非法，已忽略", name);
+        else if (!net::is_header_value(value))
+            ignored("规则请求头值非法，已忽略", name);
+        else
+            headers.set(name, value);
+    }
+}
+
+}  // namespace
+
+core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std::string_view key,
+                                                Credentials credentials,
+                                                const policy::RuleEffects& effects,
+                                                std::string_view request_id) {
+    net::Headers headers;
+    for (const auto& [name, value] : end_to_end(client))
+        if (!is_in(kOfTheClient, ascii_lower(name))) headers.add(name, value);
+    add_rule_headers(headers, effects, request_id);
+
+    if (!net::is_header_value(key)) return core::Error{"API Key 无法写入请求头"};
+    if (credentials == Credentials::Bearer) {
+        if (!core::trim(key).empty()) headers.set("authorization", "Bearer " + std::string(key));
+        return headers;
+    }
+    headers.set("x-api-key", std::string(key));
+    headers.set("anthropic-version", "2023-06-01");
+    if (credentials == Credentials::AnthropicItself)
+        for (const auto& [name, value] : client)
+            if (ascii_lower(name) == "anthropic-beta") headers.add(name, value);
+    return headers;
+}
+
+net::Headers answer_headers(const net::Headers& upstream) {
+    return end_to_end(upstream);
+}
+
+void apply_rule_body_fields(policy::RequestEdit& body, const policy::RuleEffects& effects,
+                            std::string_view request_id) {
+    if (effects.body_fields.empty()) return;
+    if (!body.possible()) {
+        core::log::warning("请求体不是 JSON 对象，跳过规则 body_fields",
+                           {{"request_id", request_id}});
+        return;
+    }
+    for (const auto& [key, text] : effects.body_fields) {
+        auto value = core::parse_json(text);
+        body.set(key, value ? std::move(*value) : json::value(text));
+    }
+}
+
+}  // namespace ravo::gateway

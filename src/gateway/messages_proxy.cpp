@@ -1,0 +1,173 @@
+#include "gateway/messages_proxy.hpp"
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "gateway/chat_upstream.hpp"
+#include "gateway/client_check.hpp"
+#include "gateway/hold.hpp"
+#include "gateway/policy/model_rewriter.hpp"
+#include "gateway/policy/upstream_url.hpp"
+#include "gateway/protocol/anthropic_answer.hpp"
+#include "gateway/protocol/anthropic_client.hpp"
+#include "gateway/protocol/anthropic_request.hpp"
+#include "gateway/protocol/anthropic_stream.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using core::AnthropicAccessMode;
+using core::ProviderProtocol;
+using protocol::AnthropicClientKind;
+
+constexpr CallTexts kNative{"anthropic_native", "proxying anthropic messages request",
+                            "provider anthropic request error",
+                            "provider returned anthropic error"};
+constexpr CallTexts kAdapter{"openai_adapter", "proxying anthropic messages request",
+                             "anthropic adapter request error", "anthropic adapter upstream error"};
+
+std::optional<AnthropicClientKind> client_kind(const ProxyRequest& request) {
+    return protocol::detect_anthropic_client(
+        readable_header(request.headers, "user-agent").value_or(""));
+}
+
+enum class Way { Native, NativeOrChat, Chat, None };
+
+Way choose_way(const ProxyRequest& request, const core::ProviderConfig& provider) {
+    const bool has_native = policy::anthropic_native_target(provider).has_value();
+    switch (request.config->anthropic_access_mode) {
+        case AnthropicAccessMode::OpenAi:
+            return Way::Chat;
+        case AnthropicAccessMode::Anthropic:
+            return has_native ? Way::Native : Way::None;
+        case AnthropicAccessMode::Auto:
+            break;
+    }
+    if (provider.protocol == ProviderProtocol::Anthropic) return Way::NativeOrChat;
+    // This vendor's Messages endpoint is not up to its Chat endpoint.
+    if (core::equal_ignoring_case(provider.provider, "moonshot")) return Way::Chat;
+    const bool worth_trying =
+        has_native && client_kind(request) && !request.state.lacks_native_messages(provider.id);
+    return worth_trying ? Way::NativeOrChat : Way::Chat;
+}
+
+std::string native_body(const ProxyRequest& request, const core::ProviderConfig& provider) {
+    policy::RequestEdit body(request.body);
+    policy::rewrite_model(body, provider.model_name, request.effects.default_max_tokens,
+                          request.request_id);
+    apply_rule_body_fields(body, request.effects, request.request_id);
+    return body.text();
+}
+
+net::Task<core::Result<UpstreamAnswer>> ask_native(const ProxyRequest& request,
+                                                   const Attempt& attempt) {
+    const auto& provider = attempt.provider;
+    const std::string base = policy::anthropic_native_target(provider).value_or(provider.base_url);
+    const auto credentials = provider.protocol == ProviderProtocol::Anthropic
+                                 ? Credentials::AnthropicItself
+                                 : Credentials::AnthropicKey;
+    UpstreamCall call{kNative, "POST", policy::build_target_url(base, "v1/messages"), credentials,
+                      native_body(request, provider)};
+    auto answer = co_await ask_upstream(request, attempt, std::move(call));
+    co_return answer;
+}
+
+std::string chat_body(const ProxyRequest& request, const core::ProviderConfig& provider) {
+    const policy::RequestBody converted(json::value(protocol::anthropic_to_openai_with_default(
+        request.body.json(), provider.model_name, request.effects.default_max_tokens)));
+    policy::RequestEdit body(converted);
+    apply_rule_body_fields(body, request.effects, request.request_id);
+    return body.text();
+}
+
+net::BodyPtr to_anthropic_stream(net::BodyPtr chat, const std::string& model) {
+    auto stream = std::make_shared<protocol::AnthropicStreamAdapter>(model);
+    return convert(std::move(chat),
+                   {[stream](std::string_view piece) { return stream->feed(piece); },
+                    [stream](const core::Error* broken) -> core::Result<std::string> {
+                        if (broken && !stream->complete()) return *broken;
+                        return stream->finish();
+                    }});
+}
+
+// The Chat answer as the Messages client reads it.
+net::Task<core::Result<net::Response>> to_anthropic(const ProxyRequest& request,
+                                                    const Attempt& attempt, net::Response chat) {
+    auto body = co_await in_wanted_form(request, attempt, std::move(chat));
+    if (!body) co_return body.error();
+    if (request.wants_stream)
+        co_return net::Response{200, {}, to_anthropic_stream(std::move(*body), request.model)};
+    const auto text = co_await net::read_all(**body);
+    if (!text) co_return text.error();
+    auto message = protocol::openai_json_to_anthropic_json(*text, request.model);
+    if (!message) co_return message.error();
+    co_return net::Response{200, {}, net::text_body(std::move(*message))};
+}
+
+net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
+                                                   const Attempt& attempt,
+                                                   core::SteadyTime started) {
+    if (!request.body.is_json())
+        co_return Outcome(Failed{policy::Terminal{policy::NoticeKind::BadRequest}});
+    ChatQuestion question{kAdapter, chat_target(attempt, "v1/chat/completions", ""),
+                          chat_body(request, attempt.provider), request.declares_tools};
+    auto answer = co_await ask_chat(request, attempt, std::move(question));
+    // A key that can't be sent: another provider has another one.
+    if (!answer) co_return Outcome(Failed{policy::kNoAnswer});
+    if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))
+        co_return Outcome(note_failure(request, attempt, *refused));
+    if (const auto* failed = std::get_if<Failed>(&*answer)) co_return Outcome(*failed);
+    if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
+
+    auto chat = std::move(std::get<net::Response>(*answer));
+    auto converted = co_await to_anthropic(request, attempt, std::move(chat));
+    if (!converted) {
+        note_broken_answer(request, attempt, converted.error());
+        co_return Outcome(Failed{policy::Terminal{policy::NoticeKind::UpstreamDown}});
+    }
+    note_success(request, attempt, kAdapter.mode, started);
+    co_return Outcome(std::move(*converted));
+}
+
+net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
+    const auto started = request.state.clock.steady();
+    const auto& provider = attempt.provider;
+    const Way way = choose_way(request, provider);
+    if (way == Way::None) {
+        core::log::warning("force-native mode skipped provider",
+                           {{"request_id", request.request_id}, {"provider", provider.name}});
+        co_return Outcome(TryNext{});
+    }
+    if (way != Way::Chat) {
+        auto answer = co_await ask_native(request, attempt);
+        if (!answer) co_return Outcome(Failed{policy::kNoAnswer});
+        if (answer->ok()) {
+            note_success(request, attempt, kNative.mode, started);
+            net::Response response{answer->status, answer_headers(answer->response.headers),
+                                   nullptr};
+            response.body = charge(request, attempt, std::move(answer->response));
+            co_return Outcome(std::move(response));
+        }
+        const bool no_such_endpoint = answer->status == 404 || answer->status == 405;
+        if (way == Way::Native || !no_such_endpoint)
+            co_return Outcome(note_failure(request, attempt, *answer));
+        const auto kind = client_kind(request);
+        core::log::warning("anthropic native /v1/messages 不支持, fallback to openai adapter",
+                           {{"request_id", request.request_id},
+                            {"provider", provider.name},
+                            {"client", kind ? protocol::client_name(*kind) : ""}});
+        request.state.note_no_native_messages(provider.id);
+    }
+    auto outcome = co_await ask_chat_upstream(request, attempt, started);
+    co_return outcome;
+}
+
+}  // namespace
+
+net::Task<core::Result<net::Response>> proxy_anthropic_request(ProxyRequest request) {
+    const PassRules rules{.each_alone = true};
+    const AttemptFunction attempt = [&](const Attempt& upstream) { return ask(request, upstream); };
+    auto answer = co_await try_upstreams(request, rules, attempt);
+    co_return answer;
+}
+
+}  // namespace ravo::gateway

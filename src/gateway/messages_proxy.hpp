@@ -1,0 +1,14 @@
+// Clients that speak Anthropic Messages.
+//
+// A provider with a Messages endpoint gets the request as it is; any other gets it as Chat
+// Completions and its answer is converted back.
+#pragma once
+
+#include "gateway/proxy.hpp"
+
+namespace ravo::gateway {
+
+// Fails only when there is no provider.
+net::Task<core::Result<net::Response>> proxy_anthropic_request(ProxyRequest request);
+
+}  // namespace ravo::gateway

@@ -1,0 +1,280 @@
+#include "gateway/proxy.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "gateway/client_check.hpp"
+#include "gateway/hold.hpp"
+#include "gateway/policy/model_rewriter.hpp"
+#include "gateway/policy/tool_calls.hpp"
+#include "net/client.hpp"
+
+namespace ravo::gateway {
+
+namespace log = core::log;
+using namespace std::chrono;
+using core::ProviderConfig;
+using policy::NoticeKind;
+
+namespace {
+
+constexpr std::size_t kLongestError = 64 * 1024;
+
+std::uint64_t milliseconds_since(const core::Clock& clock, core::SteadyTime start) {
+    return duration_cast<milliseconds>(clock.steady() - start).count();
+}
+
+// The body of an error, as far as it is worth reading.
+net::Task<std::string> read_error(net::BodyPtr body) {
+    std::string text;
+    while (text.size() < kLongestError) {
+        const auto piece = co_await body->next();
+        if (!piece || piece->empty()) break;
+        text += *piece;
+    }
+    text.resize(std::min(text.size(), kLongestError));
+    co_return core::to_utf8(text);
+}
+
+// Some upstreams repeat the key that they refuse.
+std::string without_key(std::string text, const ProviderConfig& provider) {
+    constexpr std::size_t kShortestSecret = 6;  // anything shorter stands in ordinary words
+    const auto key = core::trim(provider.api_key);
+    if (key.size() < kShortestSecret) return text;
+    return core::replace_all(std::move(text), key, core::mask_secret(key));
+}
+
+// The request ends without an answer.
+net::Response give_up(const ProxyRequest& request, const ProviderConfig* last, NoticeKind kind) {
+    const auto& state = request.state;
+    const std::string provider(last ? last->name : policy::kNoProvider);
+    const std::string model(last ? last->model_name : policy::kNoModel);
+    const std::string client = client_label_of(request.headers);
+    const auto latency = milliseconds_since(state.clock, request.started);
+    log::warning("inbound request failed (non-2xx upstream)", {{"request_id", request.request_id},
+                                                               {"client", client},
+                                                               {"provider", provider},
+                                                               {"model", model},
+                                                               {"path", request.path},
+                                                               {"latency_ms", latency}});
+    request.state.stats.record({client, provider, model, request.path, latency, false});
+    return notice(request, kind);
+}
+
+void note_member_failure(const ProxyRequest& request, const ProviderConfig& provider,
+                         const std::string& error) {
+    if (!request.route.box_id) return;
+    const auto member = policy::member_key(*request.route.box_id, provider.id, provider.model_name);
+    const auto now = request.state.clock.steady();
+    request.state.strategy_runtime.write([&](policy::StrategyRuntime& runtime) {
+        runtime.record_failure(member, error, request.route.cooldown_ms, now);
+    });
+}
+
+void note_key_error(const ProxyRequest& request, const ProviderConfig& provider,
+                    const std::string& error) {
+    request.state.key_pools.count([&](auto& file) {
+        return policy::record_error(file.pools, provider.id, provider.api_key, error);
+    });
+}
+
+void note_key_attempt(const ProxyRequest& request, const ProviderConfig& provider) {
+    log::info("upstream key selected", {{"request_id", request.request_id},
+                                        {"provider_id", provider.id},
+                                        {"model", provider.model_name},
+                                        {"key", core::mask_secret(core::trim(provider.api_key))}});
+    request.state.key_pools.count([&](auto& file) {
+        return policy::record_request(file.pools, provider.id, provider.api_key);
+    });
+}
+
+}  // namespace
+
+void prepare(ProxyRequest& request) {
+    const json::value& body = request.body.json();
+    request.model = policy::client_visible_model(body);
+    request.wants_stream = core::is_true(core::find(&body, "stream"));
+    request.declares_tools = policy::request_declares_tools(body);
+    const std::string client = client_label_of(request.headers);
+    request.is_codex = request.protocol == policy::ClientProtocol::Responses ||
+                       core::equal_ignoring_case(client, "codex");
+    request.effects = request_rule_effects(request.state, {client, request.is_codex});
+    request.route = request_route(request.state, *request.config, request.model);
+    request.started = request.state.clock.steady();
+}
+
+net::Task<core::Result<net::Response>> try_upstreams(const ProxyRequest& request, PassRules rules,
+                                                     const AttemptFunction& attempt) {
+    if (request.route.providers.empty()) co_return core::Error{"没有可用模型配置"};
+
+    GatewayState& state = request.state;
+    const auto upstreams = upstream_attempts(request.route, *request.config,
+                                             state.config_store->free_routes(), rules.each_alone);
+    policy::RetryBudget budget(policy::retry_limits(*request.config));
+    PassRecord record;
+    const ProviderConfig* last = nullptr;
+
+    for (int pass = 0; pass < kMostPasses; ++pass) {
+        record.begin_pass();
+        bool asked = false;
+        std::optional<nanoseconds> first_to_close;
+        for (const auto& upstream : upstreams) {
+            if (upstream.free_route) record.note_free_route();
+            if (const auto left = state.circuit_remaining(upstream.route_key)) {
+                log::warning(
+                    "provider 处于熔断冷却期，跳过",
+                    {{"request_id", request.request_id}, {"provider", upstream.provider.name}});
+                first_to_close = std::min(first_to_close.value_or(*left), *left);
+                continue;
+            }
+            asked = true;
+            last = &upstream.provider;
+            auto outcome = co_await attempt(upstream);
+            if (!outcome) co_return outcome.error();
+            if (auto* answer = std::get_if<net::Response>(&*outcome)) co_return std::move(*answer);
+            const auto* failed = std::get_if<Failed>(&*outcome);
+            if (!failed) continue;
+
+            if (const auto* terminal = std::get_if<policy::Terminal>(&failed->failure)) {
+                if (rules.opens_circuits && terminal->kind == NoticeKind::Auth)
+                    state.trip_circuit(upstream.route_key);
+                co_return give_up(request, last, terminal->kind);
+            }
+            if (const auto* retryable = std::get_if<policy::Retryable>(&failed->failure))
+                record.note(*retryable);
+            else
+                record.note(policy::Switch{});
+            if (failed->ends_pass) break;
+        }
+        if (!asked && first_to_close && rules.waits_for_circuits)
+            record.note_all_open(*first_to_close);
+        const bool again =
+            co_await record.wait_for_next(pass, budget, state.sleep, request.request_id);
+        if (!again) break;
+    }
+    co_return give_up(request, last, record.notice_kind());
+}
+
+net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request,
+                                                     const Attempt& attempt, UpstreamCall call) {
+    const ProviderConfig& provider = attempt.provider;
+    auto headers = copy_forward_headers(request.headers, provider.api_key, call.credentials,
+                                        request.effects, request.request_id);
+    if (!headers) co_return headers.error();
+    log::info(call.texts.sending, {{"request_id", request.request_id},
+                                   {"provider", provider.name},
+                                   {"model", provider.model_name},
+                                   {"path", request.path},
+                                   {"target_url", call.url},
+                                   {"attempt", attempt.index},
+                                   {"mode", call.texts.mode}});
+
+    net::Call upstream(call.method, std::move(call.url), std::move(*headers), std::move(call.body));
+    auto response = co_await net::send(std::move(upstream));
+    if (attempt.has_key) note_key_attempt(request, provider);
+
+    UpstreamAnswer answer;
+    if (!response) {
+        answer.error = without_key(response.error().message, provider);
+        log::warning(call.texts.no_answer, {{"request_id", request.request_id},
+                                            {"provider", provider.name},
+                                            {"error", answer.error}});
+        co_return answer;
+    }
+    answer.status = response->status;
+    answer.retry_after = readable_header(response->headers, "retry-after").value_or("");
+    if (answer.ok()) {
+        answer.response = std::move(*response);
+        co_return answer;
+    }
+    auto error = co_await read_error(std::move(response->body));
+    answer.error = without_key(std::move(error), provider);
+    log::warning(call.texts.refused, {{"request_id", request.request_id},
+                                      {"provider", provider.name},
+                                      {"model", provider.model_name},
+                                      {"status", answer.status},
+                                      {"body", answer.error}});
+    co_return answer;
+}
+
+Failed note_failure(const ProxyRequest& request, const Attempt& attempt,
+                    const UpstreamAnswer& answer) {
+    const std::string error =
+        answer.status == 0 ? answer.error : fmt::format("HTTP {} {}", answer.status, answer.error);
+    policy::FailureClass failure = policy::kNoAnswer;
+    if (answer.status != 0)
+        failure = policy::classify_http(
+            {answer.status, answer.error, answer.retry_after, attempt.has_key, attempt.free_route},
+            request.state.clock);
+    if (attempt.has_key) note_key_error(request, attempt.provider, error);
+    const bool chat = request.protocol == policy::ClientProtocol::Chat;
+    note_member_failure(request, attempt.provider, chat ? policy::describe(failure) : error);
+    return {failure};
+}
+
+Failed note_broken_answer(const ProxyRequest& request, const Attempt& attempt,
+                          const core::Error& error) {
+    log::warning("读取上游回复失败", {{"request_id", request.request_id},
+                                      {"provider", attempt.provider.name},
+                                      {"error", error.message}});
+    note_member_failure(request, attempt.provider, error.message);
+    return {policy::kNoAnswer};
+}
+
+void note_success(const ProxyRequest& request, const Attempt& attempt, std::string_view mode,
+                  core::SteadyTime attempt_started) {
+    GatewayState& state = request.state;
+    const ProviderConfig& provider = attempt.provider;
+    state.reset_circuit(attempt.route_key);
+    if (request.route.box_id) {
+        const auto member =
+            policy::member_key(*request.route.box_id, provider.id, provider.model_name);
+        const auto latency = milliseconds_since(state.clock, attempt_started);
+        state.strategy_runtime.write(
+            [&](policy::StrategyRuntime& runtime) { runtime.record_success(member, latency); });
+    }
+
+    const std::string client = client_label_of(request.headers);
+    const bool failover = attempt.position != 0;
+    const auto latency = milliseconds_since(state.clock, request.started);
+    log::info("inbound request ok", {{"request_id", request.request_id},
+                                     {"client", client},
+                                     {"provider", provider.name},
+                                     {"model", provider.model_name},
+                                     {"path", request.path},
+                                     {"failover", failover},
+                                     {"latency_ms", latency}});
+    ProxyHit hit{provider.id,       provider.name,     request.path, client,
+                 std::string(mode), state.clock.utc(), failover,     request.workspace_rules};
+    state.last_hit.write([&](auto& last) { last = std::move(hit); });
+    state.stats.record({client, provider.name, provider.model_name, request.path, latency, true});
+}
+
+net::BodyPtr charge(const ProxyRequest& request, const Attempt& attempt, net::Response answer) {
+    const auto add = [&state = request.state, label = client_label_of(request.headers),
+                      client = request.client, provider = attempt.provider.name,
+                      provider_id = attempt.provider.id,
+                      key = attempt.provider.api_key](const core::TokenUsage& usage) {
+        state.stats.record_tokens_attributed(usage, label, provider);
+        const std::uint64_t tokens = usage.input + usage.output;
+        state.key_pools.count([&](auto& file) {
+            return policy::record_tokens(file.pools, provider_id, key, tokens);
+        });
+        if (!client) return;
+        state.client_keys.count([&](auto& file) {
+            return policy::record_tokens(file.keys, client->client_key, client->client_label,
+                                         client->client_ip, tokens, state.clock.utc());
+        });
+    };
+    return tap_usage(std::move(answer.body), answer.headers.get("content-type"), request.request_id,
+                     add);
+}
+
+net::Response notice(const ProxyRequest& request, NoticeKind kind) {
+    return policy::notice_response(request.protocol, request.model, kind, request.wants_stream);
+}
+
+}  // namespace ravo::gateway

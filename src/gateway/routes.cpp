@@ -1,0 +1,71 @@
+#include "gateway/routes.hpp"
+
+#include "gateway/endpoints.hpp"
+#include "gateway/entry.hpp"
+#include "gateway/policy/error_body.hpp"
+#include "net/router.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+// Pages of any site may ask; whether they get an answer is decided by their key.
+net::Handler allow_any_origin(net::Handler inner) {
+    return [inner = std::move(inner)](net::Request request) -> net::Task<net::Response> {
+        const bool preflight =
+            request.method == "OPTIONS" && request.headers.has("access-control-request-method");
+        net::Response response = preflight ? net::text_response(200, "", "") : net::Response();
+        if (preflight) {
+            response.headers = {{"access-control-allow-methods", "*"},
+                                {"access-control-allow-headers", "*"}};
+        } else {
+            auto answer = inner(std::move(request));
+            response = co_await answer;
+        }
+        response.headers.set("access-control-allow-origin", "*");
+        co_return response;
+    };
+}
+
+// What the gateway says about itself is for its clients alone.
+net::Handler guard_own_endpoints(GatewayState& state, net::Handler inner) {
+    return [&state, inner = std::move(inner)](net::Request request) -> net::Task<net::Response> {
+        const bool guarded = request.path == "/v1/models" || request.path.starts_with("/v1/_ravo/");
+        if (guarded && !admit(state, request).admitted)
+            co_return policy::json_error(401, kRefusedText);
+        auto answer = inner(std::move(request));
+        auto response = co_await answer;
+        co_return response;
+    };
+}
+
+}  // namespace
+
+net::Handler routes(GatewayState& state) {
+    net::Router router;
+    const auto add = [&](std::string method, std::string path, auto endpoint) {
+        router.add(std::move(method), std::move(path),
+                   [&state, endpoint](net::Request) -> net::Task<net::Response> {
+                       co_return endpoint(state);
+                   });
+    };
+    add("GET", "/health", health);
+    add("GET", "/v1/models", models);
+    add("GET", "/v1/_ravo/traffic", traffic_endpoint);
+    add("GET", "/v1/_ravo/workspace-rules", workspace_rules_preview);
+    router.add("POST", "/v1/_ravo/notify", [&state](net::Request request) {
+        return notify_endpoint(state, std::move(request));
+    });
+    router.add("POST", "/v1/messages", [&state](net::Request request) {
+        return proxy_anthropic_messages(state, std::move(request));
+    });
+    router.add("GET", "/",
+               [](net::Request) -> net::Task<net::Response> { co_return net::Response{404}; });
+    router.otherwise(
+        [&state](net::Request request) { return proxy_openai(state, std::move(request)); });
+    router.wrap(
+        [&state](net::Handler inner) { return guard_own_endpoints(state, std::move(inner)); });
+    router.wrap(allow_any_origin);
+    return router.handler();
+}
+
+}  // namespace ravo::gateway

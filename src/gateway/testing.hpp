@@ -1,0 +1,80 @@
+// A gateway in a test: its own configuration directory, a clock that moves while it waits, and a
+// scripted upstream behind it.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "core/testing.hpp"
+#include "gateway/routes.hpp"
+#include "gateway/state.hpp"
+#include "net/testing.hpp"
+
+namespace ravo::gateway {
+
+// Waiting moves the clock instead of taking time, and is remembered.
+class FakeWaits {
+public:
+    explicit FakeWaits(core::FakeClock& clock) : clock_(clock) {}
+
+    net::Sleep sleep() {
+        return [this](std::chrono::nanoseconds time) -> net::Task<> {
+            clock_.advance(time);
+            waits_.write([&](auto& waits) {
+                waits.push_back(
+                    std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
+            });
+            co_return;
+        };
+    }
+    // In milliseconds, since the last time somebody asked.
+    std::vector<std::int64_t> taken() {
+        return waits_.write([](auto& waits) { return std::exchange(waits, {}); });
+    }
+
+private:
+    core::FakeClock& clock_;
+    core::Guarded<std::vector<std::int64_t>> waits_;
+};
+
+inline core::ProviderConfig provider_at(const std::string& id, const std::string& url) {
+    core::ProviderConfig provider = core::new_provider(id, "custom", url, "key-" + id, "up-" + id);
+    provider.id = id;
+    return provider;
+}
+
+class TestGateway {
+public:
+    explicit TestGateway(core::AppConfig config = {}) {
+        config.port = 0;
+        config.port_fallback_enabled = false;
+        config.experimental_zen_dismissed = true;
+        config.workspace_rules.docs_enabled = false;
+        core::write_text(paths.config_file, core::write_toml(config));
+        store = std::make_shared<core::ConfigStore>(paths, core::FreeRoutes({}));
+        state = std::make_unique<GatewayState>(*loops, store, clock, waits.sleep());
+    }
+
+    // Starts listening when that is not so yet.
+    std::uint16_t port() {
+        state->start().value();
+        return state->config()->port;
+    }
+    net::Message post(std::string_view path, std::string_view body, net::Headers headers = {}) {
+        headers.set("content-type", "application/json");
+        return net::ask(port(), "POST", path, headers, body);
+    }
+    net::Message get(std::string_view path, const net::Headers& headers = {}) {
+        return net::ask(port(), "GET", path, headers);
+    }
+
+    core::TempDir directory;
+    core::AppPaths paths{directory.path()};
+    core::FakeClock clock;
+    FakeWaits waits{clock};
+    std::unique_ptr<net::Loops> loops = std::make_unique<net::Loops>(2);
+    std::shared_ptr<core::ConfigStore> store;
+    std::unique_ptr<GatewayState> state;
+};
+
+}  // namespace ravo::gateway
