@@ -24,7 +24,7 @@ TEST_F(Logging, WritesOneJsonObjectALineIntoTheFileOfTheDay) {
         const auto logging = init_logging(log_file, {{"NO_COLOR", "1"}}).value();
         core::log::debug("too quiet");
         core::log::warning("key \"a\" spent", {{"left", -1}, {"share", 0.5}, {"on", true}});
-        core::log::error("bad answer", {{"body", "line\nbreak \xff"}});
+        core::log::error("bad answer", {{"body", "line\nbreak {} \xff"}});
     }
     core::log::info("nobody listens any more");
 
@@ -38,7 +38,7 @@ TEST_F(Logging, WritesOneJsonObjectALineIntoTheFileOfTheDay) {
               R"({"message":"key \"a\" spent","left":-1,"share":0.5,"on":true})");
     EXPECT_EQ(core::as_text(core::find(&first, "level")), "warning");
     EXPECT_TRUE(core::parse_time(*core::as_text(core::find(&first, "timestamp"))));
-    EXPECT_EQ(core::as_text(core::find(&second, "fields", "body")), "line\nbreak \xEF\xBF\xBD");
+    EXPECT_EQ(core::as_text(core::find(&second, "fields", "body")), "line\nbreak {} \xEF\xBF\xBD");
 }
 
 TEST_F(Logging, ListensToTheWishedLevel) {
