@@ -9,6 +9,7 @@
 #include "gateway/policy/error_body.hpp"
 #include "gateway/policy/workspace_injection.hpp"
 #include "gateway/proxy.hpp"
+#include "gateway/responses_proxy.hpp"
 
 namespace ravo::gateway {
 namespace {
@@ -96,8 +97,8 @@ net::Task<net::Response> serve(ProxyRequest request) {
     const auto started = request.started;
 
     auto work = protocol == ClientProtocol::Messages ? proxy_anthropic_request(std::move(request))
-
-                                                     : proxy_chat_upstream(std::move(request));
+                : protocol == ClientProtocol::Responses ? proxy_responses(std::move(request))
+                                                        : proxy_chat_upstream(std::move(request));
     auto answer = co_await work;
     if (answer) co_return std::move(*answer);
     log::warning(failure_text(protocol), {{"request_id", id}, {"error", answer.error().message}});

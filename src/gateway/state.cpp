@@ -42,11 +42,7 @@ GatewayState::GatewayState(net::Loops& loops, std::shared_ptr<core::ConfigStore>
       stats(clock),
       flusher_([this] { flush_regularly(); }) {
     const auto key = config()->gateway_client_api_key;
-    // The file may have been edited while no gateway ran.
-    client_keys.amend([key](auto& file) {
-        return core::trim(key).empty() ? policy::ensure_primary(file.keys, key)
-                                       : policy::replace_primary_key(file.keys, key);
-    });
+    client_keys.amend([key](auto& file) { return policy::ensure_primary(file.keys, key); });
 }
 
 GatewayState::~GatewayState() {

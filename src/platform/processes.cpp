@@ -27,6 +27,9 @@ std::string proc_file(std::uint32_t pid, std::string_view name) {
     return text ? *text : "";
 }
 
+// A signal handler reaches nothing but global variables.
+int stop_pipe[2];
+
 }  // namespace
 
 void prepare_process() {
@@ -34,6 +37,24 @@ void prepare_process() {
     ::signal(SIGCHLD, SIG_DFL);  // ignored, as some parents leave it, it would hide exit statuses
     for (int stream = 0; stream <= 2; ++stream)
         if (::fcntl(stream, F_GETFD) < 0) ::open("/dev/null", O_RDWR);  // takes the lowest number
+}
+
+StopSignal::StopSignal() {
+    if (::pipe2(stop_pipe, O_CLOEXEC) != 0) throw std::runtime_error("no pipe for signals");
+    struct sigaction action {};
+    action.sa_handler = [](int) {
+        const int saved = errno;
+        [[maybe_unused]] const auto written = ::write(stop_pipe[1], "", 1);
+        errno = saved;
+    };
+    action.sa_flags = SA_RESETHAND | SA_RESTART;
+    for (const int signal : {SIGINT, SIGTERM}) ::sigaction(signal, &action, nullptr);
+}
+
+void StopSignal::wait() const {
+    char stop;
+    while (::read(stop_pipe[0], &stop, 1) < 0 && errno == EINTR) {
+    }
 }
 
 std::optional<fs::path> find_command_on_path(std::string_view name,

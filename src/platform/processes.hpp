@@ -18,6 +18,14 @@ namespace ravo::platform {
 // program, and no file is ever opened in the place of a closed standard stream.
 void prepare_process();
 
+// Notices when somebody wants the program to end: Ctrl-C, or the system going down. A second Ctrl-C
+// ends it on the spot.
+class StopSignal {
+public:
+    StopSignal();
+    void wait() const;
+};
+
 // The first file of that name on PATH, executable or not.
 std::optional<std::filesystem::path> find_command_on_path(std::string_view name,
                                                           const core::Environment& environment);

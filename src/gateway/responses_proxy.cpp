@@ -1,0 +1,196 @@
+#include "gateway/responses_proxy.hpp"
+
+#include <fmt/format.h>
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "gateway/chat_upstream.hpp"
+#include "gateway/hold.hpp"
+#include "gateway/policy/model_rewriter.hpp"
+#include "gateway/policy/tool_calls.hpp"
+#include "gateway/policy/upstream_url.hpp"
+#include "gateway/protocol/command_mode.hpp"
+#include "gateway/protocol/responses_answer.hpp"
+#include "gateway/protocol/responses_request.hpp"
+#include "gateway/protocol/responses_stream.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using policy::RequestBody;
+
+constexpr std::uint64_t kCodexMaxTokens = 32768;
+constexpr CallTexts kNative{"responses_native",
+                            "proxying codex responses to upstream Responses API",
+                            "native responses request failed, will try chat/completions",
+                            "native responses upstream error"};
+constexpr CallTexts kAdapter{"chat_completions_adapter",
+                             "proxying codex responses via chat completions",
+                             "codex chat request error", "codex chat upstream error"};
+
+// ---- As they are
+
+std::string native_body(const ProxyRequest& request, const core::ProviderConfig& provider) {
+    policy::RequestEdit body(request.body);
+    policy::rewrite_model(body, provider.model_name, std::nullopt, request.request_id);
+    apply_rule_body_fields(body, request.effects, request.request_id);
+    return body.text();
+}
+
+// Nothing when the same upstream is to be asked for Chat Completions instead.
+net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& request,
+                                                           const Attempt& attempt,
+                                                           core::SteadyTime started) {
+    const auto& provider = attempt.provider;
+    const std::string base(core::trim(provider.base_url));
+    UpstreamCall call{kNative, request.method,
+                      policy::build_target_url(base, "v1/responses", request.query),
+                      Credentials::Bearer, native_body(request, provider)};
+    auto answer = co_await ask_upstream(request, attempt, std::move(call));
+    if (!answer) co_return answer.error();
+    if (answer->ok()) {
+        note_success(request, attempt, kNative.mode, started);
+        net::Response response{answer->status, answer_headers(answer->response.headers), nullptr};
+        response.body = charge(request, attempt, std::move(answer->response));
+        co_return std::optional<Outcome>(std::move(response));
+    }
+    Failed failed = note_failure(request, attempt, *answer);
+    const bool try_chat = answer->status == 0 || answer->status >= 500 || attempt.free_route;
+    if (try_chat) co_return std::optional<Outcome>();
+    failed.ends_pass = true;
+    co_return std::optional<Outcome>(failed);
+}
+
+// ---- As Chat Completions
+
+struct Conversation {
+    RequestBody body;
+    protocol::ChatToolMeta tools;
+    bool offers_tools = false;
+};
+
+Conversation start_conversation(const ProxyRequest& request, const Attempt& attempt) {
+    const auto& effects = request.effects;
+    std::optional<std::uint64_t> default_max_tokens = effects.default_max_tokens;
+    if (!default_max_tokens && !effects.codex_max_tokens_disabled)
+        default_max_tokens = kCodexMaxTokens;
+    auto chat = protocol::responses_to_chat(request.body.json(), attempt.provider.model_name,
+                                            default_max_tokens);
+    const bool offers_tools = policy::request_declares_tools(chat.body);
+    return {RequestBody(std::move(chat.body)), std::move(chat.tools), offers_tools};
+}
+
+void enter_command_mode(Conversation& conversation) {
+    conversation.body.edit([&](json::value& body) {
+        protocol::prepare_chat_body_for_command_mode(body, conversation.tools);
+        return true;
+    });
+    conversation.tools.command_mode = true;
+    conversation.offers_tools = false;
+}
+
+net::BodyPtr to_responses_stream(net::BodyPtr chat, const ProxyRequest& request,
+                                 protocol::ChatToolMeta tools) {
+    auto stream = std::make_shared<protocol::ResponsesStream>(request.model, std::move(tools),
+                                                              request.state.clock);
+    auto opening = std::make_shared<std::string>(stream->start());
+    return convert(std::move(chat),
+                   {[stream, opening](std::string_view piece) {
+                        return std::exchange(*opening, {}) + stream->feed(piece);
+                    },
+                    [stream, opening](const core::Error* broken) -> core::Result<std::string> {
+                        const std::string first = std::exchange(*opening, {});
+                        return first + (broken ? stream->fail(broken->message) : stream->finish());
+                    }});
+}
+
+net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
+                                                   const Attempt& attempt,
+                                                   core::SteadyTime started) {
+    Conversation conversation = start_conversation(request, attempt);
+    for (;;) {
+        policy::RequestEdit body(conversation.body);
+        apply_rule_body_fields(body, request.effects, request.request_id);
+        ChatQuestion question{kAdapter, chat_target(attempt, "v1/chat/completions", request.query),
+                              body.text(), conversation.offers_tools};
+        auto answer = co_await ask_chat(request, attempt, std::move(question));
+        if (!answer) co_return answer.error();
+        if (const auto* failed = std::get_if<Failed>(&*answer)) co_return Outcome(*failed);
+        if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
+
+        // An upstream refuses tools with an error status, or with an error in place of an answer.
+        std::string refusal;
+        net::BodyPtr chat;
+        if (auto* refused = std::get_if<UpstreamAnswer>(&*answer)) {
+            refusal = refused->status < 500 ? refused->error : "";
+        } else {
+            auto response = std::move(std::get<net::Response>(*answer));
+            auto wanted = co_await in_wanted_form(request, attempt, std::move(response));
+            if (!wanted) co_return Outcome(note_broken_answer(request, attempt, wanted.error()));
+            chat = std::move(*wanted);
+        }
+        std::string whole;
+        if (chat && !request.wants_stream) {
+            auto text = co_await net::read_all(*chat);
+            if (!text) co_return Outcome(note_broken_answer(request, attempt, text.error()));
+            whole = std::move(*text);
+            const auto json = core::parse_json(whole);
+            if (json && protocol::is_openai_compat_error_body(*json)) refusal = whole;
+        }
+
+        if (conversation.offers_tools && protocol::tools_unsupported_hint(refusal)) {
+            core::log::warning("上游不支持 function calling，改走命令模式重试",
+                               {{"request_id", request.request_id},
+                                {"provider", attempt.provider.name},
+                                {"model", attempt.provider.model_name}});
+            enter_command_mode(conversation);
+            continue;
+        }
+        if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))
+            co_return Outcome(note_failure(request, attempt, *refused));
+        if (!refusal.empty() && attempt.free_route) co_return Outcome(Failed{policy::Switch{}});
+
+        note_success(request, attempt, kAdapter.mode, started);
+        if (request.wants_stream)
+            co_return Outcome(net::Response(
+                200, {},
+                to_responses_stream(std::move(chat), request, std::move(conversation.tools))));
+        co_return Outcome(
+            net::Response(200, {},
+                          net::text_body(protocol::chat_json_to_responses_body(
+                              whole, request.model, conversation.tools, request.state.clock))));
+    }
+}
+
+net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
+    const auto started = request.state.clock.steady();
+    const bool native =
+        !request.declares_tools && policy::provider_supports_native_responses(attempt.provider);
+    core::log::info("codex responses routing", {{"request_id", request.request_id},
+                                                {"provider", attempt.provider.name},
+                                                {"base_url", attempt.provider.base_url},
+                                                {"model", attempt.provider.model_name},
+                                                {"try_native_responses", native},
+                                                {"request_has_tools", request.declares_tools},
+                                                {"attempt", attempt.index}});
+    if (native) {
+        auto outcome = co_await ask_native(request, attempt, started);
+        if (!outcome) co_return outcome.error();
+        if (*outcome) co_return std::move(**outcome);
+    }
+    auto outcome = co_await ask_chat_upstream(request, attempt, started);
+    co_return outcome;
+}
+
+}  // namespace
+
+net::Task<core::Result<net::Response>> proxy_responses(ProxyRequest request) {
+    if (!request.body.is_json() && !request.body.text().empty())
+        co_return core::Error{"request body is no JSON"};
+    const PassRules rules{.waits_for_circuits = true};
+    const AttemptFunction attempt = [&](const Attempt& upstream) { return ask(request, upstream); };
+    auto answer = co_await try_upstreams(request, rules, attempt);
+    co_return answer;
+}
+
+}  // namespace ravo::gateway
