@@ -168,7 +168,7 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
                                    {"provider", provider.name},
                                    {"model", provider.model_name},
                                    {"path", request.path},
-                                   {"target_url", call.url},
+                                   {"target_url", call.url.substr(0, call.url.find('?'))},
                                    {"attempt", attempt.index},
                                    {"mode", call.texts.mode}});
 
