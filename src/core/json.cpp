@@ -11,6 +11,7 @@ namespace ravo::core {
 namespace {
 
 constexpr std::size_t kMaxDepth = 128;
+constexpr std::string_view kNumberMark = "\xFF";
 
 enum class Fault { NumberOutOfRange = 1 };
 
@@ -27,6 +28,7 @@ boost::system::error_code make_error_code(Fault fault) {
 
 // Builds the tree for basic_parser. Numbers are read again from their own text: the parser's
 // conversion is one bit off for many decimals.
+template <bool kNumbersAsWritten>
 struct TreeBuilder {
     static constexpr std::size_t max_object_size = json::object::max_size();
     static constexpr std::size_t max_array_size = json::array::max_size();
@@ -69,17 +71,20 @@ struct TreeBuilder {
     }
     bool on_number_part(std::string_view, error_code&) { return true; }
     bool on_int64(std::int64_t number, std::string_view text, error_code&) {
+        if (kNumbersAsWritten) return keep(text);
         if (number == 0 && text.front() == '-')
             stack.push_double(-0.0);
         else
             stack.push_int64(number);
         return true;
     }
-    bool on_uint64(std::uint64_t number, std::string_view, error_code&) {
+    bool on_uint64(std::uint64_t number, std::string_view text, error_code&) {
+        if (kNumbersAsWritten) return keep(text);
         stack.push_uint64(number);
         return true;
     }
     bool on_double(double, std::string_view text, error_code& error) {
+        if (kNumbersAsWritten) return keep(text);
         double number = 0;
         const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
         // from_chars reports numbers too small to hold as out of range too; those are 0.
@@ -103,6 +108,12 @@ struct TreeBuilder {
     }
     bool on_comment_part(std::string_view, error_code&) { return true; }
     bool on_comment(std::string_view, error_code&) { return true; }
+
+    bool keep(std::string_view number) {
+        stack.push_chars(kNumberMark);
+        stack.push_string(number);
+        return true;
+    }
 };
 
 std::size_t count_members(const json::value& value) {
@@ -121,10 +132,11 @@ Error syntax_error(const boost::system::error_code& error, std::size_t at) {
 }
 
 // Takes one value off the front of `text`.
+template <bool kNumbersAsWritten>
 Result<json::value> read_value(std::string_view& text, std::size_t& keys_read) {
     json::parse_options options;
     options.max_depth = kMaxDepth;
-    json::basic_parser<TreeBuilder> parser(options);
+    json::basic_parser<TreeBuilder<kNumbersAsWritten>> parser(options);
     parser.handler().stack.reset();
 
     boost::system::error_code error;
@@ -187,7 +199,8 @@ enum class Order { Sorted, AsTheyStand };
 
 class Writer {
 public:
-    Writer(Order order, bool indented) : order_(order), indented_(indented) {}
+    Writer(Order order, bool indented, bool marked_numbers = false)
+        : order_(order), indented_(indented), marked_numbers_(marked_numbers) {}
 
     std::string out;
 
@@ -208,9 +221,14 @@ public:
             case json::kind::double_:
                 out += number_text(value.get_double());
                 break;
-            case json::kind::string:
-                write_string(value.get_string(), out);
+            case json::kind::string: {
+                const std::string_view text = value.get_string();
+                if (marked_numbers_ && text.starts_with(kNumberMark))
+                    out += text.substr(kNumberMark.size());
+                else
+                    write_string(text, out);
                 break;
+            }
             case json::kind::array:
                 write_array(value.get_array());
                 break;
@@ -235,9 +253,9 @@ private:
 
     void write_object(const json::object& object) {
         const auto by_key = [](const auto& a, const auto& b) { return a.key() < b.key(); };
-        if (order_ == Order::AsTheyStand ||
-            std::is_sorted(object.begin(), object.end(), by_key)) {
-            write_members(object, [](const auto& member) -> const auto& { return member; });
+        if (order_ == Order::AsTheyStand || std::is_sorted(object.begin(), object.end(), by_key)) {
+            write_members(
+                object, [](const auto& member) -> const auto& { return member; });
             return;
         }
         std::vector<const json::key_value_pair*> members;
@@ -250,7 +268,8 @@ public:
     void write_sorted_members(std::vector<const json::key_value_pair*>& members) {
         std::sort(members.begin(), members.end(),
                   [](const auto* a, const auto* b) { return a->key() < b->key(); });
-        write_members(members, [](const auto* member) -> const auto& { return *member; });
+        write_members(
+            members, [](const auto* member) -> const auto& { return *member; });
     }
 
 private:
@@ -288,30 +307,41 @@ private:
 
     Order order_;
     bool indented_;
+    bool marked_numbers_;
     std::size_t depth_ = 0;
 };
 
-std::string write(const json::value& value, Order order, bool indented) {
-    Writer writer(order, indented);
+std::string write(const json::value& value, Order order, bool indented,
+                  bool marked_numbers = false) {
+    Writer writer(order, indented, marked_numbers);
     writer.write(value);
     return std::move(writer.out);
 }
 
-}  // namespace
-
-Result<json::value> parse_json(std::string_view text, RepeatedKeys repeated) {
+template <bool kNumbersAsWritten>
+Result<json::value> parse(std::string_view text, RepeatedKeys repeated) {
     std::size_t keys_read = 0;
     const std::size_t size = text.size();
-    auto value = read_value(text, keys_read);
+    auto value = read_value<kNumbersAsWritten>(text, keys_read);
     if (value && !text.empty()) return syntax_error(json::error::extra_data, size - text.size());
     if (value && repeated == RepeatedKeys::Refuse && count_members(*value) != keys_read)
         return Error{"an object holds the same key twice"};
     return value;
 }
 
+}  // namespace
+
+Result<json::value> parse_json(std::string_view text, RepeatedKeys repeated) {
+    return parse<false>(text, repeated);
+}
+
 Result<json::value> take_json(std::string_view& text) {
     std::size_t keys_read = 0;
-    return read_value(text, keys_read);
+    return read_value<false>(text, keys_read);
+}
+
+Result<json::value> parse_foreign_json(std::string_view text) {
+    return parse<true>(text, RepeatedKeys::LastWins);
 }
 
 std::string write_sorted(const json::value& value) {
@@ -332,6 +362,9 @@ std::string write_compact(const json::value& value) {
 }
 std::string write_pretty(const json::value& value) {
     return write(value, Order::AsTheyStand, true);
+}
+std::string write_foreign_json(const json::value& value) {
+    return write(value, Order::Sorted, true, true);
 }
 
 std::string number_text(double number) {

@@ -40,6 +40,12 @@ std::string write_compact(const json::value& value);
 // Indented by two spaces, members in the order in which they stand, no line end after the last.
 std::string write_pretty(const json::value& value);
 
+// For files of other programs, where no number may change, however long it is and however it is
+// written: this tree holds the text of each number, as a text that begins with a byte no JSON text
+// can hold. The writer gives it back; it sorts members and indents by two spaces.
+Result<json::value> parse_foreign_json(std::string_view text);
+std::string write_foreign_json(const json::value& value);
+
 // The shortest text that reads back to the same number; a whole one keeps its ".0".
 std::string number_text(double number);
 

@@ -62,6 +62,17 @@ TEST(Json, WritesAnObjectWithSomeMembersChanged) {
               R"({"b":{"a":2,"z":1},"c":3,"model":"x"})");
 }
 
+TEST(Json, ForeignNumbersKeepTheirText) {
+    const auto tree = parse_foreign_json(
+        R"({"b":[1.0,1e5,-0,1E+400,123456789012345678901234567890,0.10000000000000000000001],)"
+        R"("a":"1.0","c":{"z":-7,"y":null}})");
+    ASSERT_TRUE(tree) << tree.error().message;
+    EXPECT_EQ(write_foreign_json(*tree),
+              "{\n  \"a\": \"1.0\",\n  \"b\": [\n    1.0,\n    1e5,\n    -0,\n    1E+400,\n"
+              "    123456789012345678901234567890,\n    0.10000000000000000000001\n  ],\n"
+              "  \"c\": {\n    \"y\": null,\n    \"z\": -7\n  }\n}");
+}
+
 TEST(Json, FindsMembersWithoutComplaint) {
     const auto value = parsed(R"({"error":{"message":"no","code":-1,"count":7}})");
     EXPECT_EQ(as_text(find(&value, "error", "message")), "no");

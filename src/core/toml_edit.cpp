@@ -187,7 +187,8 @@ bool is_blank_line(std::string_view text, std::size_t begin) {
 // A text that ends without a line end keeps ending without one: the lines bring theirs in front.
 void insert_lines(std::string& text, std::size_t at, std::string lines) {
     const std::string_view line_end = line_end_of(text);
-    if (line_end != "\n") lines = replace_all(std::move(lines), "\n", line_end);
+    if (line_end != "\n")
+        lines = replace_all(replace_all(std::move(lines), "\r\n", "\n"), "\n", line_end);
     if (at == text.size() && !text.empty() && text.back() != '\n') {
         lines.insert(0, line_end);
         lines.resize(lines.size() - line_end.size());
