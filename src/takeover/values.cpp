@@ -1,0 +1,50 @@
+#include "takeover/values.hpp"
+
+#include <algorithm>
+
+#include "core/text.hpp"
+
+namespace ravo::takeover {
+
+std::string client_api_key_for_config(const core::AppConfig& config) {
+    const std::string_view key = core::trim(config.gateway_client_api_key);
+    return key.empty() ? core::default_gateway_client_api_key() : std::string(key);
+}
+
+GatewayEndpoint gateway_endpoint_and_key(const core::AppConfig& config) {
+    const std::string base = config.listen_url() + "/v1";
+    return {base, base + "/chat/completions", client_api_key_for_config(config)};
+}
+
+std::map<std::string, std::string> resolve_env(const core::AppConfig& config,
+                                               std::map<std::string, std::string> env_vars) {
+    const GatewayEndpoint gateway = gateway_endpoint_and_key(config);
+    for (auto& [name, value] : env_vars) {
+        value = core::replace_all(std::move(value), "{anthropic_base}", config.listen_url());
+        value = core::replace_all(std::move(value), "{openai_base}", gateway.openai_base);
+        value = core::replace_all(std::move(value), "{client_key}", gateway.client_key);
+    }
+    return env_vars;
+}
+
+std::vector<RavoModelSpec> enabled_public_models(const std::vector<core::ProviderConfig>& providers,
+                                                 const std::vector<core::FreeModelProbe>& probes) {
+    std::vector<RavoModelSpec> models;
+    for (const auto& provider : providers) {
+        if (!provider.enabled) continue;
+        RavoModelSpec model{core::public_model_id(provider)};
+        if (std::any_of(models.begin(), models.end(),
+                        [&](const auto& earlier) { return earlier.id == model.id; }))
+            continue;
+        const auto probe = std::find_if(probes.begin(), probes.end(), [&](const auto& probe) {
+            return core::equal_ignoring_case(probe.name, provider.model_name);
+        });
+        model.chat_only =
+            core::is_experimental_free(provider) && probe != probes.end() && probe->chat_only;
+        models.push_back(std::move(model));
+    }
+    if (models.empty()) models.push_back({std::string(core::kDefaultPublicModel)});
+    return models;
+}
+
+}  // namespace ravo::takeover

@@ -1,0 +1,44 @@
+// The few values that every takeover writes into an agent's configuration: addresses of the
+// gateway, the client key and the models. All of them come from here, so that files, scripts and
+// what the user is shown agree.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "core/config.hpp"
+#include "core/free_routes.hpp"
+
+namespace ravo::takeover {
+
+// The configured key, or the one that everybody starts with when it is blank.
+std::string client_api_key_for_config(const core::AppConfig& config);
+
+// Where agents find the gateway. The configuration is the one whose port answers.
+struct GatewayEndpoint {
+    std::string openai_base;       // "http://127.0.0.1:8787/v1"
+    std::string chat_completions;  // the same with "/chat/completions"
+    std::string client_key;
+};
+GatewayEndpoint gateway_endpoint_and_key(const core::AppConfig& config);
+
+// Fills "{anthropic_base}", "{openai_base}" and "{client_key}" in the values of a profile's
+// variables.
+std::map<std::string, std::string> resolve_env(const core::AppConfig& config,
+                                               std::map<std::string, std::string> env_vars);
+
+// A model as agents know it.
+struct RavoModelSpec {
+    std::string id;
+    bool chat_only = false;  // it calls no tools
+
+    bool operator==(const RavoModelSpec&) const = default;
+};
+
+// The models of all enabled providers, never none. `probes` are the cached ones, which tell what
+// the free provider's model can do.
+std::vector<RavoModelSpec> enabled_public_models(const std::vector<core::ProviderConfig>& providers,
+                                                 const std::vector<core::FreeModelProbe>& probes);
+
+}  // namespace ravo::takeover
