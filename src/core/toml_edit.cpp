@@ -328,6 +328,7 @@ Result<void> TomlEdit::set(const TomlPath& path, const json::value& value) {
 Result<void> TomlEdit::copy(const TomlPath& path, const TomlEdit& other) {
     const json::value* value = other.find(path);
     if (!value) return remove(path);
+    if (const auto* here = find(path); here && *here == *value) return {};
     for (const auto& item : scan(other.text_))
         if (item.kind != Item::Header && item.path == path)
             return put(path, *value,

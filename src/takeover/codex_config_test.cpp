@@ -1,0 +1,390 @@
+#include "takeover/codex_config.hpp"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <random>
+
+#include "core/testing.hpp"
+#include "core/toml_edit.hpp"
+
+namespace ravo::takeover {
+namespace {
+
+namespace fs = std::filesystem;
+using Text = std::optional<std::string>;
+
+core::AppConfig gateway_on(std::uint16_t port, std::string model = "kotai",
+                           std::string client_key = "client-1") {
+    core::AppConfig config;
+    config.port = port;
+    config.gateway_client_api_key = std::move(client_key);
+    core::ProviderConfig provider;
+    provider.id = "p";
+    provider.model_name = "upstream-model";
+    provider.model_alias = std::move(model);
+    config.providers = {provider};
+    config.active_provider_id = "p";
+    return config;
+}
+
+class CodexConfig : public testing::Test {
+protected:
+    core::TempDir dir;
+    core::FakeClock clock;
+    User user{dir.path(), {}};
+    const fs::path home = dir / ".codex";
+    core::AppConfig gateway = gateway_on(8787);
+
+    Text text_of(const std::string& name) const {
+        return fs::exists(home / name) ? Text(core::read_text(home / name)) : Text();
+    }
+    void put(const std::string& name, const Text& text) const {
+        if (text)
+            core::write_text(home / name, *text);
+        else
+            fs::remove(home / name);
+    }
+    void edit(const std::string& name, const std::string& from, const std::string& to) const {
+        std::string text = text_of(name).value_or("");
+        const auto at = text.find(from);
+        ASSERT_NE(at, std::string::npos) << text;
+        put(name, text.replace(at, from.size(), to));
+    }
+    json::value config() const { return *core::TomlEdit::open(*text_of("config.toml"))->find({}); }
+
+    std::string apply() {
+        const auto applied = apply_codex_config(gateway, user, clock);
+        return applied ? "" : applied.error().message;
+    }
+    std::string release() {
+        const auto released = clear_ravo_codex_overrides(gateway, user);
+        return released ? "" : released.error().message;
+    }
+};
+
+TEST_F(CodexConfig, PointsCodexAtTheGatewayAndKeepsEverythingElse) {
+    put("config.toml", "# mine\nmodel = \"o3\" # fast\n\n[mcp_servers.docs]\ncommand = \"d\"\n");
+    put("auth.json", R"({"tokens":{"id":"t"},"expires":12345678901234567890123})");
+    ASSERT_EQ(apply(), "");
+    EXPECT_EQ(text_of("config.toml"),
+              "# mine\nmodel = \"ravo-kotai\" # fast\nmodel_provider = \"ravo\"\n"
+              "openai_base_url = \"http://127.0.0.1:8787/v1\"\npreferred_auth_method = \"apikey\"\n"
+              "cli_auth_credentials_store = \"file\"\nweb_search = \"disabled\"\n\n"
+              "[mcp_servers.docs]\ncommand = \"d\"\n\n"
+              "[model_providers.ravo]\nname = \"RAVO\"\nbase_url = \"http://127.0.0.1:8787/v1\"\n"
+              "wire_api = \"responses\"\nrequires_openai_auth = false\n\n"
+              "[model_providers.ravo.capabilities]\nremote_compaction = \"unsupported\"\n"
+              "external_web_access = false\n");
+    EXPECT_EQ(
+        text_of("auth.json"),
+        "{\n  \"OPENAI_API_KEY\": \"client-1\",\n  \"auth_mode\": \"apikey\",\n"
+        "  \"expires\": 12345678901234567890123,\n  \"tokens\": {\n    \"id\": \"t\"\n  }\n}");
+    const auto status = codex_config_status(gateway, user);
+    EXPECT_TRUE(status.configured && status.auth_exists);
+    EXPECT_EQ(status.model, "ravo-kotai");
+    EXPECT_FALSE(codex_config_status(gateway_on(9878), user).configured);
+
+    struct stat info {};
+    for (const char* name : {"auth.json", "ravo-takeover-state.json"}) {
+        ASSERT_EQ(::stat((home / name).c_str(), &info), 0) << name;
+        EXPECT_EQ(info.st_mode & 0777, 0600u) << name;
+    }
+}
+
+TEST_F(CodexConfig, AReleaseRestoresWhatNobodyTouched) {
+    const struct {
+        const char* name;
+        Text config, auth;
+    } cases[] = {
+        {"no files", {}, {}},
+        {"empty files", "", "{}"},
+        {"comments, line ends and a key of one's own",
+         "# a\r\nmodel='x'\r\n\r\n[model_providers]\r\nmine={ base_url = 'http://m' }",
+         R"({"OPENAI_API_KEY" : "sk-mine", "auth_mode":"apikey"})"},
+        {"a provider that is called ravo too",
+         "model_provider = 'ravo'\n[model_providers.ravo]\n# far away\nbase_url = "
+         "'https://r.example'\n",
+         {}},
+        {"providers in braces", "model_providers = { a = { base_url = 'x' } } # one line\n", {}},
+    };
+    for (const auto& c : cases) {
+        put("config.toml", c.config);
+        put("auth.json", c.auth);
+        ASSERT_EQ(apply(), "") << c.name;
+        gateway = gateway_on(gateway.port + 1, "other", "client-2");
+        ASSERT_EQ(apply(), "") << c.name;
+        EXPECT_TRUE(codex_config_status(gateway, user).configured) << c.name;
+        EXPECT_EQ(release(), "") << c.name;
+        EXPECT_EQ(text_of("config.toml"), c.config) << c.name;
+        EXPECT_EQ(text_of("auth.json"), c.auth) << c.name;
+        EXPECT_FALSE(text_of("ravo-takeover-state.json")) << c.name;
+        clock.advance(std::chrono::seconds(1));
+    }
+    // One backup a takeover of each file that was there.
+    EXPECT_EQ(std::distance(fs::directory_iterator(home / "ravo-backup"), fs::directory_iterator()),
+              6);
+}
+
+TEST_F(CodexConfig, AnEditedFileGetsItsEarlierValuesBack) {
+    put("config.toml",
+        "model_provider = \"azure\" # work\nmodel = \"o3\"\n\n[model_providers.azure]\nname = "
+        "\"A\"\n");
+    put("auth.json", R"({"OPENAI_API_KEY":"sk-mine","auth_mode":"apikey"})");
+    ASSERT_EQ(apply(), "");
+    edit("config.toml", "wire_api", "# why\nwire_api");
+    edit("config.toml", "model = \"ravo-kotai\"\n", "model = \"ravo-kotai\"\nsandbox = 1 # new\n");
+    edit("auth.json", "{", "{\"tokens\":7.10,");
+    ASSERT_EQ(apply(), "");
+    ASSERT_EQ(release(), "");
+    EXPECT_EQ(text_of("config.toml"),
+              "model_provider = \"azure\" # work\nmodel = \"o3\"\nsandbox = 1 # new\n\n"
+              "[model_providers.azure]\nname = \"A\"\n# why\n");
+    EXPECT_EQ(text_of("auth.json"),
+              "{\n  \"OPENAI_API_KEY\": \"sk-mine\",\n  \"auth_mode\": \"apikey\",\n"
+              "  \"tokens\": 7.10\n}");
+}
+
+TEST_F(CodexConfig, BrokenFilesStayAsTheyAre) {
+    const struct {
+        Text config, auth;
+        std::string message;
+    } cases[] = {
+        {"model = ",
+         {},
+         (home / "config.toml").string() + " 不是合法 TOML，已中止写入以免覆盖原文件"},
+        {{}, "{", "auth.json 不是合法 JSON，已中止写入以免清空 ChatGPT 登录态"},
+        {"a = 1", "[1]", "auth.json 顶层必须是 JSON object，已中止写入以免清空登录态"},
+    };
+    for (const auto& c : cases) {
+        put("config.toml", c.config);
+        put("auth.json", c.auth);
+        EXPECT_EQ(apply(), c.message);
+        EXPECT_EQ(text_of("config.toml"), c.config);
+        EXPECT_EQ(text_of("auth.json"), c.auth);
+        EXPECT_FALSE(fs::exists(home / "ravo-backup"));
+        EXPECT_FALSE(text_of("ravo-takeover-state.json"));
+    }
+    put("config.toml", {});
+    put("auth.json", {});
+    fs::create_directory(home / "auth.json");
+    EXPECT_EQ(apply(), "目标路径是目录，拒绝替换 " + (home / "auth.json").string());
+    EXPECT_FALSE(text_of("config.toml"));
+    EXPECT_EQ((clear_ravo_codex_overrides(gateway, User()).error().message), "无法解析用户目录");
+}
+
+TEST_F(CodexConfig, ATakeoverWithoutARecordIsUndoneByWhatItWrote) {
+    const std::string table =
+        "[model_providers.ravo]\nname = \"RAVO\"\nbase_url = \"http://127.0.0.1:1/v1\"\n"
+        "wire_api = \"responses\"\n";
+    const struct {
+        const char* name;
+        std::string before, after;
+        bool legacy;
+    } cases[] = {
+        {"of version 1.1.7",
+         "model_provider = \"ravo\"\nmodel = \"upstream-model\"\npreferred_auth_method = "
+         "\"apikey\"\n"
+         "openai_base_url = \"http://127.0.0.1:1/v1\"\ncli_auth_credentials_store = \"file\"\n"
+         "mine = 1\n\n" +
+             table,
+         "mine = 1\n", true},
+        {"of version 1.1.7, with another model since",
+         "model_provider = \"ravo\"\nmodel = \"o3\"\n\n" + table, "model = \"o3\"\n", true},
+        {"cut off",
+         "model_provider = \"ravo\"\nmodel = \"ravo-x\"\nopenai_base_url = "
+         "\"http://127.0.0.1:1/v1\"\n"
+         "preferred_auth_method = \"apikey\"\nweb_search = \"disabled\"\n[model_providers]\n" +
+             table,
+         "preferred_auth_method = \"apikey\"\nweb_search = \"disabled\"\n", false},
+        {"none", "model = 'o3'\n[model_providers]\n", "model = 'o3'\n[model_providers]\n", false},
+    };
+    for (const auto& c : cases) {
+        core::LogCapture log;
+        put("config.toml", c.before);
+        put("auth.json", R"({"OPENAI_API_KEY":"client-1","auth_mode":"apikey"})");
+        ASSERT_EQ(release(), "") << c.name;
+        EXPECT_EQ(text_of("config.toml"), c.after) << c.name;
+        EXPECT_FALSE(text_of("auth.json")) << c.name;
+        EXPECT_EQ(log.has("检测到 1.1.7 遗留 Codex 接管态"), c.legacy) << c.name;
+
+        // What is left of it never counts as the owner's text.
+        put("config.toml", c.before);
+        ASSERT_EQ(apply(), "") << c.name;
+        ASSERT_EQ(release(), "") << c.name;
+        EXPECT_EQ(text_of("config.toml"), c.after) << c.name;
+    }
+}
+
+TEST_F(CodexConfig, WhatCodexWritesMeanwhileIsKept) {
+    put("config.toml", "model = \"o3\"\n");
+    const auto steps = plan_codex_takeover(gateway, user, clock);
+    ASSERT_TRUE(steps);
+    fs::create_directory(home / "ravo-backup");
+    put("config.toml", "model = \"o4\"\n");
+    const auto outcome = carry_out(*steps);
+    ASSERT_TRUE(outcome);
+    EXPECT_EQ(*outcome, Outcome::Overtaken);
+    EXPECT_EQ(text_of("config.toml"), "model = \"o4\"\n");
+}
+
+TEST_F(CodexConfig, TheModelPrefixCanBeSwitchedOff) {
+    const struct {
+        const char *alias, *model, *written;
+    } cases[] = {{"OFF", "kotai", "kotai"},
+                 {" off", "kotai", "ravo-kotai"},
+                 {"", "ravo-x", "ravo-x"},
+                 {"disabled", "x", "x"}};
+    for (const auto& c : cases) {
+        user.environment.set("RAVO_CODEX_MODEL_ALIAS", c.alias);
+        gateway = gateway_on(8787, c.model);
+        ASSERT_EQ(apply(), "");
+        EXPECT_EQ(codex_config_status(gateway, user).model, c.written);
+    }
+    gateway.active_provider_id.reset();
+    ASSERT_EQ(apply(), "");
+    EXPECT_EQ(codex_config_status(gateway, user).model, "gpt-4");
+}
+
+// Everything that can happen between the first takeover and the last release, in any order. Each
+// edit is also made to a copy that no takeover ever touches, and in the end the two must agree.
+class CodexHistory : public CodexConfig {
+protected:
+    std::mt19937 random{20260105};
+    Text owned_config, owned_auth;
+    bool same_layout = true;
+    int number = 0;
+    std::string history;
+
+    template <class... Choices>
+    auto one_of(Choices... choices) {
+        const std::common_type_t<Choices...> all[] = {choices...};
+        return all[random() % sizeof...(choices)];
+    }
+
+    void start() {
+        owned_config =
+            one_of(Text(), Text(""),
+                   Text("# mine\nmodel = \"o3\" # fast\n\n\n[mcp_servers.a]\ncommand = 'a'\n"),
+                   Text("model_provider = 'azure'\r\nopenai_base_url = 'http://a'\r\n\r\n"
+                        "[model_providers.azure]\r\nname = 'A'\r\n"),
+                   Text("model_providers = { azure = { name = 'A' } }\nweb_search = \"disabled\""),
+                   Text("preferred_auth_method = \"apikey\"\n[[hooks]]\nat = 07:30:00\n"));
+        owned_auth =
+            one_of(Text(), Text(R"({"OPENAI_API_KEY":"sk-mine"})"),
+                   Text(R"({"tokens":{"a":1.0,"b":123456789012345678901},"auth_mode":"chatgpt"})"));
+        put("config.toml", owned_config);
+        put("auth.json", owned_auth);
+        same_layout = true;
+        history.clear();
+    }
+
+    void edit_config(const std::function<void(std::string&)>& change) {
+        for (const bool owned : {true, false}) {
+            std::string text = (owned ? owned_config : text_of("config.toml")).value_or("");
+            change(text);
+            if (owned)
+                owned_config = text;
+            else
+                put("config.toml", text);
+        }
+    }
+    void edit_auth(const std::function<void(json::object&)>& change) {
+        for (const bool owned : {true, false}) {
+            auto login = *core::parse_foreign_json(
+                (owned ? owned_auth : text_of("auth.json")).value_or("{}"));
+            change(login.get_object());
+            const std::string text = core::write_foreign_json(login);
+            if (owned)
+                owned_auth = text;
+            else
+                put("auth.json", text);
+        }
+    }
+
+    void carry_out_some(const core::Result<std::vector<FileStep>>& plan) {
+        ASSERT_TRUE(plan) << plan.error().message << history;
+        core::make_directories(home / "ravo-backup");
+        auto steps = *plan;
+        steps.resize(random() % (steps.size() + 1));
+        const auto outcome = carry_out(steps);
+        ASSERT_TRUE(outcome && *outcome == Outcome::Done) << history;
+    }
+
+    void something_happens() {
+        const std::string name = "n" + std::to_string(++number);
+        const int what = random() % 10;
+        history += " " + std::to_string(what);
+        switch (what) {
+            case 0:
+            case 1:
+                gateway = gateway_on(one_of(8787, 9878), one_of("kotai", "fast"),
+                                     one_of("client-1", "client-2"));
+                user.environment.set("RAVO_CODEX_MODEL_ALIAS", one_of("on", "off"));
+                [[fallthrough]];
+            case 2:
+                EXPECT_EQ(apply(), "") << history;
+                EXPECT_TRUE(codex_config_status(gateway, user).configured) << history;
+                break;
+            case 3:  // killed while it takes over
+                gateway = gateway_on(one_of(8787, 9878), one_of("kotai", "fast"),
+                                     one_of("client-1", "client-2"));
+                carry_out_some(plan_codex_takeover(gateway, user, clock));
+                break;
+            case 4:
+                carry_out_some(plan_codex_release(gateway, user));
+                break;
+            case 5:
+                EXPECT_EQ(release(), "") << history;
+                break;
+            case 6:  // Codex trusts a project
+                edit_config([&](std::string& text) {
+                    if (!text.empty() && text.back() != '\n') text += '\n';
+                    text += "\n[projects.\"/" + name + "\"]\ntrust_level = \"trusted\"\n";
+                });
+                break;
+            case 7:  // the user writes at the top
+                edit_config([&](std::string& text) {
+                    text.insert(0, "# " + name + "\n" + name + " = 1979-05-27 # day\n");
+                });
+                break;
+            case 8:  // the user chooses another model
+                same_layout = false;
+                edit_config([&](std::string& text) {
+                    auto config = core::TomlEdit::open(text);
+                    ASSERT_TRUE(config->set({"model"}, json::value(name)));
+                    text = config->text();
+                });
+                break;
+            case 9:  // Codex logs in
+                edit_auth([&, chatgpt = one_of(true, false)](json::object& login) {
+                    login["tokens"] = {{"id", name}};
+                    if (chatgpt) login["auth_mode"] = "chatgpt";
+                });
+                break;
+        }
+    }
+};
+
+TEST_F(CodexHistory, EndsWithTheOwnersFiles) {
+    for (int run = 0; run < 100 && !HasFailure(); ++run) {
+        start();
+        for (int events = random() % 12; events > 0 && !HasFailure(); --events) something_happens();
+        ASSERT_EQ(release(), "") << history;
+
+        const Text config = text_of("config.toml"), auth = text_of("auth.json");
+        if (same_layout) {
+            EXPECT_EQ(config, owned_config) << run << history;
+        }
+        EXPECT_EQ(*core::TomlEdit::open(config.value_or(""))->find({}),
+                  *core::TomlEdit::open(owned_config.value_or(""))->find({}))
+            << run << history;
+        EXPECT_EQ(core::parse_foreign_json(auth.value_or("{}")).value(),
+                  core::parse_foreign_json(owned_auth.value_or("{}")).value())
+            << run << history;
+        EXPECT_FALSE(text_of("ravo-takeover-state.json"));
+    }
+}
+
+}  // namespace
+}  // namespace ravo::takeover
