@@ -73,18 +73,28 @@ json::value tool_result(const json::value& item, std::string_view output) {
     return converted;
 }
 
-// Tools may return images: as text they would fill the whole context.
 std::string output_value_to_string(const json::value* output) {
     if (!output) return "";
-    const auto* parts = as_array(output);
-    if (!parts) return text_or_json(*output);
-    json::array kept;
-    for (const auto& part : *parts)
-        if (as_text(find(&part, "type")) == "input_image")
-            warn_of_dropped(part);
-        else
-            kept.push_back(part);
-    return core::write_sorted(kept);
+    if (!output->is_array()) return text_or_json(*output);
+    json::array parts = output->get_array();
+    for (auto& part : parts) {
+        if (as_text(find(&part, "type")) != "input_image") continue;
+        // As text, an image would fill the whole context.
+        core::erase_member(part.get_object(), "image_url");
+        warn_of_dropped(part);
+    }
+    return core::write_sorted(parts);
+}
+
+// The upstream is told of the tools themselves where it is told of all others.
+std::string loaded_tools(const json::value* tools) {
+    json::array chat_tools;
+    ChatToolMeta loaded;
+    if (const auto* list = as_array(tools))
+        for (const auto& tool : *list) push_response_tool_as_chat(tool, "", chat_tools, loaded);
+    std::vector<std::string> names;
+    for (const auto& [name, tool] : loaded.tools) names.push_back(name);
+    return "Loaded tools: " + (names.empty() ? "none" : core::join(names, ", "));
 }
 
 std::string call_arguments(std::initializer_list<const json::value*> places) {
@@ -136,6 +146,11 @@ std::optional<json::value> normalize_response_item(const json::value& item) {
         return tool_call(item, "custom",
                          core::write_sorted(
                              json::object{{"input", as_text(find(&item, "input")).value_or("")}}));
+    if (type == "tool_search_call")
+        return tool_call(item, "tool_search", call_arguments({find(&item, "arguments")}));
+    // One without an id answers a search of the provider's own.
+    if (type == "tool_search_output" && as_text(find(&item, "call_id")))
+        return tool_result(item, loaded_tools(find(&item, "tools")));
     if (type == "function_call_output" || type == "custom_tool_call_output")
         return tool_result(item, output_value_to_string(find(&item, "output")));
     if (type == "instructions" || type == "developer_message") {

@@ -26,6 +26,11 @@ TEST(ResponsesInput, EveryItemBecomesAMessage) {
          R"({"content":null,"role":"assistant","tool_calls":[{"function":{"arguments":"{\"input\":\"*** Begin\"}","name":"apply_patch"},"id":"c2","type":"function"}]})"},
         {R"({"type":"function_call_output","call_id":"c1","output":{"ok":true}})",
          R"({"content":"{\"ok\":true}","role":"tool","tool_call_id":"c1"})"},
+        {R"({"type":"tool_search_call","call_id":"s","execution":"client","arguments":{"query":"x"}})",
+         R"({"content":null,"role":"assistant","tool_calls":[{"function":{"arguments":"{\"query\":\"x\"}","name":"tool_search"},"id":"s","type":"function"}]})"},
+        {R"({"type":"tool_search_output","call_id":"s","tools":[{"type":"namespace","name":"a","tools":[
+             {"type":"function","name":"x"},{"type":"function","name":"y"}]}]})",
+         R"({"content":"Loaded tools: a__x, a__y","role":"tool","tool_call_id":"s"})"},
         {R"({"type":"developer_message","content":[{"text":"a"},{"text":"b"}]})",
          R"({"content":"ab","role":"system"})"},
         {R"({"type":"shell_call_output","call_id":"c3","output":"done"})",
@@ -55,7 +60,7 @@ TEST(ResponsesInput, ImagesAreDroppedButNotInSilence) {
                   R"({"type":"function_call_output","call_id":"c","output":[
                       {"type":"input_image","image_url":"data:"},{"type":"input_text","text":"a"}]})")),
               core::parsed(R"({"role":"tool","tool_call_id":"c",
-                               "content":"[{\"text\":\"a\",\"type\":\"input_text\"}]"})"));
+                               "content":"[{\"type\":\"input_image\"},{\"text\":\"a\",\"type\":\"input_text\"}]"})"));
     EXPECT_EQ(log.lines().size(), 2u);
     EXPECT_TRUE(log.has("part=input_image"));
 }

@@ -3,6 +3,7 @@
 #include <limits>
 
 #include "core/text.hpp"
+#include "gateway/protocol/tool_history.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -36,22 +37,38 @@ json::object message_item(std::string_view id, std::string_view text) {
 json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta) {
     json::object item = tool_item_shell(call, meta);
     item["status"] = "completed";
-    if (auto* input = item.if_contains("input"))
-        *input = custom_tool_input_from_chat_arguments(call.arguments);
-    else  // a tool without parameters may be called without a word
-        item["arguments"] = core::trim(call.arguments).empty() ? "{}" : call.arguments;
+    switch (tool_kind(call.name, meta)) {
+        case ToolKind::Function:
+            // A tool without parameters may be called without a word.
+            item["arguments"] = core::trim(call.arguments).empty() ? "{}" : call.arguments;
+            break;
+        case ToolKind::Custom:
+            item["input"] = custom_tool_input_from_chat_arguments(call.arguments);
+            break;
+        case ToolKind::Search:
+            item["arguments"] =
+                core::parse_json(canonicalize_tool_arguments(call.arguments)).value();
+            break;
+    }
     return item;
 }
 
 json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta) {
-    const bool custom = is_custom_tool_name(call.name, meta);
+    json::object item{{"call_id", call.id}, {"status", "in_progress"}};
+    const ToolKind kind = tool_kind(call.name, meta);
+    if (kind == ToolKind::Search) {
+        item["arguments"] = json::object();
+        item["execution"] = "client";
+        item["id"] = "tsc_" + call.id;
+        item["type"] = "tool_search_call";
+        return item;
+    }
+    const bool custom = kind == ToolKind::Custom;
+    item[custom ? "input" : "arguments"] = "";
+    item["id"] = (custom ? "ctc_" : "fc_") + call.id;
+    item["type"] = custom ? "custom_tool_call" : "function_call";
     const ToolName tool = restore_tool_name(call.name, meta);
-    json::object item{{custom ? "input" : "arguments", ""},
-                      {"call_id", call.id},
-                      {"id", (custom ? "ctc_" : "fc_") + call.id},
-                      {"name", tool.name},
-                      {"status", "in_progress"},
-                      {"type", custom ? "custom_tool_call" : "function_call"}};
+    item["name"] = tool.name;
     if (!tool.name_space.empty()) item["namespace"] = tool.name_space;
     return item;
 }

@@ -14,9 +14,8 @@ namespace ravo::protocol {
 json::object reasoning_item(std::string_view id, std::string_view text);
 json::object message_item(std::string_view id, std::string_view text);
 
-// A call, named as the upstream names it, becomes a call of the client's own tool: with JSON
-// arguments, or with free text for a custom tool. The shell is what a stream announces while the
-// arguments are still coming.
+// A call, named as the upstream names it, becomes a call of the client's own tool, in the form that
+// such a tool takes. The shell is what a stream announces while the arguments are still coming.
 json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta);
 json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta);
 

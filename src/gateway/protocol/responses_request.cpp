@@ -88,7 +88,7 @@ void report(const json::object& chat, const ChatToolMeta& tools) {
     std::vector<std::string> fileish;
     std::size_t custom = 0;
     for (const auto& [name, tool] : tools.tools) {
-        custom += tool.custom;
+        custom += tool.kind == ToolKind::Custom;
         if (core::contains_any(core::ascii_lower(name),
                                {"patch", "write", "edit", "file", "exec", "shell"}))
             fileish.push_back(name);

@@ -186,7 +186,8 @@ core::TokenUsage ResponsesStream::shown_usage() const {
 void ResponsesStream::name_the_nameless() {
     std::vector<std::string_view> candidates;
     for (const auto& [upstream_name, tool] : tools_.tools)
-        if (tool.custom || upstream_name != tool.client.name) candidates.push_back(upstream_name);
+        if (tool.kind == ToolKind::Custom || upstream_name != tool.client.name)
+            candidates.push_back(upstream_name);
     const std::string_view fallback = candidates.size() == 1 ? candidates.front() : "unknown_tool";
     for (auto& call : calls_) {
         if (!call.name.empty()) continue;
@@ -263,13 +264,16 @@ json::array ResponsesStream::close_items() {
     }
     for (const auto& call : calls_) {
         json::object item = tool_item(call, tools_);
-        const bool custom = item.contains("input");
-        const char* words = custom ? "input" : "arguments";
-        send({{words, item[words]},
-              {"item_id", item["id"]},
-              {"output_index", call.output_index},
-              {"type", custom ? "response.custom_tool_call_input.done"
-                              : "response.function_call_arguments.done"}});
+        const auto tell_words = [&](const char* words, const char* type) {
+            send({{words, item[words]},
+                  {"item_id", item["id"]},
+                  {"output_index", call.output_index},
+                  {"type", type}});
+        };
+        const ToolKind kind = tool_kind(call.name, tools_);
+        if (kind == ToolKind::Function)
+            tell_words("arguments", "response.function_call_arguments.done");
+        if (kind == ToolKind::Custom) tell_words("input", "response.custom_tool_call_input.done");
         close(call.output_index, std::move(item));
     }
     return output;
@@ -334,8 +338,7 @@ void ResponsesStream::text_delta(std::string_view text) {
                {"type", "response.output_text.delta"}});
 }
 
-// Tells the client of a call, or of its latest arguments. Those of a custom tool are text inside
-// JSON and can only be told when they are complete.
+// Tells the client of a call, or of its latest arguments. Only functions take them piece by piece.
 void ResponsesStream::announce(ToolCallAccum& call) {
     if (!call.added) {
         call.added = true;
@@ -343,7 +346,7 @@ void ResponsesStream::announce(ToolCallAccum& call) {
                    {"output_index", call.output_index},
                    {"type", "response.output_item.added"}});
     }
-    if (!is_custom_tool_name(call.name, tools_))
+    if (tool_kind(call.name, tools_) == ToolKind::Function)
         for (const auto& piece : call.pending)
             send_next({{"delta", piece},
                        {"item_id", "fc_" + call.id},

@@ -28,7 +28,7 @@ ChatToolMeta declared(bool command_mode = false) {
     json::array chat_tools;
     for (const char* tool :
          {R"({"type":"function","name":"exec_command","parameters":{"properties":{"cmd":{}}}})",
-          R"({"type":"custom","name":"apply_patch"})",
+          R"({"type":"custom","name":"apply_patch"})", R"({"type":"tool_search"})",
           R"({"type":"namespace","name":"goals","tools":[{"type":"function","name":"create"}]})"})
         push_response_tool_as_chat(parsed(tool), "", chat_tools, meta);
     return meta;
@@ -140,6 +140,11 @@ const Transcript kTranscripts[] = {
      {R"("summary":[{"text":"Hm.")", R"({"text":"你好")",
       R"("arguments":"{\"t\":1}","call_id":"a","id":"fc_a","name":"create","namespace":"goals")",
       R"("call_id":"b","id":"ctc_b","input":"*** Begin","name":"apply_patch")"}},
+    {"a search for further tools",
+     chunks(
+         {R"({"delta":{"tool_calls":[{"id":"s","function":{"name":"tool_search","arguments":"{\"query\":"}}]}})",
+          R"({"delta":{"tool_calls":[{"function":{"arguments":"\"x\"}"}}]},"finish_reason":"tool_calls"})"}),
+     {R"({"arguments":{"query":"x"},"call_id":"s","execution":"client","id":"tsc_s",)"}},
     {"thoughts only",
      chunks({R"({"delta":{"reasoning":"Hm"}})", R"({"delta":{"reasoning":"."}})"}),
      {R"("summary":[{"text":"Hm.")", R"("content":[{"text":"Hm.")"}},

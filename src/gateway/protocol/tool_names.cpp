@@ -1,7 +1,6 @@
 #include "gateway/protocol/tool_names.hpp"
 
 #include <algorithm>
-#include <array>
 
 #include "core/log.hpp"
 #include "core/text.hpp"
@@ -77,7 +76,7 @@ void declare_function(const json::value& tool, std::string_view name_space, json
     const auto* description =
         first_given({find(&tool, "description"), find(&tool, "function", "description")});
     declare({{std::string(non_empty_name(tool)), std::string(name_space)},
-             false,
+             ToolKind::Function,
              schema ? *schema : json::object{{"properties", json::object()}, {"type", "object"}}},
             description ? *description : "", chat_tools, meta);
 }
@@ -90,7 +89,7 @@ void declare_custom(const json::value& tool, std::string_view name_space, json::
     if (!description.empty()) description += "\n\n";
     description += "Original tool definition:\n" + core::write_sorted(tool);
     declare({{std::string(non_empty_name(tool)), std::string(name_space)},
-             true,
+             ToolKind::Custom,
              text_parameter("input", "Raw string input for the original custom tool.")},
             json::value(description), chat_tools, meta);
 }
@@ -98,7 +97,7 @@ void declare_custom(const json::value& tool, std::string_view name_space, json::
 void declare_tool_search(const json::value& tool, json::array& chat_tools, ChatToolMeta& meta) {
     const auto* description = first_given({find(&tool, "description")});
     const auto* schema = first_given({find(&tool, "parameters")});
-    declare({{"tool_search", ""}, false, schema ? *schema : text_parameter("query", "")},
+    declare({{"tool_search", ""}, ToolKind::Search, schema ? *schema : text_parameter("query", "")},
             description ? *description : "Search and load tools for the current task.", chat_tools,
             meta);
 }
@@ -171,13 +170,13 @@ ToolName restore_tool_name(std::string_view upstream_name, const ChatToolMeta& m
                                     : tool->second.client;
 }
 
-bool is_custom_tool_name(std::string_view upstream_name, const ChatToolMeta& meta) {
-    // What agents call when a turn declares no tools, because an earlier one did.
-    static constexpr std::array kKnown{"apply_patch", "write_stdin", "shell", "exec"};
-    if (!meta.has_declared_tools)
-        return std::find(kKnown.begin(), kKnown.end(), upstream_name) != kKnown.end();
+ToolKind tool_kind(std::string_view upstream_name, const ChatToolMeta& meta) {
     const auto tool = meta.tools.find(upstream_name);
-    return tool != meta.tools.end() && tool->second.custom;
+    if (tool != meta.tools.end()) return tool->second.kind;
+    // What models call when a turn declares no tools, because an earlier one did.
+    const bool usual_custom = upstream_name == "apply_patch" || upstream_name == "write_stdin" ||
+                              upstream_name == "shell" || upstream_name == "exec";
+    return usual_custom && !meta.has_declared_tools ? ToolKind::Custom : ToolKind::Function;
 }
 
 std::string_view non_empty_name(const json::value& tool) {

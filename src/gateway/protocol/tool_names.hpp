@@ -23,9 +23,16 @@ struct ToolName {
     auto operator<=>(const ToolName&) const = default;
 };
 
+// What a call has to look like for the client to run it.
+enum class ToolKind {
+    Function,  // with JSON arguments
+    Custom,    // with free text
+    Search     // the client's search for further tools
+};
+
 struct DeclaredTool {
     ToolName client;
-    bool custom = false;     // takes free text where others take JSON arguments
+    ToolKind kind = ToolKind::Function;
     json::value parameters;  // the schema that the upstream was given
 };
 
@@ -50,7 +57,7 @@ bool collect_input_declared_tools(const json::value& input, json::array& chat_to
 std::string upstream_tool_name(const ToolName& client, const ChatToolMeta& meta);
 // For calls that an upstream makes.
 ToolName restore_tool_name(std::string_view upstream_name, const ChatToolMeta& meta);
-bool is_custom_tool_name(std::string_view upstream_name, const ChatToolMeta& meta);
+ToolKind tool_kind(std::string_view upstream_name, const ChatToolMeta& meta);
 
 // The trimmed `name` of a tool or a call, or that of its `function`; empty when there is none.
 std::string_view non_empty_name(const json::value& tool);

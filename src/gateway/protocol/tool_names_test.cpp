@@ -45,7 +45,10 @@ TEST(ToolNames, EveryToolFindsItsWayBack) {
     for (const auto& [upstream, tool] : all.meta.tools) {
         EXPECT_EQ(restore_tool_name(upstream, all.meta), tool.client);
         EXPECT_EQ(upstream_tool_name(tool.client, all.meta), upstream);
-        EXPECT_EQ(is_custom_tool_name(upstream, all.meta), tool.client.name == "patch");
+        EXPECT_EQ(tool_kind(upstream, all.meta), tool.client.name == "patch" ? ToolKind::Custom
+                                                 : tool.client.name == "tool_search"
+                                                     ? ToolKind::Search
+                                                     : ToolKind::Function);
     }
     EXPECT_EQ(all.meta.tools.size(), all.chat_tools.size());
 }
@@ -98,10 +101,10 @@ TEST(ToolNames, ToolsLoadedLaterAreFoundAmongTheItems) {
 }
 
 TEST(ToolNames, WithoutDeclarationsTheUsualCustomToolsAreKnown) {
-    EXPECT_TRUE(is_custom_tool_name("apply_patch", {}));
-    EXPECT_FALSE(is_custom_tool_name("bash", {}));
-    EXPECT_FALSE(
-        is_custom_tool_name("apply_patch", Declared(R"([{"type":"function","name":"f"}])").meta));
+    EXPECT_EQ(tool_kind("apply_patch", {}), ToolKind::Custom);
+    EXPECT_EQ(tool_kind("bash", {}), ToolKind::Function);
+    EXPECT_EQ(tool_kind("apply_patch", Declared(R"([{"type":"function","name":"f"}])").meta),
+              ToolKind::Function);
 }
 
 }  // namespace
