@@ -101,10 +101,11 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
     const auto* message = find(choice, "message");
     const std::string id(as_text(find(&*chat, "id")).value_or("ravo-resp"));
     std::string text = content_value_to_text(find(message, "content"));
+    json::array calls = tool_items(message, meta);
     json::array output;
     if (const auto reasoning = reasoning_text(message); !reasoning.empty()) {
         output.push_back(reasoning_item("rs_" + id, reasoning));
-        if (text.empty()) {
+        if (text.empty() && calls.empty()) {
             log::warning(
                 "codex non-stream: only reasoning_content present; also emitting as output_text "
                 "fallback",
@@ -112,7 +113,6 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
             text = reasoning;
         }
     }
-    json::array calls = tool_items(message, meta);
     if (meta.command_mode) {
         const auto written = materialize_command_mode_output(text, id, meta);
         text = written.text;

@@ -46,10 +46,8 @@ std::string ResponsesStream::feed(std::string_view bytes) {
 
 std::string ResponsesStream::finish() {
     read(core::data_of_line(lines_.take_rest()));
-    const bool inside_call = std::any_of(calls_.begin(), calls_.end(), [](const auto& call) {
-        return !core::parse_json(call.arguments);
-    });
-    if (inside_call && !has_finish_reason_)
+    const auto is_cut = [](const auto& call) { return !core::parse_json(call.arguments); };
+    if (!has_finish_reason_ && std::any_of(calls_.begin(), calls_.end(), is_cut))
         break_off("上游在工具调用中途中断");
     else
         end();
@@ -58,6 +56,7 @@ std::string ResponsesStream::finish() {
 }
 
 std::string ResponsesStream::fail(std::string_view reason) {
+    if (has_finish_reason_) return finish();  // nothing was lost
     break_off(reason);
     return take_events();
 }

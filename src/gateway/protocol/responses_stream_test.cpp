@@ -145,6 +145,11 @@ const Transcript kTranscripts[] = {
          {R"({"delta":{"tool_calls":[{"id":"s","function":{"name":"tool_search","arguments":"{\"query\":"}}]}})",
           R"({"delta":{"tool_calls":[{"function":{"arguments":"\"x\"}"}}]},"finish_reason":"tool_calls"})"}),
      {R"({"arguments":{"query":"x"},"call_id":"s","execution":"client","id":"tsc_s",)"}},
+    {"thoughts and a call",
+     chunks(
+         {R"({"delta":{"reasoning":"Hm"}})",
+          R"({"delta":{"tool_calls":[{"id":"a","function":{"name":"f","arguments":""}}]},"finish_reason":"tool_calls"})"}),
+     {R"("type":"reasoning"},{"arguments":"{}","call_id":"a",)"}},
     {"thoughts only",
      chunks({R"({"delta":{"reasoning":"Hm"}})", R"({"delta":{"reasoning":"."}})"}),
      {R"("summary":[{"text":"Hm.")", R"("content":[{"text":"Hm.")"}},
@@ -256,6 +261,12 @@ TEST(ResponsesStream, NeverDeliversHalfACall) {
             c.output)
             << c.name;
     }
+    // A connection that is closed rudely after the last word has lost nothing.
+    ResponsesStream stream("m", declared(), kClock);
+    std::string events = stream.start();
+    events += stream.feed(chunks({R"({"delta":{"content":"So"},"finish_reason":"stop"})"}));
+    events += stream.fail("connection reset");
+    EXPECT_THAT(output_of_stream(events), ElementsAre("So"));
     // An end without a finish reason is no end either, unless nothing is cut.
     EXPECT_THAT(output_of_stream(convert(half_call)), ElementsAre(notice));
     EXPECT_THAT(output_of_stream(convert(whole_call)), ElementsAre("a"));
