@@ -50,6 +50,11 @@ bool is_loopback(std::string_view host) {
            host == "[::1]";
 }
 
+std::string_view without_blanks(std::string_view text) {
+    text = text.substr(0, text.find_last_not_of(" \t\r\n") + 1);
+    return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
+}
+
 struct FreeUrl {
     void operator()(CURLU* url) const { curl_url_cleanup(url); }
 };
@@ -152,7 +157,9 @@ core::Result<void> Exchange::prepare_headers() {
         }
     };
     for (const auto& [name, value] : call_.headers) {
-        if (!is_header_name(name) || !is_header_value(value))
+        if (!is_header_name(name))
+            return failure(std::errc::invalid_argument, "invalid header name");
+        if (!is_header_value(value))
             return failure(std::errc::invalid_argument, "invalid value of header " + name);
         // How the body is framed follows from the body.
         if (core::equal_ignoring_case(name, "content-length") ||
@@ -216,7 +223,7 @@ std::size_t Exchange::on_head_line(char* data, std::size_t, std::size_t size, vo
 
 void Exchange::read_head_line(std::string_view line) {
     if (head_complete_) return;  // what follows a chunked body
-    line = line.substr(0, line.find_last_not_of("\r\n") + 1);
+    line = without_blanks(line);
     if (line.starts_with("HTTP/")) {
         long status = 0;
         curl_easy_getinfo(transfer_.easy, CURLINFO_RESPONSE_CODE, &status);
@@ -228,7 +235,7 @@ void Exchange::read_head_line(std::string_view line) {
         if (head_complete_) transfer_.wake();
     } else if (const auto colon = line.find(':'); colon != line.npos) {
         headers_.add(std::string(line.substr(0, colon)),
-                     std::string(core::trim(line.substr(colon + 1))));
+                     std::string(without_blanks(line.substr(colon + 1))));
     }
 }
 

@@ -198,4 +198,23 @@ TEST_F(NetClient, KeepsConnectionsAndClosesThoseOfDroppedCalls) {
     }
 }
 
+TEST_F(NetClient, KeepsOnlyAFewIdleConnections) {
+    upstream.answers([&](const ScriptedUpstream::Request&) {
+        eventually([&] { return upstream.requests().size() == 30; });  // all at once
+        return Answer{};
+    });
+    Loops one(1);
+    one.run<void>([&]() -> Task<void> {
+        std::list<Job<Result<Response>>> calls;
+        for (int i = 0; i < 30; ++i) calls.emplace_back(send(Call("GET", upstream.url())));
+        for (auto& call : calls) co_await call.wait_for(10s);
+    });
+    const auto open = [&] {
+        const auto requests = upstream.requests();
+        return std::count_if(requests.begin(), requests.end(), [](auto& r) { return !r.left; });
+    };
+    EXPECT_TRUE(eventually([&] { return open() <= 9; })) << open();
+    EXPECT_GE(open(), 1);
+}
+
 }  // namespace

@@ -10,6 +10,7 @@
 #include <boost/beast/http/status.hpp>
 #include <cstring>
 
+#include "core/clock.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 
@@ -270,7 +271,7 @@ Connection::Framing Connection::write_head(const Response& response) {
             core::log::warning("invalid header left out of an answer", {{"name", name}});
     }
     if (!response.headers.has("date")) {
-        const auto now = std::time(nullptr);
+        const std::time_t now = core::unix_milliseconds(core::Clock::system().utc()) / 1000;
         out = fmt::format_to(out, "date: {:%a, %d %b %Y %H:%M:%S} GMT\r\n", fmt::gmtime(now));
     }
     if (!bodyless && framing == Framing::Length)
@@ -283,7 +284,8 @@ Connection::Framing Connection::write_head(const Response& response) {
 }
 
 Task<bool> Connection::send_body(Body& body, Framing framing) {
-    std::uint64_t left = framing == Framing::Length ? *body.length() : 0;
+    const auto announced = body.length();
+    std::uint64_t size = 0;
     for (;;) {
         // Whatever is there at once goes out together; nothing waits for a piece that is not.
         auto next = body.next();
@@ -297,11 +299,8 @@ Task<bool> Connection::send_body(Body& body, Framing framing) {
             co_await flush();
             co_return false;
         }
-        if (piece->empty()) break;
-        if (framing == Framing::Length) {
-            if (piece->size() > left) co_return false;
-            left -= piece->size();
-        }
+        size += piece->size();
+        if (piece->empty() || size > announced.value_or(size)) break;
 
         if (framing == Framing::Chunks)
             fmt::format_to(std::back_inserter(output_), "{:x}\r\n", piece->size());
@@ -317,9 +316,13 @@ Task<bool> Connection::send_body(Body& body, Framing framing) {
             if (!sent) co_return false;
         }
     }
+    if (size != announced.value_or(size)) {
+        core::log::error("a body has not the length that it announced");
+        co_return false;
+    }
     if (framing == Framing::Chunks) output_ += "0\r\n\r\n";
     const bool sent = co_await flush();
-    co_return sent&& left == 0;
+    co_return sent;
 }
 
 // Closing while input is unread would reset the connection, and the client might lose the answer

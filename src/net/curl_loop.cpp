@@ -68,6 +68,7 @@ void CurlLoop::close() {
     while (!sockets_.empty())
         on_socket(nullptr, sockets_.begin()->first, CURL_POLL_REMOVE, this, nullptr);
     timer_.cancel();
+    timer_set_to_ = due_ = kNever;
     idle_timer_.cancel();
 }
 
@@ -109,24 +110,41 @@ void CurlLoop::wait_for(const std::shared_ptr<Socket>& socket) {
 
 int CurlLoop::on_timer(CURLM*, long milliseconds, void* self) {
     auto& loop = *static_cast<CurlLoop*>(self);
-    loop.timer_.cancel();
-    if (milliseconds < 0) return 0;
-    loop.timer_.expires_after(std::chrono::milliseconds(milliseconds));
-    loop.timer_.async_wait([&loop](const boost::system::error_code& error) {
-        if (!error && loop.multi_) loop.run(CURL_SOCKET_TIMEOUT, 0);
-    });
+    if (milliseconds == 0) {
+        asio::post(loop.io_, [&loop] { loop.run(CURL_SOCKET_TIMEOUT, 0); });
+        return 0;
+    }
+    loop.due_ = milliseconds < 0 ? kNever : Clock::now() + std::chrono::milliseconds(milliseconds);
+    loop.keep_time();
     return 0;
 }
 
+// libcurl moves its deadline with every request and hardly ever lets one pass. So a timer that is
+// set stays, unless it would be late.
+void CurlLoop::keep_time() {
+    if (due_ >= timer_set_to_) return;
+    timer_set_to_ = due_;
+    timer_.expires_at(due_);
+    timer_.async_wait([this](const boost::system::error_code& error) {
+        if (error) return;
+        timer_set_to_ = kNever;
+        if (Clock::now() < due_) return keep_time();
+        due_ = kNever;
+        run(CURL_SOCKET_TIMEOUT, 0);
+    });
+}
+
 void CurlLoop::run(curl_socket_t id, int events) {
+    if (!multi_) return;
     int running = 0;
     curl_multi_socket_action(multi_, id, events, &running);
     int left = 0;
     while (const CURLMsg* message = curl_multi_info_read(multi_, &left)) {
         Transfer* transfer = nullptr;
         curl_easy_getinfo(message->easy_handle, CURLINFO_PRIVATE, &transfer);
-        transfer->finished = true;
         transfer->result = message->data.result;
+        transfer->finished = true;
+        transfer->leave();
         transfer->wake();
     }
     while (!to_wake_.empty()) {
@@ -137,9 +155,12 @@ void CurlLoop::run(curl_socket_t id, int events) {
     }
 }
 
-// libcurl can limit all of its connections; only the idle ones are meant.
-void CurlLoop::limit_connections() {
+void CurlLoop::count_transfers(int change) {
+    transfers_ += change;
+    // libcurl can limit all of its connections; only the idle ones are meant.
     curl_multi_setopt(multi_, CURLMOPT_MAXCONNECTS, transfers_ + kIdleConnections);
+    last_used_ = Clock::now();
+    if (transfers_ == 0) close_when_idle();
 }
 
 // libcurl looks for outdated connections only when it needs a new one. When nothing has been asked
@@ -151,8 +172,7 @@ void CurlLoop::close_when_idle() {
     idle_timer_.async_wait([this](const boost::system::error_code& error) {
         idle_timer_runs_ = false;
         if (error || transfers_ > 0) return;
-        if (std::chrono::steady_clock::now() < last_used_ + kKeepIdleConnections)
-            return close_when_idle();
+        if (Clock::now() < last_used_ + kKeepIdleConnections) return close_when_idle();
         close();
         open();
     });
@@ -169,13 +189,7 @@ CurlLoop::Transfer::Transfer(CurlLoop& loop)
 }
 
 CurlLoop::Transfer::~Transfer() {
-    if (started_) {
-        curl_multi_remove_handle(loop_.multi_, easy);
-        --loop_.transfers_;
-        loop_.limit_connections();
-        loop_.last_used_ = std::chrono::steady_clock::now();
-        loop_.close_when_idle();
-    }
+    if (runs_) leave();
     if (waking_) std::erase(loop_.to_wake_, this);
     curl_easy_reset(easy);
     if (loop_.spare_.size() < kSpareHandles)
@@ -185,10 +199,15 @@ CurlLoop::Transfer::~Transfer() {
 }
 
 void CurlLoop::Transfer::start() {
-    started_ = true;
-    ++loop_.transfers_;
-    loop_.limit_connections();
+    runs_ = true;
+    loop_.count_transfers(+1);
     curl_multi_add_handle(loop_.multi_, easy);
+}
+
+void CurlLoop::Transfer::leave() {
+    runs_ = false;
+    curl_multi_remove_handle(loop_.multi_, easy);
+    loop_.count_transfers(-1);
 }
 
 void CurlLoop::Transfer::wake() {

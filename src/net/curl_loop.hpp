@@ -54,10 +54,12 @@ public:
         CURLcode result = CURLE_OK;  // once it is finished
 
     private:
-        CurlLoop& loop_;
-        bool started_ = false;
-        bool waking_ = false;
         friend class CurlLoop;
+        void leave();
+
+        CurlLoop& loop_;
+        bool runs_ = false;
+        bool waking_ = false;
     };
 
     CurlLoop(boost::asio::io_context& io, CurlShare& share);
@@ -67,25 +69,30 @@ public:
     void close();
 
 private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr auto kNever = Clock::time_point::max();
     struct Socket;
 
     static int on_socket(CURL*, curl_socket_t id, int wanted, void* self, void*);
     static int on_timer(CURLM*, long milliseconds, void* self);
     void wait_for(const std::shared_ptr<Socket>& socket);
+    void keep_time();
     void run(curl_socket_t id, int events);
     void open();
-    void limit_connections();
+    void count_transfers(int change);
     void close_when_idle();
 
     boost::asio::io_context& io_;
     CurlShare& share_;
     CURLM* multi_ = nullptr;
     std::unordered_map<curl_socket_t, std::shared_ptr<Socket>> sockets_;
+    Clock::time_point due_ = kNever;  // when libcurl wants to be called
     boost::asio::steady_timer timer_;
+    Clock::time_point timer_set_to_ = kNever;
     boost::asio::steady_timer idle_timer_;
     bool idle_timer_runs_ = false;
-    std::chrono::steady_clock::time_point last_used_;
-    long transfers_ = 0;
+    Clock::time_point last_used_;
+    long transfers_ = 0;  // that run
     std::vector<Transfer*> to_wake_;
     std::vector<CURL*> spare_;  // making a handle costs more than using one
 };

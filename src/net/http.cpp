@@ -8,6 +8,8 @@ namespace ravo::net {
 
 namespace {
 
+constexpr std::uint64_t kMostReserved = 16 * 1024 * 1024;
+
 class Pieces : public Body {
 public:
     explicit Pieces(std::vector<std::string> pieces) : pieces_(std::move(pieces)) {}
@@ -83,10 +85,15 @@ Task<core::Result<std::string>> read_all(Body& body) {
         auto piece = co_await body.next();
         if (!piece) co_return piece;
         if (piece->empty()) co_return text;
-        if (text.empty())
-            text = std::move(*piece);
-        else
+        if (!text.empty()) {
             text += *piece;
+            continue;
+        }
+        text = std::move(*piece);
+        // The other side says how much will come; that is a hint, not a reason to run out of
+        // memory.
+        if (const auto length = body.length())
+            text.reserve(std::min<std::uint64_t>(*length, kMostReserved));
     }
 }
 

@@ -12,8 +12,10 @@ namespace ravo::net {
 
 namespace asio = boost::asio;
 
+class Workers;
+
 struct Loop::Parts {
-    explicit Parts(CurlShare& share, class Workers& workers)
+    Parts(CurlShare& share, Workers& workers)
         : workers(workers), curl(io, share), stay(io.get_executor()) {}
 
     // A task that nobody waits for, with the function whose variables it uses.

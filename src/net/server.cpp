@@ -117,9 +117,12 @@ void Server::State::accept() {
         while ((connection = accept4(self->acceptor.native_handle(), nullptr, nullptr,
                                      SOCK_CLOEXEC | SOCK_NONBLOCK)) >= 0)
             self->deal_out(connection);
-        if (errno != EMFILE && errno != ENFILE && errno != ENOBUFS && errno != ENOMEM)
+        const int problem = errno;
+        if (problem != EMFILE && problem != ENFILE && problem != ENOBUFS && problem != ENOMEM)
             return self->accept();
-        core::log::error("no connection accepted", {{"error", core::system_error(errno).message}});
+        // The connection keeps waiting; asking for it again at once would only heat the processor.
+        core::log::error("no connection accepted",
+                         {{"error", core::system_error(problem).message}});
         self->pause.emplace(kPauseWithoutFiles, [self = self.get()] { self->accept(); });
     });
 }
