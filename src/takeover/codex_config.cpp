@@ -75,6 +75,9 @@ struct Written {
     std::string base_url;
     std::string selected_model;
     std::string client_key;
+    // Codex presents its key only where it is asked to. Programs on this machine need none, unless
+    // the gateway is shared with the network.
+    bool key_needed;
 };
 
 Written written_values(const core::AppConfig& config) {
@@ -83,7 +86,7 @@ Written written_values(const core::AppConfig& config) {
                                : nullptr;
     GatewayEndpoint gateway = gateway_endpoint_and_key(config);
     return {std::move(gateway.openai_base), provider ? core::public_model_id(*provider) : "gpt-4",
-            std::move(gateway.client_key)};
+            std::move(gateway.client_key), config.binds_non_loopback()};
 }
 
 // Codex treats models that it knows by name in ways of its own; the prefix keeps it from that.
@@ -197,7 +200,7 @@ Result<std::string> config_with_takeover(const CodexFiles& files, const Written&
          {{"name", "RAVO"},
           {"base_url", ours.base_url},
           {"wire_api", "responses"},
-          {"requires_openai_auth", false},
+          {"requires_openai_auth", ours.key_needed},
           {"capabilities",
            {{"remote_compaction", "unsupported"}, {"external_web_access", false}}}}});
     for (const auto& [path, value] : settings) {

@@ -1,5 +1,6 @@
 #include "takeover/codex_config.hpp"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
@@ -84,6 +85,10 @@ TEST_F(CodexConfig, PointsCodexAtTheGatewayAndKeepsEverythingElse) {
     EXPECT_TRUE(status.configured && status.auth_exists);
     EXPECT_EQ(status.model, "ravo-kotai");
     EXPECT_FALSE(codex_config_status(gateway_on(9878), user).configured);
+
+    gateway.allow_lan_access = true;
+    ASSERT_EQ(apply(), "");
+    EXPECT_THAT(*text_of("config.toml"), testing::HasSubstr("requires_openai_auth = true"));
 
     struct stat info {};
     for (const char* name : {"auth.json", "ravo-takeover-state.json"}) {
