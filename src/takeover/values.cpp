@@ -47,4 +47,7 @@ std::vector<RavoModelSpec> enabled_public_models(const std::vector<core::Provide
     return models;
 }
 
+Drift::Drift(const std::vector<std::string>& findings)
+    : drifted(!findings.empty()), detail(core::join(findings, "；")) {}
+
 }  // namespace ravo::takeover

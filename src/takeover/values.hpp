@@ -41,4 +41,12 @@ struct RavoModelSpec {
 std::vector<RavoModelSpec> enabled_public_models(const std::vector<core::ProviderConfig>& providers,
                                                  const std::vector<core::FreeModelProbe>& probes);
 
+// Whether an agent's file still says what a takeover would write now. `detail` lists what differs.
+struct Drift {
+    bool drifted = false;
+    std::string detail;
+
+    explicit Drift(const std::vector<std::string>& findings);
+};
+
 }  // namespace ravo::takeover

@@ -1,0 +1,34 @@
+#include "takeover/file_copies.hpp"
+
+#include <fmt/format.h>
+
+#include "core/text.hpp"
+
+namespace ravo::takeover {
+
+namespace fs = std::filesystem;
+
+core::Result<std::optional<std::string>> read_owned_text(const fs::path& path) {
+    auto text = core::read_file(path);
+    if (text && core::is_utf8(*text)) return std::optional(std::move(*text));
+    if (!text && text.error().is(std::errc::no_such_file_or_directory)) return std::nullopt;
+    const std::string message = fmt::format("无法读取 {}", path.string());
+    return text ? core::Error{message, "not UTF-8"} : core::wrap(message, text.error());
+}
+
+core::Result<void> replace_and_keep(const fs::path& path, const std::optional<std::string>& old,
+                                    std::string_view text, OldCopy copy, const core::Clock& clock,
+                                    const core::ReplaceTexts& texts) {
+    if (old) {
+        fs::path place;
+        auto number = core::unix_milliseconds(clock.utc());
+        do place = fmt::format("{}.ravo-{}.bak", path.string(), number++);
+        while (fs::exists(place));
+        const auto kept = core::replace_file(place, *old);
+        if (!kept && copy == OldCopy::Required)
+            return core::wrap(fmt::format("无法备份 {}", path.string()), kept.error());
+    }
+    return core::replace_file(path, text, core::Access::OwnerOnly, texts);
+}
+
+}  // namespace ravo::takeover

@@ -1,0 +1,135 @@
+#include "takeover/workbuddy_config.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "core/json.hpp"
+#include "core/text.hpp"
+#include "takeover/file_copies.hpp"
+
+namespace ravo::takeover::workbuddy {
+namespace {
+
+namespace fs = std::filesystem;
+using core::Error, core::Result;
+
+constexpr std::size_t kKeptCopies = 5;
+
+bool is_ours(const json::value& entry) {
+    return core::as_text(core::find(&entry, "ravoOwner")) == "ravo-v1";
+}
+
+std::string_view text_in(const json::value& entry, std::string_view key) {
+    return core::as_text(core::find(&entry, key)).value_or("");
+}
+
+bool has_id(const json::array& entries, std::string_view id) {
+    return std::any_of(entries.begin(), entries.end(), [&](const json::value& entry) {
+        return core::as_text(core::find(&entry, "id")) == id;
+    });
+}
+
+// The list itself, or what an object holds as "models".
+Result<json::array*> entries_of(json::value& document) {
+    if (auto* array = document.if_array()) return array;
+    json::value* models = core::find(&document, "models");
+    if (!models) return Error{"WorkBuddy models.json 缺少 models 数组"};
+    if (!models->is_array()) return Error{"WorkBuddy models 不是数组"};
+    return &models->get_array();
+}
+
+// Copies that are no valid list stay: they may be all that is left of what somebody wrote.
+void drop_old_copies(const fs::path& path) {
+    const std::string prefix = path.filename().string() + ".ravo-";
+    std::vector<fs::path> copies;
+    std::error_code error;
+    for (fs::directory_iterator entry(path.parent_path(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string name = entry->path().filename().string();
+        if (!name.starts_with(prefix) || !name.ends_with(".bak")) continue;
+        const auto text = core::read_file(entry->path());
+        if (text && core::parse_foreign_json(*text)) copies.push_back(entry->path());
+    }
+    std::sort(copies.begin(), copies.end());
+    for (std::size_t i = 0; i + kKeptCopies < copies.size(); ++i) fs::remove(copies[i], error);
+}
+
+}  // namespace
+
+std::optional<fs::path> default_models_file(const User& user) {
+    if (user.home.empty()) return std::nullopt;
+    const std::string named = user.environment.get("WORKBUDDY_CONFIG_DIR").value_or("");
+    const std::string_view directory = core::trim(named);
+    return (directory.empty() ? user.home / ".workbuddy" : fs::path(directory)) / "models.json";
+}
+
+Result<std::size_t> sync_models(const fs::path& path, const std::vector<RavoModelSpec>& models,
+                                const std::string& chat_completions, const std::string& client_key,
+                                const core::Clock& clock) {
+    const auto old = read_owned_text(path);
+    if (!old) return old.error();
+    auto document = core::parse_foreign_json(old->value_or("[]"));
+    const OldCopy copy = document ? OldCopy::Wanted : OldCopy::Required;
+    if (!document) document = json::array();
+    const auto entries = entries_of(*document);
+    if (!entries) return entries.error();
+
+    json::array merged;
+    for (const auto& entry : **entries)
+        if (!is_ours(entry)) merged.push_back(entry);
+    const json::array owned_by_user = merged;
+    for (const auto& model : models) {
+        if (has_id(owned_by_user, model.id)) continue;
+        merged.push_back({{"apiKey", client_key},
+                          {"id", model.id},
+                          {"name", model.id},
+                          {"ravoOwner", "ravo-v1"},
+                          {"supportsImages", false},
+                          {"supportsToolCall", !model.chat_only},
+                          {"url", chat_completions},
+                          {"vendor", "Custom"}});
+    }
+    const std::size_t count = merged.size() - owned_by_user.size();
+    **entries = std::move(merged);
+
+    const fs::path directory = path.parent_path();
+    if (auto made = core::make_directories(directory); !made)
+        return core::wrap(fmt::format("无法创建 {}", directory.string()), made.error());
+    const auto replaced = replace_and_keep(path, *old, core::write_foreign_json(*document) + "\n",
+                                           copy, clock, {.cannot_write = "无法写临时文件 {}"});
+    if (!replaced) return replaced.error();
+    drop_old_copies(path);
+    return count;
+}
+
+Result<Drift> probe_drift(const fs::path& path, const std::vector<RavoModelSpec>& models,
+                          const std::string& chat_completions, const std::string& client_key) {
+    const auto text = core::read_file(path);
+    if (!text && text.error().is(std::errc::no_such_file_or_directory))
+        return Drift({"models.json 不存在"});
+    if (!text) return text.error();
+    auto document = core::parse_json(*text);
+    if (!document) return document.error();
+    const auto entries = entries_of(*document);
+
+    json::array ours;
+    if (entries)
+        std::copy_if((*entries)->begin(), (*entries)->end(), std::back_inserter(ours), is_ours);
+    std::vector<std::string> findings;
+    for (const auto& entry : ours) {
+        const std::string_view id = text_in(entry, "id");
+        if (std::none_of(models.begin(), models.end(),
+                         [&](const auto& model) { return model.id == id; }))
+            findings.push_back(fmt::format("多余模型 {}", id));
+        if (text_in(entry, "apiKey") != client_key)
+            findings.push_back(fmt::format("{} 的 API Key 已改动", id));
+        if (text_in(entry, "url") != chat_completions)
+            findings.push_back(fmt::format("{} 的 URL 已改动", id));
+    }
+    for (const auto& model : models)
+        if (!has_id(ours, model.id)) findings.push_back(fmt::format("缺少模型 {}", model.id));
+    return Drift(findings);
+}
+
+}  // namespace ravo::takeover::workbuddy
