@@ -1,0 +1,145 @@
+#include "takeover/client_environment.hpp"
+
+#include <gmock/gmock.h>
+
+#include "core/testing.hpp"
+#include "platform/spawn.hpp"
+#include "takeover/profiles.hpp"
+#include "takeover/values.hpp"
+
+namespace fs = std::filesystem;
+using ravo::core::read_text, ravo::core::write_text;
+using namespace ravo::takeover;
+using testing::ElementsAre, testing::HasSubstr;
+
+namespace {
+
+class ClientEnvironmentTest : public testing::Test {
+protected:
+    ClientEnvironmentTest() {
+        situation.config.gateway_client_api_key = "client-key-123";
+        fs::create_directories(situation.config_dir);
+    }
+
+    std::string shell_file() { return read_text(home / ".bashrc"); }
+    void put_shell_file(const std::string& text) { write_text(home / ".bashrc", text); }
+
+    ravo::core::TempDir home{ravo::core::memory_folder()};
+    ravo::core::FakeClock clock;
+    Situation situation{home / "config", {}, {home.path(), {{"SHELL", "/bin/bash"}}}, {}, clock};
+};
+
+}  // namespace
+
+TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
+    const std::string original = "# mine\nexport PATH=/x\n";
+    put_shell_file(original + "export ANTHROPIC_API_KEY=vendor\n");
+    situation.config.active_takeover_ids = {"claude-code"};
+    ASSERT_TRUE(install_for(situation, " ALL "));
+    EXPECT_EQ(shell_file(), original +
+                                "export ANTHROPIC_AUTH_TOKEN='client-key-123'\n"
+                                "export ANTHROPIC_BASE_URL='http://127.0.0.1:8787'\n");
+    const ClientsEnvStatus taken_over = status(situation);
+    EXPECT_TRUE(taken_over.claude.configured);
+    EXPECT_EQ(taken_over.claude.variables.at("ANTHROPIC_AUTH_TOKEN"), "clie****-123");
+    EXPECT_EQ(taken_over.claude.variables.at("ANTHROPIC_API_KEY"), "未设置");
+    EXPECT_FALSE(taken_over.codex.configured);
+    EXPECT_FALSE(taken_over.has_issues);
+
+    situation.config.port = 9878;
+    EXPECT_THAT(status(situation).claude.missing, ElementsAre("ANTHROPIC_BASE_URL"));
+
+    situation.config.active_takeover_ids.clear();
+    ASSERT_TRUE(uninstall_for(situation, "all"));
+    EXPECT_EQ(shell_file(), original);
+    EXPECT_THAT(read_text(home / ".bashrc.ravo-backup"), HasSubstr("ANTHROPIC_API_KEY=vendor"));
+}
+
+TEST_F(ClientEnvironmentTest, CodexIsSetUpAndGivenBack) {
+    situation.config.active_takeover_ids = {"Codex"};
+    situation.config.codex_takeover_enabled = true;
+    EXPECT_THAT(status(situation).codex.issues, ElementsAre(HasSubstr("config.toml 未正确指向")));
+    EXPECT_EQ(status(situation).codex.missing.size(), 4u);
+    ASSERT_TRUE(install_for(situation, "codex"));
+    const ClientsEnvStatus taken_over = status(situation);
+    EXPECT_TRUE(taken_over.codex.configured);
+    EXPECT_EQ(taken_over.codex.variables.at("CODEX_CONFIG"), "http://127.0.0.1:8787/v1");
+    EXPECT_FALSE(taken_over.has_issues);
+    ASSERT_TRUE(uninstall_for(situation, "codex"));
+    EXPECT_EQ(shell_file(), "");
+    EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
+}
+
+TEST_F(ClientEnvironmentTest, UnknownClientsChangeNothing) {
+    const auto installed = install_for(situation, " Gemini ");
+    ASSERT_FALSE(installed);
+    EXPECT_EQ(installed.error().message, "未知的接管目标「gemini」；可用值：claude / codex / all");
+    EXPECT_FALSE(fs::exists(home / ".bashrc"));
+}
+
+// File and process are judged one by one, and a line of the user's own stays beside ours.
+TEST_F(ClientEnvironmentTest, UninstallLeavesTheUsersOwnValues) {
+    situation.user.environment.set("ANTHROPIC_BASE_URL", "http://127.0.0.1:8787");
+    situation.user.environment.set("OPENAI_API_KEY", "vendor-key");
+    put_shell_file(
+        "export ANTHROPIC_BASE_URL=https://vendor.example\n"
+        "export ANTHROPIC_API_KEY=client-key-123\n"
+        "export OPENAI_API_KEY=client-key-123\n"
+        "export OPENAI_API_KEY=vendor-key\n"
+        "export OPENAI_BASE_URL=http://localhost:9999/v1\n");
+    ASSERT_TRUE(uninstall_for(situation, "all"));
+    EXPECT_EQ(shell_file(),
+              "export ANTHROPIC_BASE_URL=https://vendor.example\n"
+              "export OPENAI_API_KEY=vendor-key\n");
+    EXPECT_EQ(situation.user.environment.get("ANTHROPIC_BASE_URL"), std::nullopt);
+    EXPECT_EQ(situation.user.environment.get("OPENAI_API_KEY"), "vendor-key");
+}
+
+TEST_F(ClientEnvironmentTest, StatusNamesWhatIsLeftOver) {
+    const struct {
+        const char* url;
+        bool left_over;
+    } cases[] = {{"HTTP://127.0.0.1:8787/", true},
+                 {"http://127.0.0.1:8787/v1/", true},
+                 {"http://127.0.0.1:87871", false},
+                 {"https://vendor.example", false},
+                 {"", false}};
+    for (const auto& c : cases) {
+        situation.user.environment.set("ANTHROPIC_BASE_URL", c.url);
+        situation.user.environment.set("OPENAI_BASE_URL", c.url);
+        const ClientsEnvStatus now = status(situation);
+        EXPECT_EQ(now.claude.issues.size(), c.left_over ? 1u : 0u) << c.url;
+        EXPECT_EQ(now.codex.issues.size(), c.left_over ? 1u : 0u) << c.url;
+        EXPECT_EQ(now.has_issues, c.left_over) << c.url;
+        EXPECT_TRUE(now.claude.missing.empty());
+    }
+}
+
+TEST_F(ClientEnvironmentTest, LaunchScriptsHandOverTheExactKey) {
+    const std::string key = "a'b $(id) \\ \"c\"\nd";
+    situation.config.gateway_client_api_key = key;
+    ASSERT_TRUE(write_launch_scripts(situation));
+    const fs::path script = situation.config_dir / "claude-ravo.sh";
+    EXPECT_EQ(fs::status(script).permissions(), fs::perms(0700));
+    write_text(
+        home / "bin/claude",
+        "#!/bin/sh\nprintf '%s|%s|%s' \"$ANTHROPIC_AUTH_TOKEN\" \"$OPENAI_BASE_URL\" \"$2\"");
+    fs::permissions(home / "bin/claude", fs::perms::owner_all);
+    const auto run = ravo::platform::run_hidden(
+        {script, {"-p", "two words"}, {{"PATH", (home / "bin").string() + ":/usr/bin:/bin"}}});
+    ASSERT_TRUE(run);
+    EXPECT_EQ(run->output, key + "|http://127.0.0.1:8787/v1|two words");
+}
+
+TEST_F(ClientEnvironmentTest, EverythingIsGivenBackWhileTheProgramIsAway) {
+    TakeoverProfile mine;
+    mine.id = "mine";
+    mine.env_vars = {{"MY_URL", "{openai_base}/x"}, {"MY_MODE", "gateway"}};
+    ASSERT_TRUE(upsert_profile(situation.config_dir, mine));
+    situation.config.active_takeover_ids = {"claude-code", "gone", "mine"};
+    repair(situation);
+    EXPECT_THAT(shell_file(), HasSubstr("export MY_URL='http://127.0.0.1:8787/v1/x'\n"));
+    EXPECT_TRUE(status(situation).claude.configured);
+    clear_active_env_writes(situation);
+    EXPECT_EQ(shell_file(), "");
+}

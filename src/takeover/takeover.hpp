@@ -1,0 +1,42 @@
+// Points a coding agent at the gateway, and releases it again.
+//
+// What is written depends on the agent: variables for new terminals, its own configuration, and a
+// skill that tells it about the gateway. Each of these files belongs to somebody else, and the
+// functions here and in client_environment.hpp expect to be alone with them: whoever starts an
+// operation holds lock_agent_files() until it is complete. Which agents are taken over is recorded
+// in the settings, by the caller too.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/clock.hpp"
+#include "core/config.hpp"
+#include "core/files.hpp"
+#include "core/free_routes.hpp"
+#include "takeover/profiles.hpp"
+
+namespace ravo::takeover {
+
+// What every operation works with.
+struct Situation {
+    std::filesystem::path config_dir;
+    core::AppConfig config;                    // its port is the one that answers
+    User user;                                 // its environment follows what is written
+    std::vector<core::FreeModelProbe> probes;  // what is known of the free models
+    const core::Clock& clock;
+};
+
+core::Result<core::FileLock> lock_agent_files(const std::filesystem::path& config_dir);
+
+// Both answer the profile that has this id.
+core::Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id);
+core::Result<TakeoverProfile> release_profile(Situation& situation, std::string_view id);
+
+// Whether a variable got its value from a takeover. Any address on this machine counts as the
+// gateway's, because its port may have changed since.
+bool should_clear_takeover_env(const core::AppConfig& config, std::string_view value);
+
+}  // namespace ravo::takeover

@@ -1,0 +1,60 @@
+#include "takeover/takeover.hpp"
+
+#include <gmock/gmock.h>
+
+#include "core/testing.hpp"
+#include "takeover/profiles.hpp"
+
+namespace fs = std::filesystem;
+using ravo::core::read_text, ravo::core::write_text;
+using namespace ravo::takeover;
+
+namespace {
+
+class TakeoverTest : public testing::Test {
+protected:
+    ravo::core::TempDir home{ravo::core::memory_folder()};
+    ravo::core::FakeClock clock;
+    const fs::path shell_file = home / ".zshrc";
+    Situation situation{home / "config", {}, {home.path(), {}}, {}, clock};
+};
+
+}  // namespace
+
+TEST_F(TakeoverTest, KeysThatTheUserAddedMeanwhileStay) {
+    write_text(shell_file, "export ANTHROPIC_API_KEY=old\n");
+    ASSERT_TRUE(apply_profile(situation, "CLAUDE-CODE"));
+    const std::string taken_over = read_text(shell_file);
+    EXPECT_THAT(taken_over, testing::Not(testing::HasSubstr("ANTHROPIC_API_KEY")));
+    write_text(shell_file, taken_over + "export ANTHROPIC_API_KEY=vendor\n");
+    ASSERT_TRUE(release_profile(situation, "claude-code"));
+    EXPECT_EQ(read_text(shell_file), "export ANTHROPIC_API_KEY=vendor\n");
+}
+
+TEST_F(TakeoverTest, WhatCantBeWrittenWholeIsNotBegun) {
+    const auto unknown = apply_profile(situation, "foo");
+    ASSERT_FALSE(unknown);
+    EXPECT_EQ(unknown.error().message, "未找到接管模板：foo");
+
+    // As earlier versions could store it.
+    write_text(situation.config_dir / "takeover-profiles.json",
+               R"([{"id":"mine","name":"","vendor":"","description":"","protocol":"openai",
+                    "env_vars":{"A":"1","B; id #":"2"}}])");
+    const auto refused = apply_profile(situation, "mine");
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().message, "环境变量名不合法：B; id #");
+    EXPECT_FALSE(fs::exists(shell_file));
+}
+
+TEST_F(TakeoverTest, OwnProfilesThatStartCodexWriteItsConfiguration) {
+    TakeoverProfile profile;
+    profile.id = "work-codex";
+    for (const std::string command : {"codex", "Codex"}) {
+        profile.launch_command = command;
+        ASSERT_TRUE(upsert_profile(situation.config_dir, profile));
+        ASSERT_TRUE(apply_profile(situation, profile.id));
+        EXPECT_EQ(fs::exists(home / ".codex/config.toml"), command == "codex");
+        ASSERT_TRUE(release_profile(situation, profile.id));
+        EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
+    }
+}
