@@ -39,18 +39,18 @@ Command me() {
 }
 
 Command env() {
-    return group("env", "",
-                 {command("status", "", not_yet),
-                  command("install", "", not_yet<EnvInstall>,
-                          {option("start-gateway", &EnvInstall::start_gateway,
-                                  "网关未运行时自动在后台启动 ravo-cli serve")}),
-                  command("repair", "", not_yet<EnvRepair>,
-                          {option("start-gateway", &EnvRepair::start_gateway)}),
-                  command("uninstall", "", not_yet), command("print", "", not_yet),
-                  command("profiles", "", not_yet),
-                  command("apply", "", not_yet<EnvApply>,
-                          {value("PROFILE", &EnvApply::profile),
-                           option("start-gateway", &EnvApply::start_gateway)})});
+    return group(
+        "env", "",
+        {command("status", "", env_status),
+         command("install", "", env_install,
+                 {option("start-gateway", &EnvInstall::start_gateway,
+                         "网关未运行时自动在后台启动 ravo-cli serve")}),
+         command("repair", "", env_repair, {option("start-gateway", &EnvRepair::start_gateway)}),
+         command("uninstall", "", env_uninstall), command("print", "", env_print),
+         command("profiles", "", env_profiles),
+         command("apply", "", env_apply,
+                 {value("PROFILE", &EnvApply::profile),
+                  option("start-gateway", &EnvApply::start_gateway)})});
 }
 
 Command skill() {

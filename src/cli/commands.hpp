@@ -57,6 +57,13 @@ struct EnvApply {
     std::string profile;
     bool start_gateway = false;
 };
+core::Result<void> env_status(Program& program);
+core::Result<void> env_install(const EnvInstall& arguments, Program& program);
+core::Result<void> env_repair(const EnvRepair& arguments, Program& program);
+core::Result<void> env_uninstall(Program& program);
+core::Result<void> env_print(Program& program);
+core::Result<void> env_profiles(Program& program);
+core::Result<void> env_apply(const EnvApply& arguments, Program& program);
 
 // ---- Assistant
 

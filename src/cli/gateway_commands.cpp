@@ -1,11 +1,11 @@
 #include <fmt/format.h>
 
+#include "app/runtime.hpp"
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
-#include "core/config_store.hpp"
+#include "core/log.hpp"
 #include "core/random.hpp"
 #include "core/text.hpp"
-#include "gateway/state.hpp"
 #include "platform/processes.hpp"
 
 namespace ravo::cli {
@@ -46,11 +46,11 @@ void tell_how_to_connect(const core::AppConfig& config, bool new_key) {
 core::Result<void> serve(const Serve& arguments, Program& program) {
     if (auto port = check_port(arguments.port); !port) return port;
     if (arguments.webui) return not_supported();
-    const auto store = core::ConfigStore::load_or_init_config(program.environment, program.user);
-    if (!store) return store.error();
+    const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
 
     bool new_key = false;
-    const auto config = (*store)->edit_config([&](core::AppConfig& config) {
+    const auto config = (*runtime)->config_store->edit_config([&](core::AppConfig& config) {
         if (arguments.host) config.host = *arguments.host;
         if (arguments.port) config.port = *arguments.port;
         if (arguments.lan) config.allow_lan_access = true;
@@ -60,12 +60,13 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     if ((*config)->binds_non_loopback()) tell_how_to_connect(**config, new_key);
 
     const platform::StopSignal stop;
-    net::Loops loops;
-    gateway::GatewayState gateway(loops, *store);
+    gateway::GatewayState& gateway = (*runtime)->gateway();
     gateway.flush_usage();  // a new key is on disk before anybody can present it
     const auto address = gateway.start();
     if (!address) return address.error();
     print("RAVO gateway listening on {}", *address);
+    if (const auto told = (*runtime)->sync_client_endpoints_to_listen_port(); !told)
+        core::log::warning("agents not pointed at the gateway", {{"error", told.error().chain()}});
     stop.wait();
     return {};
 }

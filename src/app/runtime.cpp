@@ -1,0 +1,84 @@
+#include "app/runtime.hpp"
+
+#include "core/log.hpp"
+#include "core/probe_cache.hpp"
+#include "gateway/health.hpp"
+#include "takeover/client_environment.hpp"
+
+namespace ravo::app {
+
+using core::Result;
+
+Result<std::shared_ptr<AppRuntime>> AppRuntime::load_runtime(const core::Environment& environment,
+                                                             const core::UserFolders& user) {
+    auto store = core::ConfigStore::load_or_init_config(environment, user);
+    if (!store) return store.error();
+    return std::make_shared<AppRuntime>(
+        std::move(*store),
+        takeover::User{user.home.value_or(std::filesystem::path()), environment});
+}
+
+AppRuntime::AppRuntime(std::shared_ptr<core::ConfigStore> store, takeover::User user)
+    : config_store(std::move(store)), user_(std::move(user)) {}
+
+net::Loops& AppRuntime::loops() {
+    const std::lock_guard lock(building_);
+    if (!loops_) loops_ = std::make_unique<net::Loops>();
+    return *loops_;
+}
+
+gateway::GatewayState& AppRuntime::gateway() {
+    net::Loops& loops = this->loops();
+    const std::lock_guard lock(building_);
+    if (!gateway_) gateway_ = std::make_unique<gateway::GatewayState>(loops, config_store);
+    return *gateway_;
+}
+
+std::optional<std::uint16_t> AppRuntime::find_reachable_listen_port() {
+    const auto config = config_store->config();
+    return loops().run<std::optional<std::uint16_t>>([&] {
+        return gateway::probe_first_reachable(config->client_host(), config->port_candidates());
+    });
+}
+
+core::AppConfig AppRuntime::config_with_listen_port() {
+    gateway::GatewayState* own = nullptr;
+    {
+        const std::lock_guard lock(building_);
+        own = gateway_.get();
+    }
+    if (own && own->is_running()) return *own->config();
+    core::AppConfig config = *config_store->config();
+    config.port = find_reachable_listen_port().value_or(config.port);
+    return config;
+}
+
+Result<void> AppRuntime::sync_client_endpoints_to_listen_port() {
+    return change_agents([&](takeover::Situation& situation) -> Result<void> {
+        // Without launch scripts, agents know what the settings say.
+        std::error_code error;
+        const bool moved = !std::filesystem::exists(
+                               config_dir() / takeover::launch_script_basename("claude"), error) &&
+                           situation.config.port != config_store->config()->port;
+        if (auto written = takeover::write_launch_scripts(situation); !written) return written;
+        if (moved) takeover::apply_active_profiles(situation);
+        return {};
+    });
+}
+
+takeover::Situation AppRuntime::situation() {
+    const core::Clock& clock = core::Clock::system();
+    return {config_dir(), config_with_listen_port(), user_.copy(),
+            core::list_cached_probes(config_dir(), config_store->free_routes(), clock.utc()),
+            clock};
+}
+
+void AppRuntime::refresh_codex() {
+    const auto written = change_agents(
+        [](takeover::Situation& situation) { return takeover::write_launch_scripts(situation); });
+    if (!written)
+        core::log::warning("Codex 配置写入失败（不影响 RAVO 配置保存）",
+                           {{"error", written.error().chain()}});
+}
+
+}  // namespace ravo::app

@@ -1,0 +1,134 @@
+#include "app/takeovers.hpp"
+
+#include <gmock/gmock.h>
+
+#include "core/testing.hpp"
+#include "net/testing.hpp"
+
+namespace fs = std::filesystem;
+using namespace ravo;
+using core::read_text, core::write_text;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+
+namespace {
+
+// A user whose configured port belongs to another program, while a gateway that somebody started
+// by hand answers on a fallback port.
+class TakeoversTest : public testing::Test {
+protected:
+    TakeoversTest() {
+        other.answers({{.status = 404}});
+        core::AppConfig config;
+        config.port = other.port();
+        config.port_fallback_ports = {answering.port()};
+        config.gateway_client_api_key = "client-key";
+        runtime = std::make_shared<app::AppRuntime>(
+            std::make_shared<core::ConfigStore>(core::AppPaths(home / "config"),
+                                                core::FreeRoutes(core::Environment()), config),
+            takeover::User{home.path(), {{"SHELL", "/bin/bash"}}});
+    }
+
+    core::ConfigSnapshot config() { return runtime->config_store->config(); }
+    std::string shell_file() { return read_text(home / ".bashrc"); }
+
+    const core::TempDir home{core::memory_folder()};
+    net::ScriptedUpstream other, answering;
+    const std::string address = answering.url();
+    std::shared_ptr<app::AppRuntime> runtime;
+};
+
+}  // namespace
+
+TEST_F(TakeoversTest, OneCommandSetsUpAndOneGivesEverythingBack) {
+    write_text(home / ".bashrc", "# mine\n");
+    const auto installed = app::install_clients_env(*runtime, "claude").value();
+    EXPECT_TRUE(installed.gateway_reachable);
+    EXPECT_TRUE(installed.claude.configured);
+    EXPECT_EQ(installed.listen_url, address);
+    EXPECT_THAT(shell_file(), HasSubstr("export ANTHROPIC_BASE_URL='" + address + "'\n"));
+    EXPECT_THAT(read_text(home / "config/claude-ravo.sh"), HasSubstr("'" + address + "'"));
+    EXPECT_THAT(config()->active_takeover_ids, ElementsAre("claude-code"));
+    EXPECT_TRUE(config()->claude_takeover_enabled);
+    EXPECT_EQ(config()->port, other.port()) << "the user's choice stays";
+
+    EXPECT_TRUE(app::apply_takeover_profile(*runtime, "CODEX").value().configured);
+    EXPECT_THAT(config()->active_takeover_ids, ElementsAre("claude-code", "codex"));
+    takeover::TakeoverProfile mine;
+    mine.id = "mine";
+    mine.env_vars = {{"MY_URL", "{openai_base}"}};
+    ASSERT_TRUE(takeover::upsert_profile(runtime->config_dir(), mine));
+    ASSERT_TRUE(app::apply_takeover_profile(*runtime, "mine"));
+
+    // Saving something else doesn't lead Codex away from the port that answers.
+    ASSERT_TRUE(runtime->edit_config([](core::AppConfig& config) { config.autostart = true; }));
+    EXPECT_THAT(read_text(home / ".codex/config.toml"), HasSubstr(address + "/v1"));
+
+    const auto removed = app::uninstall_clients_env(*runtime, "all").value();
+    EXPECT_FALSE(removed.has_issues);
+    EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
+    EXPECT_FALSE(config()->codex_takeover_enabled);
+    EXPECT_EQ(shell_file(), "# mine\n");
+    EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
+}
+
+TEST_F(TakeoversTest, ClientsFollowTheAddressThatAnswers) {
+    ASSERT_TRUE(app::install_clients_env(*runtime, "claude"));
+    ASSERT_TRUE(runtime->sync_client_endpoints_to_listen_port());
+
+    net::ScriptedUpstream next;
+    answering.answers({{.status = 500}});
+    ASSERT_TRUE(runtime->edit_config([&](core::AppConfig& config) { config.port = next.port(); }));
+    EXPECT_THAT(shell_file(), HasSubstr(address));
+    ASSERT_TRUE(runtime->sync_client_endpoints_to_listen_port());
+    EXPECT_THAT(shell_file(), HasSubstr(next.url()));
+
+    write_text(home / ".bashrc", "# edited\n");
+    ASSERT_TRUE(runtime->sync_client_endpoints_to_listen_port());
+    EXPECT_EQ(shell_file(), "# edited\n") << "nothing moved";
+}
+
+TEST_F(TakeoversTest, AFailedTakeoverIsNotRecorded) {
+    EXPECT_EQ(app::apply_takeover_profile(*runtime, "foo").error().message, "未找到接管模板：foo");
+    write_text(home / ".codex/config.toml", "broken = ");
+    EXPECT_FALSE(app::apply_takeover_profile(*runtime, "codex"));
+    EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
+}
+
+TEST_F(TakeoversTest, TheRecordComesBackAfterTheProgramWasAway) {
+    ASSERT_TRUE(app::install_clients_env(*runtime, "claude"));
+    ASSERT_TRUE(app::clear_takeover_writes(*runtime));
+    EXPECT_EQ(shell_file(), "");
+    EXPECT_THAT(config()->active_takeover_ids, ElementsAre("claude-code"));
+    EXPECT_TRUE(app::repair_clients_env(*runtime).value().claude.configured);
+    const auto released = app::release_takeover_profile(*runtime, "Claude-Code").value();
+    EXPECT_FALSE(released.configured);
+    EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
+}
+
+TEST(TakeoverRecord, TheOldSwitchesFollowTheList) {
+    core::AppConfig config;
+    app::add_active_takeover_id(config, "codex");
+    app::add_active_takeover_id(config, "Codex");
+    EXPECT_THAT(config.active_takeover_ids, ElementsAre("codex"));
+    EXPECT_TRUE(config.codex_takeover_enabled);
+    app::remove_active_takeover_id(config, "CODEX");
+    EXPECT_FALSE(config.codex_takeover_enabled);
+
+    const struct {
+        bool claude, codex, automatic;
+        std::vector<std::string> ids;
+    } cases[] = {{true, true, false, {"claude-code", "codex"}},
+                 {false, true, true, {"codex", "claude-code"}},
+                 {false, false, true, {"claude-code"}},
+                 {false, false, false, {}}};
+    for (const auto& c : cases) {
+        core::AppConfig old;
+        old.claude_takeover_enabled = c.claude;
+        old.codex_takeover_enabled = c.codex;
+        old.auto_takeover_enabled = c.automatic;
+        app::migrate_legacy_flags_into_ids(old);
+        EXPECT_EQ(old.active_takeover_ids, c.ids);
+        EXPECT_FALSE(old.auto_takeover_enabled);
+        EXPECT_EQ(old.codex_takeover_enabled, c.codex);
+    }
+}

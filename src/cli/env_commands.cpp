@@ -1,0 +1,117 @@
+#include "app/gateway_control.hpp"
+#include "app/takeovers.hpp"
+#include "cli/commands.hpp"
+#include "cli/program.hpp"
+#include "core/text.hpp"
+#include "platform/gateway_process.hpp"
+#include "takeover/shell_files.hpp"
+#include "takeover/values.hpp"
+
+namespace ravo::cli {
+namespace {
+
+using app::AppRuntime;
+using core::Result;
+
+Result<void> ensure_gateway_reachable(AppRuntime& runtime, bool start_gateway) {
+    if (runtime.find_reachable_listen_port()) return {};
+    if (!start_gateway)
+        return core::Error{
+            "本地网关未运行：请先执行 ravo-cli serve，或加上 --start-gateway 自动启动"};
+    if (auto spawned = platform::spawn_detached(runtime.config_dir(), runtime.environment());
+        !spawned)
+        return spawned;
+    if (app::wait_for_gateway(runtime, 20)) return {};
+    return core::Error{"已尝试后台启动网关，但健康检查仍未通过，请手动执行 ravo-cli serve"};
+}
+
+void print_env_status(const takeover::ClientsEnvStatus& status) {
+    print("listen_url={}", status.listen_url);
+    for (const auto* client : {&status.claude, &status.codex}) {
+        print("{} configured={}", client->client, client->configured);
+        for (const auto& [name, value] : client->variables) print("  {}={}", name, value);
+        if (!client->issues.empty()) print("  issues={}", core::join(client->issues, " | "));
+        if (!client->missing.empty()) print("  missing={}", core::join(client->missing, ","));
+    }
+}
+
+// What a shell reads as this text. Most addresses and keys need no quotes.
+std::string shell_word(const std::string& text) {
+    constexpr std::string_view kPlain =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_./:@%+=,-";
+    return text.find_first_not_of(kPlain) == text.npos ? text : takeover::shell_quoted(text);
+}
+
+Result<void> set_up(Program& program, bool start_gateway,
+                    Result<takeover::ClientsEnvStatus> (*operation)(AppRuntime&)) {
+    const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    if (auto up = ensure_gateway_reachable(**runtime, start_gateway); !up) return up;
+    const auto status = operation(**runtime);
+    if (!status) return status.error();
+    print_env_status(*status);
+    print("launch_scripts={}", (*runtime)->config_dir().string());
+    return {};
+}
+
+}  // namespace
+
+Result<void> env_status(Program& program) {
+    const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    print_env_status(app::clients_env_status_live(**runtime));
+    return {};
+}
+
+Result<void> env_install(const EnvInstall& arguments, Program& program) {
+    return set_up(program, arguments.start_gateway,
+                  [](AppRuntime& runtime) { return app::install_clients_env(runtime, "claude"); });
+}
+
+Result<void> env_repair(const EnvRepair& arguments, Program& program) {
+    return set_up(program, arguments.start_gateway, app::repair_clients_env);
+}
+
+Result<void> env_uninstall(Program& program) {
+    const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    const auto status = app::uninstall_clients_env(**runtime, "all");
+    if (!status) return status.error();
+    print_env_status(*status);
+    return {};
+}
+
+Result<void> env_print(Program& program) {
+    const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    const core::AppConfig config = (*runtime)->config_with_listen_port();
+    const auto gateway = takeover::gateway_endpoint_and_key(config);
+    print("export ANTHROPIC_BASE_URL={}", shell_word(config.listen_url()));
+    print("export ANTHROPIC_AUTH_TOKEN={}", shell_word(gateway.client_key));
+    print("export OPENAI_BASE_URL={}", shell_word(gateway.openai_base));
+    print("export OPENAI_API_BASE={}", shell_word(gateway.openai_base));
+    print("export OPENAI_API_KEY={}", shell_word(gateway.client_key));
+    return {};
+}
+
+Result<void> env_profiles(Program& program) {
+    const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    const takeover::Situation now = (*runtime)->situation();
+    for (const auto& view : takeover::list_profile_views(now.config_dir, now.config, now.user))
+        print("{} [{}] {} configured={} settings={} skills={}", view.id, view.protocol, view.name,
+              view.configured, view.settings_detected, view.skills_detected);
+    return {};
+}
+
+Result<void> env_apply(const EnvApply& arguments, Program& program) {
+    const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    if (auto up = ensure_gateway_reachable(**runtime, arguments.start_gateway); !up) return up;
+    const auto view = app::apply_takeover_profile(**runtime, arguments.profile);
+    if (!view) return view.error();
+    print("applied profile={} configured={}", view->name, view->configured);
+    return {};
+}
+
+}  // namespace ravo::cli
