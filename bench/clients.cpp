@@ -1,0 +1,130 @@
+#include "clients.hpp"
+
+#include <sys/epoll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <array>
+#include <map>
+#include <stdexcept>
+#include <utility>
+
+#include "wire.hpp"
+
+namespace bench {
+namespace {
+
+constexpr int kPatience = 30'000;  // milliseconds without a byte from anybody
+
+class Clients {
+public:
+    Clients(std::uint16_t port, const std::string& request, const std::function<bool()>& again,
+            std::atomic<std::uint64_t>* events)
+        : port_(port), request_(request), again_(again), events_(events) {}
+    ~Clients() {
+        for (const auto& [id, client] : clients_) close(id);
+        close(epoll_);
+    }
+    Clients(const Clients&) = delete;
+
+    void connect() {
+        const int id = connect_to(port_);
+        epoll_event event{};
+        event.events = EPOLLIN;
+        event.data.fd = id;
+        epoll_ctl(epoll_, EPOLL_CTL_ADD, id, &event);
+        ask(id, clients_[id]);
+    }
+
+    Seen run(int connections) {
+        for (int i = 0; i < connections; ++i) connect();
+        std::array<epoll_event, 256> ready;
+        while (!clients_.empty()) {
+            const int count = epoll_wait(epoll_, ready.data(), ready.size(), kPatience);
+            if (count == 0) throw std::runtime_error("no answer");
+            for (int i = 0; i < count; ++i) read(ready[i].data.fd);
+        }
+        return std::move(seen_);
+    }
+
+private:
+    struct Client {
+        int answers = 0;
+        std::int64_t asked = 0;
+        bool has_event = false;
+        Message answer;
+    };
+
+    void ask(int id, Client& client) {
+        client.answer = {};
+        client.has_event = false;
+        client.asked = now();
+        std::string_view rest = request_;
+        while (!rest.empty()) {
+            const auto sent = send(id, rest.data(), rest.size(), MSG_NOSIGNAL);
+            if (sent < 0) return;  // reading tells
+            rest.remove_prefix(sent);
+        }
+    }
+
+    void read(int id) {
+        const auto size = recv(id, buffer_.data(), buffer_.size(), MSG_DONTWAIT);
+        if (size < 0 && errno == EAGAIN) return;
+        Client& client = clients_.at(id);
+        if (size <= 0) {
+            if (client.answer.begun() || client.answers == 0)
+                throw std::runtime_error("an answer broke off");
+            // Some servers close a connection after so many requests.
+            leave(id);
+            return connect();
+        }
+        const std::string_view bytes(buffer_.data(), size);
+        look_for_events(client, bytes);
+        if (!client.answer.push(bytes)) return;
+        if (!client.has_event || !client.answer.head().starts_with("HTTP/1.1 200"))
+            throw std::runtime_error("not the upstream's answer: " +
+                                     client.answer.head().substr(0, 300));
+        seen_.answers.push_back(double(now() - client.asked) / 1000);
+        ++client.answers;
+        if (again_())
+            ask(id, client);
+        else
+            leave(id);
+    }
+
+    void look_for_events(Client& client, std::string_view bytes) {
+        std::uint64_t found = 0;
+        for (std::size_t at; (at = bytes.find(kMark)) != bytes.npos; bytes.remove_prefix(at + 1)) {
+            ++found;
+            const std::int64_t time = now();
+            if (!std::exchange(client.has_event, true))
+                seen_.first_events.push_back(double(time - client.asked) / 1000);
+            if (const auto written = time_of_mark(bytes.substr(at)))
+                seen_.delays.push_back(double(time - written) / 1000);
+        }
+        if (events_) *events_ += found;
+    }
+
+    void leave(int id) {
+        clients_.erase(id);
+        close(id);
+    }
+
+    const std::uint16_t port_;
+    const std::string& request_;
+    const std::function<bool()>& again_;
+    std::atomic<std::uint64_t>* const events_;
+    const int epoll_ = epoll_create1(EPOLL_CLOEXEC);
+    std::map<int, Client> clients_;
+    Seen seen_;
+    std::array<char, 64 * 1024> buffer_;
+};
+
+}  // namespace
+
+Seen ask(std::uint16_t port, const std::string& request, int connections,
+         const std::function<bool()>& again, std::atomic<std::uint64_t>* events) {
+    return Clients(port, request, again, events).run(connections);
+}
+
+}  // namespace bench
