@@ -1,0 +1,85 @@
+// Agents are set up and given back from the command line, with a real gateway in the background.
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "core/config_store.hpp"
+#include "net/testing.hpp"
+#include "platform/gateway_process.hpp"
+#include "ravo_cli.hpp"
+
+namespace ravo {
+namespace {
+
+using core::read_text, core::write_text;
+using testing::HasSubstr;
+
+// Another program has the port of the settings, so the gateway must take the next one.
+class EnvTest : public testing::Test {
+protected:
+    EnvTest() {
+        other.answers({{.status = 404}});
+        cli.environment.set("SHELL", "/bin/bash");
+        write_text(shell_file, kOriginal);
+        core::ConfigStore store(core::AppPaths(cli.config_dir),
+                                core::FreeRoutes(core::Environment()));
+        store
+            .edit_config([&](core::AppConfig& config) {
+                config.port = other.port();
+                config.port_fallback_ports = {free_port};
+                config.gateway_client_api_key = "ab $(id) 'cd'";
+            })
+            .value();
+    }
+    ~EnvTest() override { platform::stop_detached(cli.config_dir); }
+
+    static constexpr std::string_view kOriginal = "# mine\nexport EDITOR=vi\n";
+
+    RavoCli cli;
+    net::ScriptedUpstream other;
+    const std::uint16_t free_port = net::ClosedPort().port();
+    const std::string address = "http://127.0.0.1:" + std::to_string(free_port);
+    const std::filesystem::path shell_file = cli.home / ".bashrc";
+};
+
+TEST_F(EnvTest, SetsUpClaudeAndGivesEverythingBack) {
+    const auto refused = cli.run({"env", "install"});
+    EXPECT_EQ(refused.exit_status, 1);
+    EXPECT_EQ(refused.output, "");
+    EXPECT_THAT(refused.error_output, HasSubstr("本地网关未运行"));
+    EXPECT_EQ(read_text(shell_file), kOriginal);
+
+    const auto installed = cli.run({"env", "install", "--start-gateway"});
+    EXPECT_EQ(installed.exit_status, 0) << installed.error_output;
+    EXPECT_THAT(installed.output,
+                testing::StartsWith("listen_url=" + address + "\nClaude Code configured=true\n"));
+    EXPECT_THAT(installed.output, HasSubstr("\nlaunch_scripts=" + cli.config_dir.string() + "\n"));
+    EXPECT_THAT(read_text(shell_file), HasSubstr("ANTHROPIC_BASE_URL='" + address + "'\n"));
+
+    const auto printed = cli.run({"env", "print"});
+    const auto evaluated = platform::run_hidden(
+        {"/bin/sh",
+         {"-c", printed.output + "printf '%s|%s' \"$OPENAI_API_KEY\" \"$OPENAI_BASE_URL\""},
+         {}});
+    EXPECT_EQ(evaluated->output, "ab $(id) 'cd'|" + address + "/v1");
+
+    EXPECT_EQ(cli.run({"env", "uninstall"}).exit_status, 0);
+    EXPECT_EQ(read_text(shell_file), kOriginal);
+    EXPECT_THAT(cli.run({"env", "status"}).output, HasSubstr("Claude Code configured=false\n"));
+}
+
+TEST_F(EnvTest, ManyAtOnceLeaveWholeFiles) {
+    ASSERT_EQ(cli.run({"env", "install", "--start-gateway"}).exit_status, 0);
+    const std::string installed = read_text(shell_file);
+    std::vector<std::thread> programs;
+    for (int i = 0; i < 20; ++i)
+        programs.emplace_back([&, i] {
+            const auto done = cli.run({"env", i % 2 ? "install" : "uninstall"});
+            EXPECT_EQ(done.exit_status, 0) << done.error_output;
+        });
+    for (auto& program : programs) program.join();
+    EXPECT_THAT(read_text(shell_file), testing::AnyOf(std::string(kOriginal), installed));
+}
+
+}  // namespace
+}  // namespace ravo
