@@ -1,7 +1,5 @@
 #include "gateway/keep_alive.hpp"
 
-#include "net/job.hpp"
-
 namespace ravo::gateway {
 namespace {
 
@@ -11,13 +9,15 @@ constexpr auto kKeepAliveEvery = 15s;
 
 class HeldBody : public net::Body {
 public:
-    HeldBody(net::Task<net::Response> work, AnswerForm form)
-        : work_(std::move(work)), keep_alive_(form == AnswerForm::Stream ? ": ping\n\n" : "\n") {}
+    HeldBody(net::Task<net::Response> work, AnswerForm form, net::Sleep sleep)
+        : work_(std::move(work)),
+          keep_alive_(form == AnswerForm::Stream ? ": ping\n\n" : "\n"),
+          sleep_(std::move(sleep)) {}
 
     net::Task<core::Result<std::string>> next() override {
         if (!answer_) {
             if (!job_) job_.emplace(std::move(work_));
-            const bool ready = co_await job_->wait_for(kKeepAliveEvery);
+            const bool ready = co_await job_->wait_beside(sleep_(kKeepAliveEvery));
             if (!ready) co_return std::string(keep_alive_);
             answer_ = job_->take().body;
             job_.reset();
@@ -28,7 +28,8 @@ public:
 
 private:
     net::Task<net::Response> work_;
-    std::string_view keep_alive_;
+    const std::string_view keep_alive_;
+    const net::Sleep sleep_;
     std::optional<net::Job<net::Response>> job_;
     net::BodyPtr answer_;
 };
@@ -41,8 +42,8 @@ net::Response answer(AnswerForm form, net::BodyPtr body) {
             std::move(body)};
 }
 
-net::Response hold_until_ready(net::Task<net::Response> work, AnswerForm form) {
-    return answer(form, std::make_unique<HeldBody>(std::move(work), form));
+net::Response hold_until_ready(net::Task<net::Response> work, AnswerForm form, net::Sleep sleep) {
+    return answer(form, std::make_unique<HeldBody>(std::move(work), form, std::move(sleep)));
 }
 
 }  // namespace ravo::gateway

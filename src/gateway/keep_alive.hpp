@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "net/http.hpp"
-#include "net/task.hpp"
+#include "net/loop.hpp"
 
 namespace ravo::gateway {
 
@@ -22,6 +22,7 @@ constexpr std::string_view content_type(AnswerForm form) {
 net::Response answer(AnswerForm form, net::BodyPtr body);
 
 // The work starts when the body is read and ends with it, at the latest.
-net::Response hold_until_ready(net::Task<net::Response> work, AnswerForm form);
+net::Response hold_until_ready(net::Task<net::Response> work, AnswerForm form,
+                               net::Sleep sleep = net::sleep);
 
 }  // namespace ravo::gateway

@@ -28,6 +28,8 @@ private:
     std::shared_ptr<State> state_;
 };
 
+Task<void> sleep(std::chrono::nanoseconds time);
+
 template <class T = void>
 class Job {
 public:
@@ -47,10 +49,13 @@ public:
     }
 
     // Waits until the job is done, but no longer than `time`. True when it is done.
-    Task<bool> wait_for(std::chrono::nanoseconds time) {
+    Task<bool> wait_for(std::chrono::nanoseconds time) { return wait_beside(sleep(time)); }
+    // The same with anything that takes a while.
+    Task<bool> wait_beside(Task<void> limit) {
         if (done()) co_return true;
         Gate gate;
-        const Timer timer(time, [&gate] { gate.open(); });
+        Job<void> waiting(std::move(limit));
+        waiting.when_done([&gate] { gate.open(); });
         const Notice notice{when_done_, gate};
         co_await gate;
         co_return done();

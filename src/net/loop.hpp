@@ -62,8 +62,6 @@ private:
     std::unique_ptr<Threads> threads_;
 };
 
-Task<void> sleep(std::chrono::nanoseconds time);
-
 // How code that waits is told to wait; tests pass one that only moves their clock.
 using Sleep = std::function<Task<void>(std::chrono::nanoseconds)>;
 
