@@ -47,10 +47,13 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
 
     auto response = std::move(std::get<net::Response>(*answer));
     net::Response relayed{response.status, answer_headers(response.headers), nullptr};
-    auto body = co_await in_wanted_form(request, attempt, std::move(response));
-    if (!body) co_return Outcome(note_broken_answer(request, attempt, body.error()));
+    if (request.path.ends_with("chat/completions")) {
+        auto body = co_await in_wanted_form(request, std::move(response));
+        if (!body) co_return Outcome(note_broken_answer(request, attempt, body.error()));
+        response.body = std::move(*body);
+    }
     note_success(request, attempt, kTexts.mode, started);
-    relayed.body = rename_model(std::move(*body), request.model);
+    relayed.body = rename_model(charge(request, attempt, std::move(response.body)), request.model);
     co_return Outcome(std::move(relayed));
 }
 

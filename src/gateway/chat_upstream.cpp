@@ -10,9 +10,11 @@
 namespace ravo::gateway {
 namespace {
 
-bool is_event_stream(const net::Response& answer) {
-    return core::contains(core::ascii_lower(answer.headers.get("content-type")),
-                          "text/event-stream");
+// An answer that names neither form is taken for the one that was asked for.
+bool is_event_stream(const ProxyRequest& request, const net::Response& answer) {
+    const std::string type = core::ascii_lower(answer.headers.get("content-type"));
+    return core::contains(type, "event-stream") ||
+           (request.wants_stream && !core::contains(type, "json"));
 }
 
 std::string_view text_of(ToolMiss decision) {
@@ -28,6 +30,8 @@ std::string_view text_of(ToolMiss decision) {
 }
 
 }  // namespace
+
+const Forms kChatForms{protocol::collect_chat_stream, protocol::replay_chat_answer};
 
 std::string chat_target(const Attempt& attempt, std::string_view path, std::string_view query) {
     if (attempt.free_route && path.ends_with("chat/completions"))
@@ -46,8 +50,9 @@ net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const 
         net::Response response = std::move(answer->response);
         if (!question.offers_tools) co_return ChatAnswer(std::move(response));
 
-        auto holding = is_event_stream(response) ? hold_chat_sse(std::move(response.body))
-                                                 : hold_chat_json(std::move(response.body));
+        auto holding = is_event_stream(request, response)
+                           ? hold_chat_sse(std::move(response.body))
+                           : hold_chat_json(std::move(response.body));
         auto hold = co_await holding;
         if (!hold) co_return ChatAnswer(note_broken_answer(request, attempt, hold.error()));
         const bool called_tool = hold->called_tool;
@@ -67,14 +72,12 @@ net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const 
 }
 
 net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
-                                                     const Attempt& attempt, net::Response answer) {
-    const bool events = is_event_stream(answer);
-    net::BodyPtr body = charge(request, attempt, std::move(answer));
-    if (events == request.wants_stream) co_return body;
-    auto text = co_await net::read_all(*body);
+                                                     net::Response answer, const Forms& forms) {
+    const bool events = is_event_stream(request, answer);
+    if (events == request.wants_stream) co_return std::move(answer.body);
+    const auto text = co_await net::read_all(*answer.body);
     if (!text) co_return text.error();
-    auto other =
-        events ? protocol::collect_chat_stream(*text) : protocol::replay_chat_answer(*text);
+    auto other = events ? forms.whole(*text) : forms.events(*text);
     if (!other) co_return other.error();
     co_return net::text_body(std::move(*other));
 }

@@ -24,9 +24,17 @@ using ChatAnswer = std::variant<net::Response, UpstreamAnswer, Failed, TryNext>;
 net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const Attempt& attempt,
                                              ChatQuestion question);
 
-// The answer's body in the form that the client asked for, counted on the way. Upstreams that
-// ignore `stream` send the other one.
+// How answers of one protocol change between a whole one and a stream of events.
+struct Forms {
+    core::Result<std::string> (*whole)(std::string_view events);
+    core::Result<std::string> (*events)(std::string_view answer);
+};
+extern const Forms kChatForms;
+
+// The answer's body in the form that the client asked for. Upstreams that ignore `stream` send the
+// other one.
 net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
-                                                     const Attempt& attempt, net::Response answer);
+                                                     net::Response answer,
+                                                     const Forms& forms = kChatForms);
 
 }  // namespace ravo::gateway

@@ -20,7 +20,7 @@ bool comes_from_foreign_page(const net::Headers& headers) {
     if (scheme_end == std::string_view::npos) return true;
     host.remove_prefix(scheme_end + 3);
     host =
-        host.front() == '[' ? host.substr(1, host.find(']') - 1) : host.substr(0, host.find(':'));
+        host.starts_with('[') ? host.substr(1, host.find(']') - 1) : host.substr(0, host.find(':'));
     return host.empty() || !core::is_loopback_bind_host(host);
 }
 

@@ -38,6 +38,7 @@ TEST(ClientCheck, DecidesByPeerKeyAndOrigin) {
         {"an unknown peer", std::nullopt, false, "secret", {}, false},
         {"a web page", here, false, "secret", {{"origin", "https://page.example"}}, false},
         {"a page that names none", here, false, "secret", {{"origin", "null"}}, false},
+        {"a page of nowhere", here, false, "secret", {{"origin", "http://"}}, false},
         {"a page with the key",
          here,
          false,

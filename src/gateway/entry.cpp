@@ -63,11 +63,6 @@ std::string_view failure_text(ClientProtocol protocol) {
     return "";
 }
 
-net::Response refuse(ClientProtocol protocol, int status, std::string_view message) {
-    return protocol == ClientProtocol::Messages ? policy::anthropic_error(status, message)
-                                                : policy::json_error(status, message);
-}
-
 // Writes the user's working rules into a request, unless the client wants none. True when there are
 // any.
 bool apply_workspace_rules(policy::RequestBody& body, const core::AppConfig& config,
@@ -81,9 +76,11 @@ bool apply_workspace_rules(policy::RequestBody& body, const core::AppConfig& con
     });
 }
 
-// A failure before any upstream was asked.
+// A failure before any upstream was asked. A refused request has no start.
 void record_failure(GatewayState& state, const net::Headers& headers, std::string path,
-                    std::optional<std::uint64_t> latency_ms) {
+                    std::optional<core::SteadyTime> started = {}) {
+    std::optional<std::uint64_t> latency_ms;
+    if (started) latency_ms = milliseconds_since(state.clock, *started);
     state.stats.record({client_label_of(headers), std::string(policy::kNoProvider),
                         std::string(policy::kNoModel), std::move(path), latency_ms, false});
 }
@@ -102,9 +99,7 @@ net::Task<net::Response> serve(ProxyRequest request) {
     auto answer = co_await work;
     if (answer) co_return std::move(*answer);
     log::warning(failure_text(protocol), {{"request_id", id}, {"error", answer.error().message}});
-    const auto latency =
-        std::chrono::duration_cast<std::chrono::milliseconds>(state.clock.steady() - started);
-    record_failure(state, headers, path, latency.count());
+    record_failure(state, headers, path, started);
     co_return policy::notice_response(protocol, model, policy::NoticeKind::UpstreamDown, stream);
 }
 
@@ -113,31 +108,34 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
     const Admission admission = admit(state, request);
     const std::string id = new_request_id(state.clock.utc());
     const std::string client = client_label_of(request.headers);
+    const bool for_messages = protocol == ClientProtocol::Messages;
     if (!admission.admitted) {
         log::warning("inbound request denied", {{"request_id", id},
                                                 {"client", client},
                                                 {"path", path},
                                                 {"reason", "invalid gateway api key"}});
-        record_failure(state, request.headers, path, std::nullopt);
-        co_return refuse(protocol, 401, kRefusedText);
+        record_failure(state, request.headers, path);
+        co_return for_messages ? policy::anthropic_error(401, kRefusedText)
+                               : policy::json_error(401, kRefusedText);
     }
     auto target =
         state.note_client_key_use(request.headers, admission.accepted_keys, request.peer, id);
     const std::string request_id = target ? id : "-";
-    log::info(protocol == ClientProtocol::Messages ? "inbound anthropic messages request"
-                                                   : "inbound openai-compatible request",
-              {{"request_id", request_id}, {"client", client}, {"path", path}});
+    log::info(
+        for_messages ? "inbound anthropic messages request" : "inbound openai-compatible request",
+        {{"request_id", request_id}, {"client", client}, {"path", path}});
     InFlight in_flight(state.active_requests);
+    const auto started = state.clock.steady();
 
     auto text = co_await net::read_all(*request.body);
     if (!text) {
-        log::error("inbound request failed", {{"request_id", request_id},
-                                              {"client", client},
-                                              {"path", path},
-                                              {"error", text.error().message}});
-        record_failure(state, request.headers, path, std::nullopt);
-        if (protocol == ClientProtocol::Messages) co_return refuse(protocol, 400, "请求体读取失败");
-        co_return refuse(protocol, 502, text.error().message);
+        const std::string& error = text.error().message;
+        log::error(
+            for_messages ? "读取 Anthropic 请求体失败" : "inbound request failed",
+            {{"request_id", request_id}, {"client", client}, {"path", path}, {"error", error}});
+        record_failure(state, request.headers, path, started);
+        co_return for_messages ? policy::anthropic_error(400, "请求体读取失败")
+                               : policy::json_error(502, error);
     }
 
     const auto config = state.config();

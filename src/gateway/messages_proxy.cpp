@@ -89,18 +89,12 @@ net::BodyPtr to_anthropic_stream(net::BodyPtr chat, const std::string& model) {
                     }});
 }
 
-// The Chat answer as the Messages client reads it.
-net::Task<core::Result<net::Response>> to_anthropic(const ProxyRequest& request,
-                                                    const Attempt& attempt, net::Response chat) {
-    auto body = co_await in_wanted_form(request, attempt, std::move(chat));
-    if (!body) co_return body.error();
-    if (request.wants_stream)
-        co_return net::Response{200, {}, to_anthropic_stream(std::move(*body), request.model)};
-    const auto text = co_await net::read_all(**body);
-    if (!text) co_return text.error();
-    auto message = protocol::openai_json_to_anthropic_json(*text, request.model);
-    if (!message) co_return message.error();
-    co_return net::Response{200, {}, net::text_body(std::move(*message))};
+// The key can't be sent. Another provider has another one.
+Failed note_unsendable(const ProxyRequest& request, const Attempt& attempt) {
+    core::log::warning("provider anthropic request error",
+                       {{"request_id", request.request_id}, {"provider", attempt.provider.name}});
+    note_member_failure(request, attempt, policy::describe(policy::kNoAnswer));
+    return {policy::kNoAnswer};
 }
 
 net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
@@ -111,21 +105,31 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     ChatQuestion question{kAdapter, chat_target(attempt, "v1/chat/completions", ""),
                           chat_body(request, attempt.provider), request.declares_tools};
     auto answer = co_await ask_chat(request, attempt, std::move(question));
-    // A key that can't be sent: another provider has another one.
-    if (!answer) co_return Outcome(Failed{policy::kNoAnswer});
+    if (!answer) co_return Outcome(note_unsendable(request, attempt));
     if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))
         co_return Outcome(note_failure(request, attempt, *refused));
     if (const auto* failed = std::get_if<Failed>(&*answer)) co_return Outcome(*failed);
     if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
 
-    auto chat = std::move(std::get<net::Response>(*answer));
-    auto converted = co_await to_anthropic(request, attempt, std::move(chat));
-    if (!converted) {
-        note_broken_answer(request, attempt, converted.error());
-        co_return Outcome(Failed{policy::Terminal{policy::NoticeKind::UpstreamDown}});
+    const auto broken = [&](const core::Error& error) {
+        note_broken_answer(request, attempt, error);
+        return Outcome(Failed{policy::Terminal{policy::NoticeKind::UpstreamDown}});
+    };
+    auto chat = co_await in_wanted_form(request, std::move(std::get<net::Response>(*answer)));
+    if (!chat) co_return broken(chat.error());
+    if (request.wants_stream) {
+        note_success(request, attempt, kAdapter.mode, started);
+        auto events = charge(request, attempt, std::move(*chat));
+        co_return Outcome(
+            net::Response(200, {}, to_anthropic_stream(std::move(events), request.model)));
     }
+    const auto text = co_await net::read_all(**chat);
+    if (!text) co_return broken(text.error());
+    auto message = protocol::openai_json_to_anthropic_json(*text, request.model);
+    if (!message) co_return broken(message.error());
     note_success(request, attempt, kAdapter.mode, started);
-    co_return Outcome(std::move(*converted));
+    charge(request, attempt, *text);
+    co_return Outcome(net::Response(200, {}, net::text_body(std::move(*message))));
 }
 
 net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
@@ -139,12 +143,12 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
     }
     if (way != Way::Chat) {
         auto answer = co_await ask_native(request, attempt);
-        if (!answer) co_return Outcome(Failed{policy::kNoAnswer});
+        if (!answer) co_return Outcome(note_unsendable(request, attempt));
         if (answer->ok()) {
             note_success(request, attempt, kNative.mode, started);
             net::Response response{answer->status, answer_headers(answer->response.headers),
                                    nullptr};
-            response.body = charge(request, attempt, std::move(answer->response));
+            response.body = charge(request, attempt, std::move(answer->response.body));
             co_return Outcome(std::move(response));
         }
         const bool no_such_endpoint = answer->status == 404 || answer->status == 405;

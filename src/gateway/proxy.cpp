@@ -10,6 +10,7 @@
 #include "gateway/hold.hpp"
 #include "gateway/policy/model_rewriter.hpp"
 #include "gateway/policy/tool_calls.hpp"
+#include "gateway/policy/usage_meter.hpp"
 #include "net/client.hpp"
 
 namespace ravo::gateway {
@@ -22,10 +23,6 @@ using policy::NoticeKind;
 namespace {
 
 constexpr std::size_t kLongestError = 64 * 1024;
-
-std::uint64_t milliseconds_since(const core::Clock& clock, core::SteadyTime start) {
-    return duration_cast<milliseconds>(clock.steady() - start).count();
-}
 
 // The body of an error, as far as it is worth reading.
 net::Task<std::string> read_error(net::BodyPtr body) {
@@ -64,23 +61,6 @@ net::Response give_up(const ProxyRequest& request, const ProviderConfig* last, N
     return notice(request, kind);
 }
 
-void note_member_failure(const ProxyRequest& request, const ProviderConfig& provider,
-                         const std::string& error) {
-    if (!request.route.box_id) return;
-    const auto member = policy::member_key(*request.route.box_id, provider.id, provider.model_name);
-    const auto now = request.state.clock.steady();
-    request.state.strategy_runtime.write([&](policy::StrategyRuntime& runtime) {
-        runtime.record_failure(member, error, request.route.cooldown_ms, now);
-    });
-}
-
-void note_key_error(const ProxyRequest& request, const ProviderConfig& provider,
-                    const std::string& error) {
-    request.state.key_pools.count([&](auto& file) {
-        return policy::record_error(file.pools, provider.id, provider.api_key, error);
-    });
-}
-
 void note_key_attempt(const ProxyRequest& request, const ProviderConfig& provider) {
     log::info("upstream key selected", {{"request_id", request.request_id},
                                         {"provider_id", provider.id},
@@ -91,7 +71,29 @@ void note_key_attempt(const ProxyRequest& request, const ProviderConfig& provide
     });
 }
 
+auto charger(const ProxyRequest& request, const Attempt& attempt) {
+    return
+        [&state = request.state, label = client_label_of(request.headers), client = request.client,
+         provider = attempt.provider.name, provider_id = attempt.provider.id,
+         key = attempt.provider.api_key](const core::TokenUsage& usage) {
+            state.stats.record_tokens_attributed(usage, label, provider);
+            const std::uint64_t tokens = usage.input + usage.output;
+            state.key_pools.count([&](auto& file) {
+                return policy::record_tokens(file.pools, provider_id, key, tokens);
+            });
+            if (!client) return;
+            state.client_keys.count([&](auto& file) {
+                return policy::record_tokens(file.keys, client->client_key, client->client_label,
+                                             client->client_ip, tokens, state.clock.utc());
+            });
+        };
+}
+
 }  // namespace
+
+std::uint64_t milliseconds_since(const core::Clock& clock, core::SteadyTime start) {
+    return duration_cast<milliseconds>(clock.steady() - start).count();
+}
 
 void prepare(ProxyRequest& request) {
     const json::value& body = request.body.json();
@@ -200,19 +202,41 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
     co_return answer;
 }
 
+std::string UpstreamAnswer::failure() const {
+    return status == 0 ? error : fmt::format("HTTP {} {}", status, error);
+}
+
 Failed note_failure(const ProxyRequest& request, const Attempt& attempt,
                     const UpstreamAnswer& answer) {
-    const std::string error =
-        answer.status == 0 ? answer.error : fmt::format("HTTP {} {}", answer.status, answer.error);
     policy::FailureClass failure = policy::kNoAnswer;
     if (answer.status != 0)
         failure = policy::classify_http(
             {answer.status, answer.error, answer.retry_after, attempt.has_key, attempt.free_route},
             request.state.clock);
-    if (attempt.has_key) note_key_error(request, attempt.provider, error);
+    note_key_error(request, attempt, answer);
     const bool chat = request.protocol == policy::ClientProtocol::Chat;
-    note_member_failure(request, attempt.provider, chat ? policy::describe(failure) : error);
+    note_member_failure(request, attempt, chat ? policy::describe(failure) : answer.failure());
     return {failure};
+}
+
+void note_key_error(const ProxyRequest& request, const Attempt& attempt,
+                    const UpstreamAnswer& answer) {
+    if (!attempt.has_key) return;
+    request.state.key_pools.count([&](auto& file) {
+        return policy::record_error(file.pools, attempt.provider.id, attempt.provider.api_key,
+                                    answer.failure());
+    });
+}
+
+void note_member_failure(const ProxyRequest& request, const Attempt& attempt,
+                         std::string_view error) {
+    if (!request.route.box_id) return;
+    const auto member =
+        policy::member_key(*request.route.box_id, attempt.provider.id, attempt.provider.model_name);
+    const auto now = request.state.clock.steady();
+    request.state.strategy_runtime.write([&](policy::StrategyRuntime& runtime) {
+        runtime.record_failure(member, error, request.route.cooldown_ms, now);
+    });
 }
 
 Failed note_broken_answer(const ProxyRequest& request, const Attempt& attempt,
@@ -220,7 +244,7 @@ Failed note_broken_answer(const ProxyRequest& request, const Attempt& attempt,
     log::warning("读取上游回复失败", {{"request_id", request.request_id},
                                       {"provider", attempt.provider.name},
                                       {"error", error.message}});
-    note_member_failure(request, attempt.provider, error.message);
+    note_member_failure(request, attempt, error.message);
     return {policy::kNoAnswer};
 }
 
@@ -253,24 +277,15 @@ void note_success(const ProxyRequest& request, const Attempt& attempt, std::stri
     state.stats.record({client, provider.name, provider.model_name, request.path, latency, true});
 }
 
-net::BodyPtr charge(const ProxyRequest& request, const Attempt& attempt, net::Response answer) {
-    const auto add = [&state = request.state, label = client_label_of(request.headers),
-                      client = request.client, provider = attempt.provider.name,
-                      provider_id = attempt.provider.id,
-                      key = attempt.provider.api_key](const core::TokenUsage& usage) {
-        state.stats.record_tokens_attributed(usage, label, provider);
-        const std::uint64_t tokens = usage.input + usage.output;
-        state.key_pools.count([&](auto& file) {
-            return policy::record_tokens(file.pools, provider_id, key, tokens);
-        });
-        if (!client) return;
-        state.client_keys.count([&](auto& file) {
-            return policy::record_tokens(file.keys, client->client_key, client->client_label,
-                                         client->client_ip, tokens, state.clock.utc());
-        });
-    };
-    return tap_usage(std::move(answer.body), answer.headers.get("content-type"), request.request_id,
-                     add);
+net::BodyPtr charge(const ProxyRequest& request, const Attempt& attempt, net::BodyPtr answer) {
+    return tap_usage(std::move(answer), request.wants_stream ? "text/event-stream" : "",
+                     request.request_id, charger(request, attempt));
+}
+
+void charge(const ProxyRequest& request, const Attempt& attempt, std::string_view answer) {
+    policy::UsageMeter meter("", request.request_id);
+    meter.push(answer);
+    if (meter.finish()) charger(request, attempt)(meter.total());
 }
 
 net::Response notice(const ProxyRequest& request, NoticeKind kind) {

@@ -42,6 +42,8 @@ struct ProxyRequest {
     core::SteadyTime started{};
 };
 
+std::uint64_t milliseconds_since(const core::Clock& clock, core::SteadyTime start);
+
 // The rest of a request's record, from its body and the settings.
 void prepare(ProxyRequest& request);
 
@@ -90,6 +92,7 @@ struct UpstreamAnswer {
     net::Response response;  // of a success; its body is still to be read
 
     bool ok() const { return status >= 200 && status < 300; }
+    std::string failure() const;  // "HTTP 503 busy", or why nothing came
 };
 
 // Sends one request with the attempt's key and counts it for the key. Fails when the key can't be
@@ -100,6 +103,12 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
 // What a failed answer means. Notes it for the key and for the member of a strategy box.
 Failed note_failure(const ProxyRequest& request, const Attempt& attempt,
                     const UpstreamAnswer& answer);
+// For the key alone: the same upstream is asked again in another way.
+void note_key_error(const ProxyRequest& request, const Attempt& attempt,
+                    const UpstreamAnswer& answer);
+// For the member alone: nothing was wrong with the key, or nothing was sent with it.
+void note_member_failure(const ProxyRequest& request, const Attempt& attempt,
+                         std::string_view error);
 // The same for an answer that broke off while it was read.
 Failed note_broken_answer(const ProxyRequest& request, const Attempt& attempt,
                           const core::Error& error);
@@ -108,8 +117,10 @@ Failed note_broken_answer(const ProxyRequest& request, const Attempt& attempt,
 void note_success(const ProxyRequest& request, const Attempt& attempt, std::string_view mode,
                   core::SteadyTime attempt_started);
 
-// Charges what the answer reports to the statistics, the upstream key and the client's key.
-net::BodyPtr charge(const ProxyRequest& request, const Attempt& attempt, net::Response answer);
+// Charges what an answer reports to the statistics, the upstream key and the client's key: while
+// it is read, or all at once. Come to note_success first, which makes the client known.
+net::BodyPtr charge(const ProxyRequest& request, const Attempt& attempt, net::BodyPtr answer);
+void charge(const ProxyRequest& request, const Attempt& attempt, std::string_view answer);
 
 net::Response notice(const ProxyRequest& request, policy::NoticeKind kind);
 

@@ -7,6 +7,7 @@
 #include "gateway/chat_upstream.hpp"
 #include "gateway/hold.hpp"
 #include "gateway/policy/model_rewriter.hpp"
+#include "gateway/policy/responses_forms.hpp"
 #include "gateway/policy/tool_calls.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/command_mode.hpp"
@@ -30,6 +31,8 @@ constexpr CallTexts kAdapter{"chat_completions_adapter",
 
 // ---- As they are
 
+constexpr Forms kResponsesForms{policy::collect_responses_stream, policy::replay_responses_answer};
+
 std::string native_body(const ProxyRequest& request, const core::ProviderConfig& provider) {
     policy::RequestEdit body(request.body);
     policy::rewrite_model(body, provider.model_name, std::nullopt, request.request_id);
@@ -49,14 +52,19 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
     auto answer = co_await ask_upstream(request, attempt, std::move(call));
     if (!answer) co_return answer.error();
     if (answer->ok()) {
-        note_success(request, attempt, kNative.mode, started);
         net::Response response{answer->status, answer_headers(answer->response.headers), nullptr};
-        response.body = charge(request, attempt, std::move(answer->response));
+        auto body = co_await in_wanted_form(request, std::move(answer->response), kResponsesForms);
+        if (!body)
+            co_return std::optional<Outcome>(note_broken_answer(request, attempt, body.error()));
+        note_success(request, attempt, kNative.mode, started);
+        response.body = charge(request, attempt, std::move(*body));
         co_return std::optional<Outcome>(std::move(response));
     }
+    if (answer->status == 0 || answer->status >= 500 || attempt.free_route) {
+        note_key_error(request, attempt, *answer);
+        co_return std::optional<Outcome>();
+    }
     Failed failed = note_failure(request, attempt, *answer);
-    const bool try_chat = answer->status == 0 || answer->status >= 500 || attempt.free_route;
-    if (try_chat) co_return std::optional<Outcome>();
     failed.ends_pass = true;
     co_return std::optional<Outcome>(failed);
 }
@@ -64,7 +72,7 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
 // ---- As Chat Completions
 
 struct Conversation {
-    RequestBody body;
+    std::string body;
     protocol::ChatToolMeta tools;
     bool offers_tools = false;
 };
@@ -77,14 +85,19 @@ Conversation start_conversation(const ProxyRequest& request, const Attempt& atte
     auto chat = protocol::responses_to_chat(request.body.json(), attempt.provider.model_name,
                                             default_max_tokens);
     const bool offers_tools = policy::request_declares_tools(chat.body);
-    return {RequestBody(std::move(chat.body)), std::move(chat.tools), offers_tools};
+    const RequestBody converted(std::move(chat.body));
+    policy::RequestEdit body(converted);
+    apply_rule_body_fields(body, effects, request.request_id);
+    return {body.text(), std::move(chat.tools), offers_tools};
 }
 
 void enter_command_mode(Conversation& conversation) {
-    conversation.body.edit([&](json::value& body) {
-        protocol::prepare_chat_body_for_command_mode(body, conversation.tools);
+    RequestBody body(std::move(conversation.body));
+    body.edit([&](json::value& chat) {
+        protocol::prepare_chat_body_for_command_mode(chat, conversation.tools);
         return true;
     });
+    conversation.body = body.text();
     conversation.tools.command_mode = true;
     conversation.offers_tools = false;
 }
@@ -109,10 +122,8 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
                                                    core::SteadyTime started) {
     Conversation conversation = start_conversation(request, attempt);
     for (;;) {
-        policy::RequestEdit body(conversation.body);
-        apply_rule_body_fields(body, request.effects, request.request_id);
         ChatQuestion question{kAdapter, chat_target(attempt, "v1/chat/completions", request.query),
-                              body.text(), conversation.offers_tools};
+                              conversation.body, conversation.offers_tools};
         auto answer = co_await ask_chat(request, attempt, std::move(question));
         if (!answer) co_return answer.error();
         if (const auto* failed = std::get_if<Failed>(&*answer)) co_return Outcome(*failed);
@@ -122,10 +133,10 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
         std::string refusal;
         net::BodyPtr chat;
         if (auto* refused = std::get_if<UpstreamAnswer>(&*answer)) {
-            refusal = refused->status < 500 ? refused->error : "";
+            if (refused->status != 0 && refused->status < 500) refusal = refused->error;
         } else {
             auto response = std::move(std::get<net::Response>(*answer));
-            auto wanted = co_await in_wanted_form(request, attempt, std::move(response));
+            auto wanted = co_await in_wanted_form(request, std::move(response));
             if (!wanted) co_return Outcome(note_broken_answer(request, attempt, wanted.error()));
             chat = std::move(*wanted);
         }
@@ -148,13 +159,19 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
         }
         if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))
             co_return Outcome(note_failure(request, attempt, *refused));
-        if (!refusal.empty() && attempt.free_route) co_return Outcome(Failed{policy::Switch{}});
+        if (!refusal.empty() && attempt.free_route) {
+            note_member_failure(request, attempt, "HTTP 200 " + refusal);
+            co_return Outcome(Failed{policy::Switch{}});
+        }
 
         note_success(request, attempt, kAdapter.mode, started);
-        if (request.wants_stream)
+        if (request.wants_stream) {
+            chat = charge(request, attempt, std::move(chat));
             co_return Outcome(net::Response(
                 200, {},
                 to_responses_stream(std::move(chat), request, std::move(conversation.tools))));
+        }
+        charge(request, attempt, whole);
         co_return Outcome(
             net::Response(200, {},
                           net::text_body(protocol::chat_json_to_responses_body(
@@ -185,8 +202,10 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
 }  // namespace
 
 net::Task<core::Result<net::Response>> proxy_responses(ProxyRequest request) {
-    if (!request.body.is_json() && !request.body.text().empty())
-        co_return core::Error{"request body is no JSON"};
+    if (!request.body.is_json()) {
+        if (!request.body.text().empty()) co_return core::Error{"request body is no JSON"};
+        request.body = RequestBody(json::value(json::object()));
+    }
     const PassRules rules{.waits_for_circuits = true};
     const AttemptFunction attempt = [&](const Attempt& upstream) { return ask(request, upstream); };
     auto answer = co_await try_upstreams(request, rules, attempt);

@@ -3,27 +3,14 @@
 #include "gateway/endpoints.hpp"
 #include "gateway/entry.hpp"
 #include "gateway/policy/error_body.hpp"
+#include "net/layers.hpp"
 #include "net/router.hpp"
 
 namespace ravo::gateway {
 namespace {
 
-// Pages of any site may ask; whether they get an answer is decided by their key.
-net::Handler allow_any_origin(net::Handler inner) {
-    return [inner = std::move(inner)](net::Request request) -> net::Task<net::Response> {
-        const bool preflight =
-            request.method == "OPTIONS" && request.headers.has("access-control-request-method");
-        net::Response response = preflight ? net::text_response(200, "", "") : net::Response();
-        if (preflight) {
-            response.headers = {{"access-control-allow-methods", "*"},
-                                {"access-control-allow-headers", "*"}};
-        } else {
-            auto answer = inner(std::move(request));
-            response = co_await answer;
-        }
-        response.headers.set("access-control-allow-origin", "*");
-        co_return response;
-    };
+net::Task<net::Response> no_page() {
+    co_return net::Response(404);
 }
 
 // What the gateway says about itself is for its clients alone.
@@ -58,13 +45,14 @@ net::Handler routes(GatewayState& state) {
     router.add("POST", "/v1/messages", [&state](net::Request request) {
         return proxy_anthropic_messages(state, std::move(request));
     });
-    router.add("GET", "/",
-               [](net::Request) -> net::Task<net::Response> { co_return net::Response{404}; });
-    router.otherwise(
-        [&state](net::Request request) { return proxy_openai(state, std::move(request)); });
+    router.otherwise([&state](net::Request request) {
+        return request.path == "/" ? no_page() : proxy_openai(state, std::move(request));
+    });
     router.wrap(
         [&state](net::Handler inner) { return guard_own_endpoints(state, std::move(inner)); });
-    router.wrap(allow_any_origin);
+    // Pages of any site may ask; whether they get an answer is decided by their key.
+    router.wrap(net::allow_any_origin);
+    router.wrap(net::log_requests);
     return router.handler();
 }
 

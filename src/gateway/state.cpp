@@ -1,5 +1,6 @@
 #include "gateway/state.hpp"
 
+#include <arpa/inet.h>
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -20,10 +21,12 @@ namespace {
 constexpr auto kFlushEvery = 20s;
 constexpr auto kCircuitOpenFor = 30s;
 
-// Numbers alone: a name could stand for another machine tomorrow.
-bool is_ip_address(std::string_view host) {
-    if (host.starts_with('[') && host.ends_with(']')) return host.find(':') != host.npos;
-    return !host.empty() && host.find_first_not_of("0123456789.") == host.npos;
+// A name could stand for another machine tomorrow.
+bool is_ip_address(const std::string& host) {
+    in6_addr address;
+    if (host.starts_with('[') && host.ends_with(']'))
+        return inet_pton(AF_INET6, host.substr(1, host.size() - 2).c_str(), &address) == 1;
+    return inet_pton(AF_INET, host.c_str(), &address) == 1;
 }
 
 }  // namespace
@@ -132,12 +135,15 @@ core::Result<std::unique_ptr<net::Server>> GatewayState::bind_with_fallback(
 
 core::ConfigSnapshot GatewayState::config() {
     const auto newest = config_store->config();
-    std::optional<std::string> new_key;
-    const auto seen = settings_.write([&](Settings& settings) {
-        if (settings.source == newest) return settings.seen;
-        if (settings.seen &&
-            settings.seen->gateway_client_api_key != newest->gateway_client_api_key)
-            new_key = newest->gateway_client_api_key;
+    const auto [source, seen] = settings_.read(
+        [](const Settings& settings) { return std::pair(settings.source, settings.seen); });
+    if (source == newest) return seen;
+    // Before anybody sees the new settings: from then on, the old key opens nothing.
+    if (seen && seen->gateway_client_api_key != newest->gateway_client_api_key)
+        client_keys.amend([store = config_store](auto& file) {
+            return policy::replace_primary_key(file.keys, store->config()->gateway_client_api_key);
+        });
+    return settings_.write([&](Settings& settings) {
         settings.source = settings.seen = newest;
         settings.without_native_messages.clear();
         if (settings.bound_port && *settings.bound_port != newest->port) {
@@ -147,10 +153,6 @@ core::ConfigSnapshot GatewayState::config() {
         }
         return settings.seen;
     });
-    if (new_key)
-        client_keys.amend(
-            [key = *new_key](auto& file) { return policy::replace_primary_key(file.keys, key); });
-    return seen;
 }
 
 std::optional<core::ProviderConfig> GatewayState::active_provider() {

@@ -2,6 +2,7 @@
 // scripted upstream behind it.
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <string>
 
@@ -17,14 +18,18 @@ class FakeWaits {
 public:
     explicit FakeWaits(core::FakeClock& clock) : clock_(clock) {}
 
+    // From now on, who waits does so for ever.
+    std::atomic<bool> never_end = false;
+
     net::Sleep sleep() {
         return [this](std::chrono::nanoseconds time) -> net::Task<> {
-            clock_.advance(time);
             waits_.write([&](auto& waits) {
                 waits.push_back(
                     std::chrono::duration_cast<std::chrono::milliseconds>(time).count());
             });
-            co_return;
+            net::Gate end;
+            if (never_end) co_await end;
+            clock_.advance(time);
         };
     }
     // In milliseconds, since the last time somebody asked.
@@ -41,6 +46,13 @@ inline core::ProviderConfig provider_at(const std::string& id, const std::string
     core::ProviderConfig provider = core::new_provider(id, "custom", url, "key-" + id, "up-" + id);
     provider.id = id;
     return provider;
+}
+
+// For clients that don't wait for their answer.
+inline std::string post_request(std::string_view path, std::string_view body) {
+    return "POST " + std::string(path) +
+           " HTTP/1.1\r\nconnection: close\r\ncontent-length: " + std::to_string(body.size()) +
+           "\r\n\r\n" + std::string(body);
 }
 
 class TestGateway {

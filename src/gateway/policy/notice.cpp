@@ -4,6 +4,7 @@
 
 #include "core/json.hpp"
 #include "core/sse_lines.hpp"
+#include "gateway/policy/responses_forms.hpp"
 
 namespace ravo::policy {
 namespace {
@@ -86,25 +87,18 @@ std::string messages_stream(std::string_view model, std::string_view text) {
     return stream;
 }
 
-object output_part(std::string_view text) {
-    return {{"type", "output_text"}, {"text", text}};
-}
-
-object output_item(std::string_view status, array content) {
-    return {{"id", kMessageId},
-            {"type", "message"},
-            {"role", "assistant"},
-            {"status", status},
-            {"content", std::move(content)}};
-}
-
 object responses_answer(std::string_view model, std::string_view text) {
+    const object message{{"id", kMessageId},
+                         {"type", "message"},
+                         {"role", "assistant"},
+                         {"status", "completed"},
+                         {"content", array{object{{"type", "output_text"}, {"text", text}}}}};
     return {{"id", kResponseId},
             {"object", "response"},
             {"model", model},
             {"status", "completed"},
             {"error", nullptr},
-            {"output", array{output_item("completed", array{output_part(text)})}},
+            {"output", array{message}},
             {"output_text", text},
             {"usage",
              {{"input_tokens", 0},
@@ -112,39 +106,6 @@ object responses_answer(std::string_view model, std::string_view text) {
               {"output_tokens", 0},
               {"output_tokens_details", object{{"reasoning_tokens", 0}}},
               {"total_tokens", 0}}}};
-}
-
-std::string responses_stream(std::string_view model, std::string_view text) {
-    std::string stream;
-    int sequence_number = 0;
-    const auto add = [&](std::string_view type, object event) {
-        event["type"] = type;
-        event["sequence_number"] = ++sequence_number;
-        stream += core::format_sse_data(event);
-    };
-    const auto add_to_item = [&](std::string_view type, object event) {
-        event["output_index"] = 0;
-        add(type, std::move(event));
-    };
-    const auto add_to_part = [&](std::string_view type, std::string_view key, const auto& value) {
-        add_to_item(type, {{"item_id", kMessageId}, {"content_index", 0}, {key, value}});
-    };
-    const object begun{{"id", kResponseId},
-                       {"object", "response"},
-                       {"model", model},
-                       {"status", "in_progress"},
-                       {"output", array()}};
-    add("response.created", {{"response", begun}});
-    add("response.in_progress", {{"response", begun}});
-    add_to_item("response.output_item.added", {{"item", output_item("in_progress", {})}});
-    add_to_part("response.content_part.added", "part", output_part(""));
-    add_to_part("response.output_text.delta", "delta", text);
-    add_to_part("response.output_text.done", "text", text);
-    add_to_part("response.content_part.done", "part", output_part(text));
-    add_to_item("response.output_item.done",
-                {{"item", output_item("completed", array{output_part(text)})}});
-    add("response.completed", {{"response", responses_answer(model, text)}});
-    return stream + std::string(kStreamEnd);
 }
 
 json::value whole_answer(ClientProtocol protocol, std::string_view model, std::string_view text) {
@@ -167,7 +128,7 @@ json::value whole_answer(ClientProtocol protocol, std::string_view model, std::s
 std::string event_stream(ClientProtocol protocol, std::string_view model, std::string_view text) {
     if (protocol == ClientProtocol::Chat) return chat_stream(model, text);
     if (protocol == ClientProtocol::Messages) return messages_stream(model, text);
-    return responses_stream(model, text);
+    return responses_events(responses_answer(model, text));
 }
 
 }  // namespace

@@ -16,7 +16,9 @@ public:
     // When the client sent no JSON, its bytes go on as they came, and `json` is null.
     bool is_json() const { return is_json_; }
     const json::value& json() const { return json_; }
-    std::string text() const { return text_.empty() ? core::write_sorted(json_) : text_; }
+    std::string text() const {
+        return is_json_ && text_.empty() ? core::write_sorted(json_) : text_;
+    }
 
     // For changes that all upstreams see. `change` takes the JSON and tells whether it changed it.
     template <class Change>
@@ -38,8 +40,7 @@ private:
 class RequestEdit {
 public:
     // The body must outlive the edit.
-    explicit RequestEdit(const RequestBody& body)
-        : body_(body), object_(body.json().if_object()) {}
+    explicit RequestEdit(const RequestBody& body) : body_(body), object_(body.json().if_object()) {}
 
     bool possible() const { return object_ != nullptr; }
     const json::value* find(std::string_view key) const;

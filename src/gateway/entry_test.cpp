@@ -1,0 +1,266 @@
+#include "gateway/entry.hpp"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "core/toml.hpp"
+#include "gateway/testing.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using namespace std::chrono_literals;
+using core::find;
+using core::parsed;
+using net::Answer;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+constexpr const char* kWhole = R"({"model":"m","messages":[]})";
+constexpr const char* kStreamed = R"({"model":"m","messages":[],"stream":true})";
+constexpr const char* kStreamedWithTools =
+    R"({"model":"m","messages":[],"stream":true,"tools":[{"function":{"name":"f"}}]})";
+
+class Entry : public testing::Test {
+protected:
+    static core::AppConfig config(const std::string& url) {
+        core::AppConfig config;
+        config.providers = {provider_at("a", url)};
+        config.gateway_client_api_key = "the-key";
+        return config;
+    }
+    // Nothing that was asked for is still under way.
+    bool all_over() {
+        const auto requests = upstream.requests();
+        return gateway.state->active_requests == 0 &&
+               std::all_of(requests.begin(), requests.end(), [](auto& r) { return r.left; });
+    }
+
+    net::ScriptedUpstream upstream;
+    TestGateway gateway{config(upstream.url())};
+};
+
+TEST_F(Entry, EveryDoorHasTheSameLock) {
+    const net::Peer here{"127.0.0.1", true}, there{"192.168.1.9", false};
+    const net::Headers none, page{{"origin", "https://page.example"}};
+    const net::Headers built_in{{"x-api-key", core::default_gateway_client_api_key()}};
+    const net::Headers key{{"authorization", "Bearer the-key"}};
+    const struct {
+        const char* name;
+        const net::Peer& peer;
+        const net::Headers& headers;
+        bool opens;
+    } clients[] = {
+        {"a program of this machine", here, none, true},
+        {"the built-in key on this machine", here, built_in, true},
+        {"a web page", here, page, false},
+        // Although the settings share nothing: an older listener may still be open to all.
+        {"the network", there, none, false},
+        {"the network with the built-in key", there, built_in, false},
+        {"the network with the key", there, key, true},
+    };
+    const struct {
+        const char *method, *path;
+    } doors[] = {
+        {"POST", "/v1/chat/completions"}, {"POST", "/v1/responses"},
+        {"POST", "/v1/messages"},         {"GET", "/v1/models"},
+        {"GET", "/v1/_ravo/traffic"},     {"GET", "/v1/_ravo/workspace-rules"},
+        {"POST", "/v1/_ravo/notify"},
+    };
+    const net::Handler handler = routes(*gateway.state);
+    for (const auto& client : clients)
+        for (const auto& door : doors) {
+            const auto answer = gateway.loops->run<net::Response>([&] {
+                net::Request request;
+                request.method = door.method;
+                request.path = door.path;
+                request.headers = client.headers;
+                request.peer = client.peer;
+                return handler(std::move(request));
+            });
+            EXPECT_EQ(answer.status != 401, client.opens) << client.name << " " << door.path;
+        }
+    EXPECT_TRUE(upstream.requests().empty()) << "heads are answered before any work is done";
+}
+
+TEST_F(Entry, RefusalsSpeakTheClientsProtocol) {
+    const net::Headers wrong{{"x-api-key", "wrong"}};
+    EXPECT_EQ(gateway.post("/v1/chat/completions", "{}", wrong).body,
+              R"({"error":{"code":401,"message":"网关 API Key 无效或未提供",)"
+              R"("type":"ravo_gateway_error"}})");
+    EXPECT_EQ(gateway.post("/v1/messages?beta=true", "{}", wrong).body,
+              R"({"error":{"message":"网关 API Key 无效或未提供","type":"api_error"},)"
+              R"("type":"error"})");
+    const auto stats = gateway.state->traffic_stats();
+    EXPECT_EQ(stats.failed_count, 2u);
+    EXPECT_EQ(stats.recent_clients.at(0).last_path, "v1/messages");
+
+    for (const auto& [path, answer] :
+         {std::pair{"/v1/responses", "HTTP/1.1 502"}, {"/v1/messages", "HTTP/1.1 400"}}) {
+        auto client = net::Wire::to(gateway.port());
+        client.send("POST " + std::string(path) +
+                    " HTTP/1.1\r\ntransfer-encoding: chunked\r\n\r\nno number\r\n");
+        EXPECT_THAT(client.read_until("\r\n"), StartsWith(answer));
+    }
+    EXPECT_TRUE(net::eventually([&] { return gateway.state->active_requests == 0; }));
+    EXPECT_EQ(gateway.state->traffic_stats().failed_count, 4u);
+}
+
+TEST_F(Entry, WithoutAProviderTheAnswerSaysSo) {
+    gateway.store->edit_config([](auto& config) { config.providers.clear(); }).value();
+    const struct {
+        const char *path, *whole, *streamed;
+    } cases[] = {
+        {"/v1/chat/completions", R"("object":"chat.completion")", "data: [DONE]"},
+        {"/v1/messages", R"("stop_reason":"end_turn")", "event: message_stop"},
+        {"/v1/responses", R"("status":"completed")", "event: response.completed"},
+    };
+    for (const auto& c : cases) {
+        const auto whole = gateway.post(c.path, R"({"model":" "})");
+        EXPECT_EQ(whole.status(), 200);
+        EXPECT_EQ(whole.headers.get("content-type"), "application/json");
+        EXPECT_THAT(whole.body,
+                    AllOf(HasSubstr("小ra提示"), HasSubstr(c.whole), HasSubstr("kotai")));
+        const auto streamed = gateway.post(c.path, kStreamed);
+        EXPECT_EQ(streamed.headers.get("content-type"), "text/event-stream; charset=utf-8");
+        EXPECT_THAT(streamed.body, AllOf(HasSubstr("小ra提示"), HasSubstr(c.streamed)));
+    }
+    EXPECT_EQ(gateway.state->traffic_stats().failed_count, 6u);
+}
+
+TEST_F(Entry, AClientThatLeavesEndsItsRequest) {
+    const std::string text = R"(data: {"choices":[{"delta":{"content":"word"}}]})"
+                             "\n\n";
+    Answer endless = Answer::events({text});
+    endless.end = Answer::End::Silence;
+    const Answer busy{503, "busy", {{"connection", "close"}}};
+    const Answer whole{200, R"({"choices":[]})", {{"connection", "close"}}};
+    const struct {
+        const char* moment;
+        Answer answer;
+        const char* request;
+        const char* read;  // before the client leaves
+    } cases[] = {
+        {"before the upstream answers", Answer::silence(), kWhole, "\r\n\r\n"},
+        {"while the answer is held", endless, kStreamedWithTools, "\r\n\r\n"},
+        {"while the gateway waits to ask again", busy, kWhole, "\r\n\r\n"},
+        {"in the middle of the answer", endless, kStreamed, "word"},
+        {"after the end", whole, kWhole, "\r\n0\r\n\r\n"},
+    };
+    gateway.waits.never_end = true;
+    std::size_t asked = 0;
+    for (const auto& c : cases) {
+        upstream.answers({c.answer});
+        auto client = net::Wire::to(gateway.port());
+        client.send(post_request("/v1/chat/completions", c.request));
+        EXPECT_THAT(client.read_until(c.read), HasSubstr(c.read)) << c.moment;
+        ++asked;
+        EXPECT_TRUE(net::eventually([&] { return upstream.requests().size() == asked; }));
+        if (c.answer.status == 503) {
+            EXPECT_TRUE(net::eventually([&] { return !gateway.waits.taken().empty(); }));
+        }
+        client.reset();
+        EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s)) << c.moment;
+    }
+    EXPECT_EQ(upstream.requests().size(), asked);
+}
+
+TEST_F(Entry, NothingIsLeftOfClientsThatWereKilled) {
+    upstream.answers([](const auto&) {
+        Answer answer = Answer::events({"data: 1\n\n", "data: 2\n\n", "data: 3\n\n"});
+        answer.headers.add("connection", "close");
+        answer.pause = 5ms;
+        return answer;
+    });
+    const auto port = gateway.port();
+    std::atomic<int> whole = 0;
+    std::vector<std::thread> clients;
+    for (int i = 0; i < 200; ++i)
+        clients.emplace_back([&, i] {
+            auto client = net::Wire::to(port);
+            client.send(post_request("/v1/chat/completions", kStreamed));
+            if (i % 3 != 0) {
+                whole += client.read_to_end().ends_with("data: 3\n\n\r\n0\r\n\r\n");
+                return;
+            }
+            std::minstd_rand random(i);
+            std::this_thread::sleep_for(std::chrono::microseconds(random() % 30'000));
+            client.reset();
+        });
+    for (auto& client : clients) client.join();
+    EXPECT_EQ(whole, 133);
+    EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s));
+}
+
+// Every request gets an answer with counts of its own, in the form of its protocol, cut anywhere,
+// with the counts so far in every event.
+TEST_F(Entry, CountsEveryTokenOnce) {
+    const auto events_of = [](std::uint64_t n) {
+        std::string events;
+        for (std::uint64_t step = 1; step <= 4; ++step)
+            events += R"(data: {"choices":[{"delta":{"content":"x"}}],"usage":{"prompt_tokens":)" +
+                      std::to_string(1000 + n) + R"(,"completion_tokens":)" +
+                      std::to_string(n * step / 4) + "}}\r\n\r\n";
+        return events + "data: [DONE]\n\n";
+    };
+    upstream.answers([&](const net::ScriptedUpstream::Request& request) {
+        const std::string& body = request.body;
+        const std::uint64_t n = std::stoull(body.substr(body.find("n=") + 2));
+        if (n % 10 == 0) return Answer{400, "no"};
+        if (!core::contains(body, R"("stream":true)"))
+            return Answer{
+                200, R"({"choices":[{"message":{"content":"x"}}],"usage":{"input_tokens":)" +
+                         std::to_string(1000 + n) + R"(,"output_tokens":)" + std::to_string(n) +
+                         "}}"};
+        const std::string events = events_of(n);
+        std::minstd_rand random(n);
+        std::vector<std::string> pieces;
+        for (std::size_t at = 0, size; at < events.size(); at += size) {
+            size = 1 + random() % 40;
+            pieces.push_back(events.substr(at, size));
+        }
+        return Answer::events(pieces);
+    });
+
+    std::uint64_t input = 0, output = 0;
+    const char* paths[] = {"/v1/chat/completions", "/v1/messages", "/v1/responses"};
+    for (std::uint64_t n = 1; n <= 100; ++n) {
+        const std::string text = "n=" + std::to_string(n);
+        const bool stream = n % 2 == 0;
+        const std::string request =
+            core::write_sorted({{"model", "m"},
+                                {"stream", stream},
+                                {"messages", {{{"role", "user"}, {"content", text}}}},
+                                {"input", text}});
+        gateway.post(paths[n % 3], request, {{"x-api-key", "the-key"}, {"user-agent", "tester/1"}});
+        if (n % 10 == 0) continue;
+        input += 1000 + n;
+        output += n;
+    }
+
+    const auto traffic = parsed(gateway.get("/v1/_ravo/traffic").body);
+    const auto count = [&](const json::value& from, std::string_view key) {
+        return core::as_count(find(&from, key));
+    };
+    EXPECT_EQ(count(traffic, "total_input_tokens"), input);
+    EXPECT_EQ(count(traffic, "total_output_tokens"), output);
+    EXPECT_EQ(count(traffic, "total_requests"), 100u);
+    EXPECT_EQ(count(traffic, "failed_count"), 10u);
+    const auto& client = find(&traffic, "recent_clients")->get_array().at(0);
+    EXPECT_EQ(count(client, "input_tokens"), input);
+    EXPECT_EQ(count(client, "failed_count"), 10u);
+
+    gateway.state->flush_usage();
+    const auto keys = parsed(core::read_text(gateway.paths.config_dir / "client-keys.json"));
+    const auto& usage = *find(&find(&keys, "keys")->get_array().at(0), "usage");
+    EXPECT_EQ(count(usage, "requestCount"), 100u);
+    EXPECT_EQ(count(usage, "totalTokens"), input + output);
+    const auto& program = find(&usage, "clients")->get_array().at(0);
+    EXPECT_EQ(core::as_text(find(&program, "label")), "tester/1");
+    EXPECT_EQ(count(program, "totalTokens"), input + output);
+}
+
+}  // namespace
+}  // namespace ravo::gateway
