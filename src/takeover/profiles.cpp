@@ -243,7 +243,8 @@ std::optional<std::string> display_settings_path(const TakeoverProfile& profile,
 }
 
 std::optional<fs::path> resolve_cli_path(const TakeoverProfile& profile, const User& user) {
-    const std::string_view command = core::trim(profile.launch_command.value_or(""));
+    if (!profile.launch_command) return std::nullopt;
+    const std::string_view command = core::trim(*profile.launch_command);
     if (command.empty()) return std::nullopt;
     if (auto path = platform::find_command_on_path(command, user.environment)) return path;
     for (auto& path : platform::default_cli_search_paths(command, user.home)) {
