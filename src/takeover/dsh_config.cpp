@@ -1,0 +1,193 @@
+#include "takeover/dsh_config.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "core/text.hpp"
+#include "takeover/file_copies.hpp"
+#include "takeover/yaml.hpp"
+
+namespace ravo::takeover::dsh {
+namespace {
+
+namespace fs = std::filesystem;
+using core::Result;
+
+json::value* find_plugin(json::value& patch) {
+    auto* entries = patch.if_array();
+    if (!entries) return nullptr;
+    const auto found = std::find_if(entries->begin(), entries->end(), [](const auto& entry) {
+        return yaml_text(core::find(&entry, "id")) == "llm-pi-ai";
+    });
+    return found == entries->end() ? nullptr : &*found;
+}
+
+json::value provider_value(const std::vector<RavoModelSpec>& models, const std::string& openai_base,
+                           const std::string& client_key) {
+    json::array list;
+    for (const auto& model : models)
+        list.push_back({{"contextWindow", 262144},
+                        {"id", model.id},
+                        {"input", json::array{"text"}},
+                        {"maxTokens", 32768},
+                        {"name", model.chat_only ? model.id + "（仅对话）" : model.id}});
+    return {{"api", "openai-completions"},
+            {"baseURL", core::trim_end(openai_base, '/')},
+            {"displayName", "RAVO"},
+            {"headers", {{"Authorization", "Bearer " + client_key}}},
+            {"models", std::move(list)}};
+}
+
+// The mapping under a key, made when there is nothing yet. Null when there is something else.
+json::object* mapping_under(json::object* parent, std::string_view key) {
+    if (!parent) return nullptr;
+    json::value& there = (*parent)[key];
+    if (there.is_null()) there = json::object();
+    return there.if_object();
+}
+
+void set_provider(json::value& patch, const json::value& provider) {
+    json::value* plugin = find_plugin(patch);
+    if (!plugin) {
+        patch.get_array().push_back({{"config", {{"providers", {{"ravo", provider}}}}},
+                                     {"id", "llm-pi-ai"},
+                                     {"name", "@deepseek-ai/dsh-llm-pi-ai"}});
+        return;
+    }
+    auto* config = mapping_under(&plugin->get_object(), "config");
+    if (auto* providers = mapping_under(config, "providers")) (*providers)["ravo"] = provider;
+}
+
+void remove_provider(json::value& patch) {
+    json::value* plugin = find_plugin(patch);
+    json::value* config = core::find(plugin, "config");
+    json::value* providers = core::find(config, "providers");
+    if (!core::find(providers, "ravo")) return;
+    core::erase_member(providers->get_object(), "ravo");
+    if (!providers->get_object().empty()) return;
+    core::erase_member(config->get_object(), "providers");
+    if (config->get_object().empty()) core::erase_member(plugin->get_object(), "config");
+}
+
+struct Rendered {
+    std::string text;
+    bool was_yaml = false;
+};
+
+Result<Rendered> render(const std::string& text, const std::optional<json::value>& provider) {
+    auto patch = parse_foreign_yaml(text);
+    if (!patch && patch.error().is(std::errc::not_supported))
+        return core::wrap("补丁文件含有无法保留的 YAML 内容，已中止写入", patch.error());
+    const bool was_yaml = patch.has_value();
+    if (!patch || patch->is_null()) patch = json::array();
+    const bool was_list = was_yaml && patch->is_array();
+    if (!patch->is_array()) patch = json::array();
+
+    const auto before = write_foreign_yaml(*patch);
+    if (provider)
+        set_provider(*patch, *provider);
+    else
+        remove_provider(*patch);
+    auto after = write_foreign_yaml(*patch);
+    if (!after) return after.error();
+    // Whoever laid out the text keeps it when there is nothing to change.
+    if (was_list && before && *before == *after) return Rendered{text, was_yaml};
+    return Rendered{std::move(*after), was_yaml};
+}
+
+Result<std::size_t> render_all(const fs::path& home, const std::optional<json::value>& provider,
+                               const core::Clock& clock) {
+    std::size_t written = 0;
+    for (const auto& path : list_patch_files(home)) {
+        const auto old = read_owned_text(path);
+        if (!old) return old.error();
+        if (!*old && !provider) continue;
+        const auto next = render(old->value_or(""), provider);
+        if (!next) return next.error();
+        // The program ends while somebody edits the file: there is nothing of ours to find in it.
+        if (!next->was_yaml && !provider) continue;
+        if (next->text == *old) continue;
+        const auto copy = next->was_yaml ? OldCopy::Wanted : OldCopy::Required;
+        if (auto done = replace_and_keep(path, *old, next->text, copy, clock); !done)
+            return done.error();
+        ++written;
+    }
+    return written;
+}
+
+}  // namespace
+
+fs::path locate_dsh_home(const User& user) {
+    const std::string named = user.environment.get("DSH_HOME").value_or("");
+    const std::string_view home = core::trim(named);
+    return home.empty() ? user.home / ".dsh" : fs::path(home);
+}
+
+std::vector<fs::path> list_patch_files(const fs::path& home) {
+    std::vector<fs::path> files;
+    std::error_code error, ignored;
+    for (fs::directory_iterator entry(home / "profiles", error), end; !error && entry != end;
+         entry.increment(error)) {
+        const fs::path& profile = entry->path();
+        if (!profile.filename().string().starts_with('.') &&
+            fs::is_regular_file(profile / "package.json", ignored))
+            files.push_back(profile / "cordis.patch.yml");
+    }
+    std::sort(files.begin(), files.end());
+    return files;
+}
+
+Result<std::string> render_patch(const std::string& text,
+                                 const std::optional<json::value>& provider) {
+    auto rendered = render(text, provider);
+    if (!rendered) return rendered.error();
+    return std::move(rendered->text);
+}
+
+Result<std::size_t> sync_all(const fs::path& home, const std::vector<RavoModelSpec>& models,
+                             const std::string& openai_base, const std::string& client_key,
+                             const core::Clock& clock) {
+    return render_all(home, provider_value(models, openai_base, client_key), clock);
+}
+
+Result<std::size_t> clear_all(const fs::path& home, const core::Clock& clock) {
+    return render_all(home, std::nullopt, clock);
+}
+
+Drift probe_drift(const fs::path& home, const std::vector<RavoModelSpec>& models,
+                  const std::string& openai_base, const std::string& client_key) {
+    const auto files = list_patch_files(home);
+    if (files.empty()) return Drift({"未发现 DSH profile（~/.dsh/profiles）"});
+    std::vector<std::string> findings;
+    for (const auto& path : files) {
+        const auto text = core::read_file(path);
+        auto patch = parse_foreign_yaml(text ? *text : "");
+        if (patch && !patch->is_array()) {
+            findings.push_back(fmt::format("{} 不是数组", path.string()));
+            continue;
+        }
+        const json::value* plugin = patch ? find_plugin(*patch) : nullptr;
+        const auto* provider = core::find(plugin, "config", "providers", "ravo");
+        if (!provider) {
+            findings.push_back(fmt::format("{} 缺少 ravo provider", path.string()));
+            continue;
+        }
+        const auto base_url = yaml_text(core::find(provider, "baseURL")).value_or("");
+        if (core::trim_end(base_url, '/') != core::trim_end(openai_base, '/'))
+            findings.push_back("baseURL 已改动");
+        if (yaml_text(core::find(provider, "headers", "Authorization")) != "Bearer " + client_key)
+            findings.push_back("API Key 已改动");
+        const auto* listed = core::as_array(core::find(provider, "models"));
+        for (const auto& model : models) {
+            const auto is_it = [&](const json::value& entry) {
+                return yaml_text(core::find(&entry, "id")) == model.id;
+            };
+            if (!listed || std::none_of(listed->begin(), listed->end(), is_it))
+                findings.push_back(fmt::format("缺少模型 {}", model.id));
+        }
+    }
+    return Drift(findings);
+}
+
+}  // namespace ravo::takeover::dsh

@@ -1,0 +1,35 @@
+// Adds the gateway as a model provider to every profile of DSH.
+//
+// A profile reads `cordis.patch.yml`: a list of entries, each of which changes one plug-in. In the
+// entry of the plug-in for models the provider "ravo" is ours; everything else keeps its value. A
+// file is only written when there is something to add or to take away, and a copy stays beside it.
+#pragma once
+
+#include "core/clock.hpp"
+#include "core/json.hpp"
+#include "takeover/user.hpp"
+#include "takeover/values.hpp"
+
+namespace ravo::takeover::dsh {
+
+// DSH_HOME, or ".dsh" in the user's home directory.
+std::filesystem::path locate_dsh_home(const User& user);
+// One for each profile, whether it exists or not, in order of their paths.
+std::vector<std::filesystem::path> list_patch_files(const std::filesystem::path& home);
+
+// The text with `provider` as ours, or without ours when there is none to set. Text that is no list
+// gives way to one.
+core::Result<std::string> render_patch(const std::string& text,
+                                       const std::optional<json::value>& provider);
+
+// Both tell how many files they wrote.
+core::Result<std::size_t> sync_all(const std::filesystem::path& home,
+                                   const std::vector<RavoModelSpec>& models,
+                                   const std::string& openai_base, const std::string& client_key,
+                                   const core::Clock& clock);
+core::Result<std::size_t> clear_all(const std::filesystem::path& home, const core::Clock& clock);
+
+Drift probe_drift(const std::filesystem::path& home, const std::vector<RavoModelSpec>& models,
+                  const std::string& openai_base, const std::string& client_key);
+
+}  // namespace ravo::takeover::dsh

@@ -1,0 +1,150 @@
+#include "takeover/dsh_config.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/testing.hpp"
+#include "takeover/yaml.hpp"
+
+namespace ravo::takeover::dsh {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string rewritten(const std::string& text) {
+    const auto tree = parse_foreign_yaml(text);
+    if (!tree) return tree.error().is(std::errc::not_supported) ? "not supported" : "no YAML";
+    return *write_foreign_yaml(*tree);
+}
+
+TEST(ForeignYaml, KeepsWhatEveryReaderWouldSee) {
+    const struct {
+        std::string text, rewritten;
+    } cases[] = {
+        {"[yes, 1.10, 0x1F, 2026-01-05, ~, 1e3, plain]",
+         "- yes\n- 1.10\n- 0x1F\n- 2026-01-05\n- null\n- 1e3\n- plain\n"},
+        {"['yes', \"1.10\", 'null', '', 'a: b', '- x', \"\\u2028\\N\\x7f\"]",
+         "- \"yes\"\n- \"1.10\"\n- \"null\"\n- \"\"\n- \"a: b\"\n- \"- x\"\n- \"\\L\\x85\\x7f\"\n"},
+        {"b: {2: x, ' ': y}\na: # gone\n  - - 1\n    - {}\n  - |\n    two\n    lines\n",
+         "a:\n  - - 1\n    - {}\n  - \"two\\nlines\\n\"\nb:\n  \" \": y\n  2: x\n"},
+        {"base: &b {x: 1}\nown:\n  <<: *b\n", "base:\n  x: 1\nown:\n  <<:\n    x: 1\n"},
+        {"- !!js process.env.KEY\n- !own 'x'\n", "- !!js \"process.env.KEY\"\n- !own \"x\"\n"},
+        {"&a [*a]", "not supported"},
+        {"!own {a: 1}", "not supported"},
+        {"a: 1\n---\nb: 1\n", "not supported"},
+        {"[1", "no YAML"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(rewritten(c.text), c.rewritten);
+        if (c.rewritten.ends_with('\n')) {
+            EXPECT_EQ(rewritten(c.rewritten), c.rewritten);
+        }
+    }
+}
+
+class Dsh : public testing::Test {
+protected:
+    core::TempDir dir;
+    core::FakeClock clock;
+    const std::vector<RavoModelSpec> models{{"kotai"}, {"4.0", true}};
+
+    fs::path profile(const std::string& name, const std::optional<std::string>& patch) const {
+        core::write_text(dir / "profiles" / name / "package.json", "{}");
+        const fs::path path = dir / "profiles" / name / "cordis.patch.yml";
+        if (patch) core::write_text(path, *patch);
+        return path;
+    }
+    std::string sync(const std::string& key = "key") const {
+        const auto written = sync_all(dir.path(), models, "http://g/v1//", key, clock);
+        return written ? std::to_string(*written) : written.error().message;
+    }
+    std::string clear() const {
+        const auto written = clear_all(dir.path(), clock);
+        return written ? std::to_string(*written) : written.error().message;
+    }
+    std::string drift(const std::string& key = "key") const {
+        return probe_drift(dir.path(), models, "http://g/v1", key).detail;
+    }
+    static std::size_t files_beside(const fs::path& path) {
+        return std::distance(fs::directory_iterator(path.parent_path()), fs::directory_iterator()) -
+               2;
+    }
+};
+
+TEST_F(Dsh, EveryProfileGetsTheProvider) {
+    EXPECT_EQ(drift(), "未发现 DSH profile（~/.dsh/profiles）");
+    EXPECT_EQ(sync(), "0");
+    core::write_text(dir / "profiles" / ".cache" / "package.json", "{}");
+    core::write_text(dir / "profiles" / "other" / "readme", "");
+    const auto fresh = profile("a", {});
+    EXPECT_EQ(drift(), fresh.string() + " 不是数组");
+    const auto shared = profile(
+        "b",
+        "- id: llm-pi-ai\n  config:\n    providers: {other: {baseURL: 'x'}, ravo: old}\n- id: 7\n");
+    EXPECT_EQ(sync(), "2");
+    EXPECT_EQ(core::read_text(fresh),
+              "- config:\n    providers:\n      ravo:\n        api: openai-completions\n"
+              "        baseURL: \"http://g/v1\"\n        displayName: RAVO\n        headers:\n"
+              "          Authorization: \"Bearer key\"\n        models:\n"
+              "          - contextWindow: 262144\n            id: kotai\n            input:\n"
+              "              - text\n            maxTokens: 32768\n            name: kotai\n"
+              "          - contextWindow: 262144\n            id: \"4.0\"\n            input:\n"
+              "              - text\n            maxTokens: 32768\n"
+              "            name: \"4.0（仅对话）\"\n"
+              "  id: llm-pi-ai\n  name: \"@deepseek-ai/dsh-llm-pi-ai\"\n");
+    EXPECT_EQ(files_beside(fresh), 0u);
+    EXPECT_EQ(files_beside(shared), 1u);
+    EXPECT_EQ(drift(), "");
+    EXPECT_EQ(drift("new"), "API Key 已改动；API Key 已改动");
+    EXPECT_EQ(sync(), "0");
+
+    EXPECT_EQ(clear(), "2");
+    EXPECT_EQ(core::read_text(fresh), "- id: llm-pi-ai\n  name: \"@deepseek-ai/dsh-llm-pi-ai\"\n");
+    EXPECT_EQ(
+        core::read_text(shared),
+        "- config:\n    providers:\n      other:\n        baseURL: x\n  id: llm-pi-ai\n- id: 7\n");
+    EXPECT_EQ(clear(), "0");
+}
+
+TEST_F(Dsh, NothingOfTheUserIsLost) {
+    const struct {
+        const char* name;
+        std::string text, synced, cleared;
+        bool kept_by_sync, kept_by_clear;
+    } cases[] = {
+        {"comments where nothing is ours", "# mine\n- id: x\n", "1", "0", false, true},
+        {"not a list", "a: 1\n", "1", "1", false, false},
+        {"caught in the middle of an edit", "- id: [\n", "1", "0", false, true},
+        {"no mapping where the provider belongs", "- {id: llm-pi-ai, config: 5}\n", "0", "0", true,
+         true},
+        {"more than we can carry over", "- !own {a: 1}\n",
+         "补丁文件含有无法保留的 YAML 内容，已中止写入",
+         "补丁文件含有无法保留的 YAML 内容，已中止写入", true, true},
+    };
+    for (const auto& c : cases) {
+        auto path = profile("p", c.text);
+        EXPECT_EQ(clear(), c.cleared) << c.name;
+        EXPECT_EQ(core::read_text(path) == c.text, c.kept_by_clear) << c.name;
+        EXPECT_EQ(files_beside(path), c.kept_by_clear ? 0u : 1u) << c.name;
+        fs::remove_all(path.parent_path());
+
+        path = profile("p", c.text);
+        EXPECT_EQ(sync(), c.synced) << c.name;
+        EXPECT_EQ(core::read_text(path) == c.text, c.kept_by_sync) << c.name;
+        EXPECT_EQ(files_beside(path), c.kept_by_sync ? 0u : 1u) << c.name;
+        fs::remove_all(path.parent_path());
+    }
+    const auto unreadable = profile("p", {});
+    fs::create_directory(unreadable);
+    EXPECT_EQ(sync(), "无法读取 " + unreadable.string());
+}
+
+TEST(DshPlace, FollowsTheVariable) {
+    User user{"/home/u", {{"DSH_HOME", "  "}}};
+    EXPECT_EQ(locate_dsh_home(user), "/home/u/.dsh");
+    user.environment.set("DSH_HOME", "  /opt/dsh  ");
+    EXPECT_EQ(locate_dsh_home(user), "/opt/dsh");
+    EXPECT_EQ(locate_dsh_home(User()), ".dsh");
+}
+
+}  // namespace
+}  // namespace ravo::takeover::dsh
