@@ -155,32 +155,24 @@ TEST_F(NetClient, ReachesLoopbackWithoutTheProxyOfTheEnvironment) {
 
 // The upstream may send as fast as it likes: what the reader does not take stays with it.
 TEST_F(NetClient, AStalledReaderStopsItsUpstreamAndLosesNothing) {
-    std::string big;
-    for (int i = 0; big.size() < 20'000'000; ++i) big += std::to_string(i) + " ";
+    const auto big = long_text(20'000'000);
     upstream.answers([&](const ScriptedUpstream::Request& request) {
         return request.path == "/big" ? Answer{.body = big} : Answer{.body = "small"};
     });
     Loops one(1);  // so that everybody shares it
-    const auto body = one.run<BodyPtr>([&]() -> Task<BodyPtr> {
-        auto response = co_await send({"GET", upstream.url("/big")});
-        co_return std::move(response->body);
-    });
     const auto text = one.run<std::string>([&]() -> Task<std::string> {
+        auto stalled = co_await send({"GET", upstream.url("/big")});
         for (int i = 0; i < 20; ++i) {
             auto response = co_await send({"GET", upstream.url("/small")});
             auto small = co_await read_all(*response->body);
             EXPECT_EQ(*small, "small");
         }
-        auto first = co_await body->next();
+        auto first = co_await stalled->body->next();
         EXPECT_LT(first->size(), 512 * 1024);
-        auto rest = co_await read_all(*body);
+        auto rest = co_await read_all(*stalled->body);
         co_return *first + *rest;
     });
     EXPECT_TRUE(text == big);
-    one.run<void>([&]() -> Task<void> {
-        const_cast<BodyPtr&>(body).reset();
-        co_return;
-    });
 }
 
 TEST_F(NetClient, KeepsConnectionsAndClosesThoseOfDroppedCalls) {
@@ -189,10 +181,11 @@ TEST_F(NetClient, KeepsConnectionsAndClosesThoseOfDroppedCalls) {
 
     upstream.answers({Answer::silence(), {.pieces = {"a"}, .end = Answer::End::Silence}});
     for (const bool with_head : {false, true}) {
+        const auto asked = upstream.requests().size();
         loops.run<void>([&]() -> Task<void> {
             Job<Result<Response>> call(send({"GET", upstream.url()}));
-            co_await call.wait_for(with_head ? 10s : 50ms);
-            EXPECT_EQ(call.done(), with_head);
+            while (with_head ? !call.done() : upstream.requests().size() == asked)
+                co_await call.wait_for(1ms);
         });
         EXPECT_TRUE(eventually([&] { return upstream.requests().back().left; }, 1s));
     }

@@ -182,8 +182,7 @@ TEST_F(NetServer, AsksForABodyThatIsWithheld) {
 
 TEST_F(NetServer, TakesAndGivesBodiesOfAnySize) {
     const auto port = serve(relay());
-    std::string big;
-    for (int i = 0; big.size() < 20'000'000; ++i) big += std::to_string(i) + " ";
+    const auto big = long_text(20'000'000);
     upstream.answers(
         [](const ScriptedUpstream::Request& request) { return Answer{.body = request.body}; });
     EXPECT_TRUE(ask(port, "POST", "/", {}, big).body == big);

@@ -36,6 +36,13 @@ inline std::string body_text(const Response& response) {
     return text.take().value();
 }
 
+// About that many bytes, in which a part that is lost or moved shows.
+inline std::string long_text(std::size_t size) {
+    std::string text;
+    for (int i = 0; text.size() < size; ++i) text += std::to_string(i) + std::string(100, ' ');
+    return text;
+}
+
 // Waits for what another thread is about to do.
 inline bool eventually(const std::function<bool()>& happened,
                        std::chrono::milliseconds limit = std::chrono::seconds(10)) {
