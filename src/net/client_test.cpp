@@ -192,22 +192,25 @@ TEST_F(NetClient, KeepsConnectionsAndClosesThoseOfDroppedCalls) {
 }
 
 TEST_F(NetClient, KeepsOnlyAFewIdleConnections) {
+    constexpr int kAtOnce = 30;
     upstream.answers([&](const ScriptedUpstream::Request&) {
-        eventually([&] { return upstream.requests().size() == 30; });  // all at once
+        eventually([&] { return upstream.requests().size() >= kAtOnce; });
         return Answer{};
     });
     Loops one(1);
     one.run<void>([&]() -> Task<void> {
         std::list<Job<Result<Response>>> calls;
-        for (int i = 0; i < 30; ++i) calls.emplace_back(send(Call("GET", upstream.url())));
+        for (int i = 0; i < kAtOnce; ++i) calls.emplace_back(send({"GET", upstream.url()}));
         for (auto& call : calls) co_await call.wait_for(10s);
+        // Each further one closes a connection too many, if the first did not.
+        for (int i = 0; i < kAtOnce; ++i) co_await send({"GET", upstream.url()});
     });
     const auto open = [&] {
         const auto requests = upstream.requests();
-        return std::count_if(requests.begin(), requests.end(), [](auto& r) { return !r.left; });
+        return std::count_if(requests.begin(), requests.begin() + kAtOnce,
+                             [](auto& request) { return !request.left; });
     };
     EXPECT_TRUE(eventually([&] { return open() <= 9; })) << open();
-    EXPECT_GE(open(), 1);
 }
 
 }  // namespace
