@@ -60,15 +60,19 @@ void add_marketplace_folders(std::vector<fs::path>& folders, const fs::path& hom
 
 }  // namespace
 
-std::vector<fs::path> collect_skill_dirs(const TakeoverProfile& profile, const User& user) {
+std::vector<fs::path> declared_skill_dirs(const TakeoverProfile& profile, const User& user) {
     std::vector<fs::path> folders;
     for (const auto& folder : profile.skill_dirs)
         add_folder(folders, expand_home(folder, user.home));
     if (const auto* adapter = by_id(profile.id))
         for (const auto folder : adapter->skill_dirs)
             add_folder(folders, expand_home(folder, user.home));
-    else
-        add_folder(folders, expand_home("~/.agents/skills", user.home));
+    return folders;
+}
+
+std::vector<fs::path> collect_skill_dirs(const TakeoverProfile& profile, const User& user) {
+    std::vector<fs::path> folders = declared_skill_dirs(profile, user);
+    if (!by_id(profile.id)) add_folder(folders, expand_home("~/.agents/skills", user.home));
     if (const auto settings = resolved_settings_path(profile, user))
         add_folder(folders, *settings / "skills");
     if (core::contains(core::ascii_lower(profile.id), "opencode") ||

@@ -12,7 +12,10 @@
 
 namespace ravo::takeover {
 
-// All skill folders that an agent reads, without duplicates.
+// The existing skill folders that the profile and the table of agents name, without duplicates.
+std::vector<std::filesystem::path> declared_skill_dirs(const TakeoverProfile& profile,
+                                                       const User& user);
+// These and all others that an agent reads.
 std::vector<std::filesystem::path> collect_skill_dirs(const TakeoverProfile& profile,
                                                       const User& user);
 

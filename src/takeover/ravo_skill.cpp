@@ -1,0 +1,174 @@
+#include "takeover/ravo_skill.hpp"
+
+#include <fmt/format.h>
+
+#include "core/files.hpp"
+#include "core/text.hpp"
+#include "takeover/agent_adapters.hpp"
+#include "takeover/skill_dirs.hpp"
+
+namespace ravo::takeover {
+namespace {
+
+namespace fs = std::filesystem;
+using core::Result;
+
+constexpr std::string_view kSkill = R"skill(---
+name: ravo-cli
+description: 接入 RAVO 本地 AI 网关的技能。能搜索、安装、管理 RAVO 技能仓中的技能。当用户希望发现/安装/管理技能，或希望使用 RAVO CLI 工具时使用。
+---
+
+# RAVO CLI 技能
+
+你可以调用 `ravo-cli` 命令来使用 RAVO 的全部能力。RAVO 是一款本地 AI 网关工具，把 LLM API Key、Agent 接管、Skills 挂载收拢到一个本机小工具里。
+
+## 何时使用本技能
+
+- 用户希望**搜索**可用的技能
+- 用户希望**安装**某个技能
+- 用户希望**列出**已安装的技能
+- 用户希望**获取**基于当前项目上下文的技能建议
+- 用户希望**卸载**某个技能
+- 任何涉及 RAVO 技能管理的场景
+
+## 命令清单
+
+> 提示：先 `ravo-cli status` 检查网关是否可用；如果显示"网关未运行"，告诉用户需要先在 RAVO 应用中启动网关。
+
+### 搜索技能
+
+```bash
+ravo-cli skill search <关键词>
+```
+
+返回匹配的技能列表（含 ID、名称、描述、来源仓库）。
+
+### 列出已安装的技能
+
+```bash
+ravo-cli skill list
+```
+
+显示本地已安装的技能、挂载状态。
+
+### 查看技能详情
+
+```bash
+ravo-cli skill info <技能ID>
+```
+
+显示技能的完整元信息：名称、描述、依赖、SKILL.md 内容预览。
+
+### 安装技能
+
+```bash
+ravo-cli skill install <技能ID>
+```
+
+下载技能到本地暂存区。
+
+### 挂载技能
+
+```bash
+ravo-cli skill mount <技能ID> --target claude
+ravo-cli skill mount <技能ID> --target codex
+ravo-cli skill mount <技能ID> --target both  # 默认
+```
+
+把技能挂载到 Claude Code / Codex 等 Agent。
+
+### 卸载技能
+
+```bash
+ravo-cli skill uninstall <技能ID>
+```
+
+### 获取技能建议
+
+```bash
+ravo-cli skill suggest
+```
+
+根据当前项目目录分析（语言、框架、常见任务），推荐适合的技能。
+
+## 工作流程建议
+
+当用户进入新项目时：
+
+1. 先执行 `ravo-cli skill suggest`，看是否有匹配的技能可以提升工作效率
+2. 询问用户是否要安装推荐的技能
+3. 安装后执行 `ravo-cli skill list` 确认挂载状态（输出中带挂载标记）
+
+当用户提出具体需求时：
+
+1. 执行 `ravo-cli skill search <关键词>` 查找相关技能
+2. 展示找到的技能给用户
+3. 用户确认后执行安装 + 挂载
+
+## 注意事项
+
+- `ravo-cli` 在 PATH 中必须可用（`which ravo-cli` 验证）。如果不可用，告诉用户重新启动一个新终端让环境变量生效，或者在 RAVO 客户端界面重新点一次"接管"
+- 所有命令在 Windows 上都已支持，命令格式跨平台一致
+- 网关未运行时，部分命令会返回错误；可让用户先用 `ravo-cli status` 检查
+)skill";
+
+bool is_ours(const fs::path& skill) {
+    const auto text = core::read_file(skill / "SKILL.md");
+    return text && core::is_utf8(*text) && core::contains(*text, "ravo-cli");
+}
+
+// A removal takes the whole folder, so what was in it before stays beside it.
+Result<void> keep_foreign_files(const fs::path& skill, const core::Clock& clock) {
+    std::error_code error;
+    if (!fs::exists(skill, error) || fs::is_empty(skill, error)) return {};
+    const auto number = core::unix_milliseconds(clock.utc());
+    fs::copy(skill, fmt::format("{}.ravo-{}.bak", skill.string(), number),
+             fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
+    if (error)
+        return core::wrap(fmt::format("无法备份 {}", skill.string()),
+                          core::system_error(error.value()));
+    return {};
+}
+
+}  // namespace
+
+std::vector<fs::path> inject_targets_for_profile(const TakeoverProfile& profile, const User& user) {
+    std::vector<fs::path> targets = declared_skill_dirs(profile, user);
+    if (targets.empty())
+        if (auto folder = canonical_skill_dir(profile.id, user.home))
+            targets.push_back(std::move(*folder));
+    return targets;
+}
+
+Result<std::vector<fs::path>> inject_ravo_skill(const std::vector<fs::path>& targets,
+                                                const core::Clock& clock) {
+    std::vector<fs::path> written;
+    for (const auto& target : targets) {
+        const fs::path skill = target / "ravo", file = skill / "SKILL.md";
+        if (is_ours(skill)) continue;
+        if (auto kept = keep_foreign_files(skill, clock); !kept) return kept.error();
+        if (auto made = core::make_directories(skill); !made)
+            return core::wrap(fmt::format("创建 skill 目录失败：{}", skill.string()), made.error());
+        if (auto done = core::replace_file(file, kSkill, core::Access::AsBefore); !done)
+            return core::wrap(fmt::format("写入 SKILL.md 失败：{}", file.string()), done.error());
+        written.push_back(skill);
+    }
+    return written;
+}
+
+Result<std::vector<fs::path>> remove_ravo_skill(const std::vector<fs::path>& targets) {
+    std::vector<fs::path> removed;
+    for (const auto& target : targets) {
+        const fs::path skill = target / "ravo";
+        if (!is_ours(skill)) continue;
+        std::error_code error;
+        fs::remove_all(skill, error);
+        if (error)
+            return core::wrap(fmt::format("移除 RAVO skill 失败：{}", skill.string()),
+                              core::system_error(error.value()));
+        removed.push_back(skill);
+    }
+    return removed;
+}
+
+}  // namespace ravo::takeover
