@@ -5,6 +5,7 @@
 #include "gateway/chat_upstream.hpp"
 #include "gateway/client_check.hpp"
 #include "gateway/hold.hpp"
+#include "gateway/policy/messages_forms.hpp"
 #include "gateway/policy/model_rewriter.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/anthropic_answer.hpp"
@@ -24,6 +25,8 @@ constexpr CallTexts kNative{"anthropic_native", "proxying anthropic messages req
                             "provider returned anthropic error"};
 constexpr CallTexts kAdapter{"openai_adapter", "proxying anthropic messages request",
                              "anthropic adapter request error", "anthropic adapter upstream error"};
+
+constexpr Forms kMessagesForms{policy::collect_messages_stream, policy::replay_messages_answer};
 
 std::optional<AnthropicClientKind> client_kind(const ProxyRequest& request) {
     return protocol::detect_anthropic_client(
@@ -145,10 +148,13 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
         auto answer = co_await ask_native(request, attempt);
         if (!answer) co_return Outcome(note_unsendable(request, attempt));
         if (answer->ok()) {
-            note_success(request, attempt, kNative.mode, started);
             net::Response response{answer->status, answer_headers(answer->response.headers),
                                    nullptr};
-            response.body = charge(request, attempt, std::move(answer->response.body));
+            auto body =
+                co_await in_wanted_form(request, std::move(answer->response), kMessagesForms);
+            if (!body) co_return Outcome(note_broken_answer(request, attempt, body.error()));
+            note_success(request, attempt, kNative.mode, started);
+            response.body = charge(request, attempt, std::move(*body));
             co_return Outcome(std::move(response));
         }
         const bool no_such_endpoint = answer->status == 404 || answer->status == 405;

@@ -4,6 +4,7 @@
 
 #include "core/json.hpp"
 #include "core/sse_lines.hpp"
+#include "gateway/policy/messages_forms.hpp"
 #include "gateway/policy/responses_forms.hpp"
 
 namespace ravo::policy {
@@ -56,35 +57,15 @@ std::string chat_stream(std::string_view model, std::string_view text) {
            std::string(kStreamEnd);
 }
 
-object messages_answer(std::string_view model, array content, json::value stop_reason) {
+object messages_answer(std::string_view model, std::string_view text) {
     return {{"id", kMessageId},
             {"type", "message"},
             {"role", "assistant"},
             {"model", model},
-            {"content", std::move(content)},
-            {"stop_reason", std::move(stop_reason)},
+            {"content", array{object{{"type", "text"}, {"text", text}}}},
+            {"stop_reason", "end_turn"},
             {"stop_sequence", nullptr},
             {"usage", {{"input_tokens", 0}, {"output_tokens", 0}}}};
-}
-
-std::string messages_stream(std::string_view model, std::string_view text) {
-    const object events[] = {
-        {{"type", "message_start"}, {"message", messages_answer(model, {}, nullptr)}},
-        {{"type", "content_block_start"},
-         {"index", 0},
-         {"content_block", {{"type", "text"}, {"text", ""}}}},
-        {{"type", "content_block_delta"},
-         {"index", 0},
-         {"delta", {{"type", "text_delta"}, {"text", text}}}},
-        {{"type", "content_block_stop"}, {"index", 0}},
-        {{"type", "message_delta"},
-         {"delta", {{"stop_reason", "end_turn"}, {"stop_sequence", nullptr}}},
-         {"usage", object{{"output_tokens", 0}}}},
-        {{"type", "message_stop"}},
-    };
-    std::string stream;
-    for (const auto& event : events) stream += core::format_sse_data(event);
-    return stream;
 }
 
 object responses_answer(std::string_view model, std::string_view text) {
@@ -115,8 +96,7 @@ json::value whole_answer(ClientProtocol protocol, std::string_view model, std::s
                                {{"finish_reason", "stop"},
                                 {"message", {{"role", "assistant"}, {"content", text}}}});
         case ClientProtocol::Messages:
-            return messages_answer(model, array{object{{"type", "text"}, {"text", text}}},
-                                   "end_turn");
+            return messages_answer(model, text);
         case ClientProtocol::Responses:
             break;
     }
@@ -127,7 +107,7 @@ json::value whole_answer(ClientProtocol protocol, std::string_view model, std::s
 
 std::string event_stream(ClientProtocol protocol, std::string_view model, std::string_view text) {
     if (protocol == ClientProtocol::Chat) return chat_stream(model, text);
-    if (protocol == ClientProtocol::Messages) return messages_stream(model, text);
+    if (protocol == ClientProtocol::Messages) return messages_events(messages_answer(model, text));
     return responses_events(responses_answer(model, text));
 }
 
