@@ -140,6 +140,8 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
 
     const auto config = state.config();
     policy::RequestBody body(std::move(*text));
+    if (for_messages && core::as_object(core::find(&body.json(), "thread")))
+        co_return policy::threads_unsupported_error();
     const bool with_rules = apply_workspace_rules(body, *config, protocol, request.headers);
     ProxyRequest proxied{.state = state,
                          .config = config,

@@ -93,6 +93,11 @@ TEST_F(Entry, RefusalsSpeakTheClientsProtocol) {
     EXPECT_EQ(gateway.post("/v1/messages?beta=true", "{}", wrong).body,
               R"({"error":{"message":"网关 API Key 无效或未提供","type":"api_error"},)"
               R"("type":"error"})");
+    // The official client looks for the code and sends the whole conversation.
+    EXPECT_EQ(gateway.post("/v1/messages", R"({"messages":[],"thread":{"type":"create"}})").body,
+              R"({"error":{"details":{"error_code":"thread_unsupported_request",)"
+              R"("unsupported":["thread"]},"message":"网关不保存会话，请在每次请求中发送完整对话",)"
+              R"("type":"invalid_request_error"},"type":"error"})");
     const auto stats = gateway.state->traffic_stats();
     EXPECT_EQ(stats.failed_count, 2u);
     EXPECT_EQ(stats.recent_clients.at(0).last_path, "v1/messages");

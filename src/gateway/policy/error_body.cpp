@@ -16,4 +16,15 @@ net::Response anthropic_error(int status, std::string_view message) {
     return net::text_response(status, "application/json", core::write_sorted(body));
 }
 
+net::Response threads_unsupported_error() {
+    const json::value body{
+        {"type", "error"},
+        {"error",
+         {{"type", "invalid_request_error"},
+          {"message", "网关不保存会话，请在每次请求中发送完整对话"},
+          {"details",
+           {{"error_code", "thread_unsupported_request"}, {"unsupported", {"thread"}}}}}}};
+    return net::text_response(400, "application/json", core::write_sorted(body));
+}
+
 }  // namespace ravo::policy
