@@ -90,6 +90,10 @@ Result<TakeoverProfileView> release_takeover_profile(AppRuntime& runtime, std::s
     });
 }
 
+Result<takeover::Drift> probe_takeover_drift(AppRuntime& runtime, std::string_view id) {
+    return takeover::probe_profile_drift(runtime.situation(), id);
+}
+
 Result<ClientsEnvStatus> install_clients_env(AppRuntime& runtime, std::string_view client) {
     const std::string name = core::ascii_lower(core::trim(client));
     const auto installed = runtime.change_agents([&](Situation& situation) -> Result<void> {

@@ -17,6 +17,7 @@ core::Result<takeover::TakeoverProfileView> apply_takeover_profile(AppRuntime& r
                                                                    std::string_view id);
 core::Result<takeover::TakeoverProfileView> release_takeover_profile(AppRuntime& runtime,
                                                                      std::string_view id);
+core::Result<takeover::Drift> probe_takeover_drift(AppRuntime& runtime, std::string_view id);
 
 // `client` is "claude", "codex" or "all", as in client_environment.hpp. Removing "all" releases
 // every agent, whatever took it over.

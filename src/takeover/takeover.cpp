@@ -7,9 +7,11 @@
 #include "core/text.hpp"
 #include "takeover/agent_adapters.hpp"
 #include "takeover/codex_config.hpp"
+#include "takeover/dsh_config.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/shell_files.hpp"
 #include "takeover/values.hpp"
+#include "takeover/workbuddy_config.hpp"
 
 namespace ravo::takeover {
 namespace {
@@ -28,24 +30,59 @@ ConfigKind config_kind(const TakeoverProfile& profile) {
     return profile.launch_command == "codex" ? ConfigKind::CodexToml : ConfigKind::UserEnv;
 }
 
-// The part of a takeover that the agent's own files need.
+std::vector<RavoModelSpec> public_models(const Situation& situation) {
+    auto models = enabled_public_models(situation.config.providers, situation.probes);
+    for (auto& model : models)
+        for (const auto& probe : situation.probes)
+            if (core::equal_ignoring_case(probe.name, model.id)) model.chat_only = probe.chat_only;
+    return models;
+}
+
+template <class T>
+Result<void> whether(const Result<T>& done) {
+    return done ? Result<void>() : done.error();
+}
+
+// The part of a takeover that lies in the agent's own configuration.
 Result<void> write_config(const Situation& situation, ConfigKind kind) {
+    const auto& [config_dir, config, user, probes, clock] = situation;
+    const GatewayEndpoint gateway = gateway_endpoint_and_key(config);
     switch (kind) {
         case ConfigKind::UserEnv:
-            return {};
-        case ConfigKind::CodexToml: {
-            const auto written =
-                apply_codex_config(situation.config, situation.user, situation.clock);
-            return written ? Result<void>() : written.error();
+            break;
+        case ConfigKind::CodexToml:
+            return whether(apply_codex_config(config, user, clock));
+        case ConfigKind::WorkbuddyJson: {
+            const auto file = workbuddy::default_models_file(user);
+            if (!file) return core::Error{"无法解析 WorkBuddy models.json 路径"};
+            return whether(workbuddy::sync_models(*file, public_models(situation),
+                                                  gateway.chat_completions, gateway.client_key,
+                                                  clock));
         }
-        default:
-            return core::Error{"此版本尚不支持接管该 Agent"};
+        case ConfigKind::DshPatchYaml:
+            return whether(dsh::sync_all(dsh::locate_dsh_home(user), public_models(situation),
+                                         gateway.openai_base, gateway.client_key, clock));
     }
+    return {};
 }
 
 Result<void> clear_config(const Situation& situation, ConfigKind kind) {
-    if (kind != ConfigKind::CodexToml) return {};
-    return clear_ravo_codex_overrides(situation.config, situation.user);
+    const auto& [config_dir, config, user, probes, clock] = situation;
+    switch (kind) {
+        case ConfigKind::UserEnv:
+            break;
+        case ConfigKind::CodexToml:
+            return clear_ravo_codex_overrides(config, user);
+        case ConfigKind::WorkbuddyJson: {
+            const auto file = workbuddy::default_models_file(user);
+            std::error_code error;
+            if (!file || !fs::exists(*file, error)) break;
+            return whether(workbuddy::sync_models(*file, {}, "", "", clock));
+        }
+        case ConfigKind::DshPatchYaml:
+            return whether(dsh::clear_all(dsh::locate_dsh_home(user), clock));
+    }
+    return {};
 }
 
 }  // namespace
@@ -83,6 +120,23 @@ Result<TakeoverProfile> release_profile(Situation& situation, std::string_view i
         return cleared.error();
     if (!unset) return unset.error();
     return profile;
+}
+
+Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id) {
+    const auto profile = profile_to_use(situation, id);
+    if (!profile) return profile.error();
+    const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
+    const ConfigKind kind = config_kind(*profile);
+    if (kind == ConfigKind::WorkbuddyJson) {
+        const auto file = workbuddy::default_models_file(situation.user);
+        if (!file) return Drift({"无法解析 WorkBuddy 路径"});
+        return workbuddy::probe_drift(*file, public_models(situation), gateway.chat_completions,
+                                      gateway.client_key);
+    }
+    if (kind == ConfigKind::DshPatchYaml)
+        return dsh::probe_drift(dsh::locate_dsh_home(situation.user), public_models(situation),
+                                gateway.openai_base, gateway.client_key);
+    return Drift({});
 }
 
 bool should_clear_takeover_env(const core::AppConfig& config, std::string_view value) {

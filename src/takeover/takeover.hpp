@@ -17,6 +17,7 @@
 #include "core/files.hpp"
 #include "core/free_routes.hpp"
 #include "takeover/profiles.hpp"
+#include "takeover/values.hpp"
 
 namespace ravo::takeover {
 
@@ -34,6 +35,10 @@ core::Result<core::FileLock> lock_agent_files(const std::filesystem::path& confi
 // Both answer the profile that has this id.
 core::Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id);
 core::Result<TakeoverProfile> release_profile(Situation& situation, std::string_view id);
+
+// What has changed since the takeover in the models of an agent that keeps its own list of them.
+// Nothing ever, for agents without one.
+core::Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id);
 
 // Whether a variable got its value from a takeover. Any address on this machine counts as the
 // gateway's, because its port may have changed since.

@@ -58,3 +58,24 @@ TEST_F(TakeoverTest, OwnProfilesThatStartCodexWriteItsConfiguration) {
         EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
     }
 }
+
+TEST_F(TakeoverTest, AgentsWithListsOfModelsGetThoseOfTheGateway) {
+    const fs::path workbuddy = home / ".workbuddy/models.json";
+    const fs::path dsh = home / ".dsh/profiles/work/cordis.patch.yml";
+    write_text(workbuddy, "[]\n");
+    write_text(home / ".dsh/profiles/work/package.json", "{}");
+    for (const auto& [id, file] : {std::pair("workbuddy", workbuddy), std::pair("dsh", dsh)}) {
+        EXPECT_TRUE(probe_profile_drift(situation, id)->drifted) << id;
+        ASSERT_TRUE(apply_profile(situation, id));
+        EXPECT_FALSE(probe_profile_drift(situation, id)->drifted) << id;
+        EXPECT_THAT(read_text(file), testing::HasSubstr("http://127.0.0.1:8787/v1")) << id;
+        situation.config.port = 9878;
+        EXPECT_TRUE(probe_profile_drift(situation, id)->drifted) << id;
+        ASSERT_TRUE(release_profile(situation, id));
+        EXPECT_THAT(read_text(file), testing::Not(testing::HasSubstr("127.0.0.1"))) << id;
+        situation.config.port = 8787;
+    }
+    EXPECT_FALSE(fs::exists(shell_file));
+    EXPECT_FALSE(probe_profile_drift(situation, "codex")->drifted);
+    EXPECT_EQ(probe_profile_drift(situation, "foo").error().message, "未找到接管模板：foo");
+}
