@@ -27,7 +27,10 @@ TakeoverProfileView profile_view(const TakeoverProfile& profile, const core::App
     view.cli_detected = cli.has_value();
     view.settings_detected = settings && fs::is_directory(*settings, error);
     view.discovered = view.cli_detected || view.settings_detected;
-    view.skills_detected = !collect_skill_dirs(profile, user).empty();
+    for (const auto& folder : collect_skill_dirs(profile, user)) {
+        view.skills_detected = true;
+        view.skills_count += count_skills_in_dir(folder);
+    }
     view.settings_path = display_settings_path(profile, user);
     if (cli) view.cli_path = core::to_utf8(cli->string());
     view.env_preview = resolve_env(config, profile.env_vars);
@@ -37,7 +40,6 @@ TakeoverProfileView profile_view(const TakeoverProfile& profile, const core::App
     view.skill_dirs = profile.skill_dirs;
     view.launch_command = profile.launch_command;
     view.builtin = profile.builtin;
-    view.skills_count = count_profile_skills(profile, user);
     view.plugins_count = count_profile_plugins(profile, user);
     return view;
 }

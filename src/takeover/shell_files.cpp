@@ -113,19 +113,29 @@ std::size_t lines_of_command(const Lines& lines, std::size_t first, Syntax synta
     return 1;
 }
 
-// Whether the text before a line is not complete without a command in its place, as in an "if"
-// around nothing but our variable.
-bool is_awaited(const Lines& lines, std::size_t place) {
-    while (place-- > 0) {
-        std::string_view line = core::trim(lines[place]);
-        if (line.empty() || line.starts_with('#')) continue;
-        line = core::trim(line.substr(0, line.find(" #")));
-        const std::string_view last = line.substr(line.find_last_of(" \t;") + 1);
-        return last == "then" || last == "else" || last == "do" || last.ends_with('{') ||
-               last.ends_with('(') || last.ends_with('|') || last.ends_with("&&") ||
-               last.ends_with('\\');
+// The nearest line that says something, from `place` on downwards or upwards.
+std::string_view command_near(const Lines& lines, std::size_t place, int step) {
+    for (; place < lines.size(); place += static_cast<std::size_t>(step)) {
+        const std::string_view line = core::trim(lines[place]);
+        if (!line.empty() && !line.starts_with('#')) return line;
     }
-    return false;
+    return {};
+}
+
+// Whether the lines around a command are no valid text without it, as in an "if" around nothing
+// but our variable.
+bool is_needed(const Lines& lines, std::size_t first, std::size_t end) {
+    std::string_view before = command_near(lines, first - 1, -1);
+    before = core::trim(before.substr(0, before.find(" #")));
+    before.remove_prefix(before.find_last_of(" \t;") + 1);
+    if (before.ends_with('\\') || before.ends_with("&&") || before.ends_with('|')) return true;
+    const std::string_view after = command_near(lines, end, 1);
+    const std::string_view word = after.substr(0, after.find_first_of(" \t;"));
+    const bool opens = before == "then" || before == "else" || before == "do" ||
+                       before.ends_with('{') || before.ends_with('(');
+    const bool closes = word == "fi" || word == "else" || word == "elif" || word == "done" ||
+                        word.starts_with('}') || word.starts_with(')');
+    return opens && closes;
 }
 
 class StartUpFile {
@@ -170,15 +180,11 @@ public:
                 continue;
             }
             removed = true;
+            const std::size_t end = i + lines_of_command(lines_, i, syntax_);
             const auto line = lines_.begin() + static_cast<std::ptrdiff_t>(i);
-            const auto end =
-                line + static_cast<std::ptrdiff_t>(lines_of_command(lines_, i, syntax_));
-            if (is_awaited(lines_, i)) {
-                *line = line->substr(0, line->find_first_not_of(kBlanks)) + ":";
-                lines_.erase(line + 1, end);
-            } else {
-                lines_.erase(line, end);
-            }
+            const bool needed = is_needed(lines_, i, end);
+            if (needed) *line = line->substr(0, line->find_first_not_of(kBlanks)) + ":";
+            lines_.erase(line + needed, lines_.begin() + static_cast<std::ptrdiff_t>(end));
         }
         return removed;
     }

@@ -74,8 +74,10 @@ TEST_F(ShellFilesTest, NewShellsHaveTheValuesAndAfterwardsTheirOldFile) {
     for (const std::string shell : {"bash", "zsh", "fish"}) {
         use_shell(shell);
         if (!ravo::platform::find_command_on_path(shell, user.environment)) continue;
-        const std::string original = shell == "fish" ? "# mine\n\nset -gx LAST_LINE reached\n"
-                                                     : "# mine\n\nexport LAST_LINE=reached\n";
+        const std::string original =
+            std::string("# mine\n\n") +
+            (shell == "fish" ? "set -gx LAST_LINE reached\n" : "export LAST_LINE=reached\n") +
+            "true what to do\n";
         write_text(file, original);
 
         ASSERT_TRUE(set_user_env(user, wanted));

@@ -94,13 +94,6 @@ std::size_t count_skills_in_dir(const fs::path& folder) {
         }));
 }
 
-std::size_t count_profile_skills(const TakeoverProfile& profile, const User& user) {
-    std::size_t count = 0;
-    for (const auto& folder : collect_skill_dirs(profile, user))
-        count += count_skills_in_dir(folder);
-    return count;
-}
-
 std::size_t count_profile_plugins(const TakeoverProfile& profile, const User& user) {
     if (!is_one_of(profile.id, {"claude", "claude-code"}) &&
         !core::contains(core::ascii_lower(profile.protocol), "anthropic"))

@@ -20,7 +20,6 @@ std::vector<std::filesystem::path> collect_skill_dirs(const TakeoverProfile& pro
                                                       const User& user);
 
 std::size_t count_skills_in_dir(const std::filesystem::path& folder);
-std::size_t count_profile_skills(const TakeoverProfile& profile, const User& user);
 // The plug-ins of Claude Code, for agents that speak its protocol.
 std::size_t count_profile_plugins(const TakeoverProfile& profile, const User& user);
 
