@@ -80,9 +80,8 @@ Result<Rendered> render(const std::string& text, const std::optional<json::value
     if (!patch && patch.error().is(std::errc::not_supported))
         return core::wrap("补丁文件含有无法保留的 YAML 内容，已中止写入", patch.error());
     const bool was_yaml = patch.has_value();
-    if (!patch || patch->is_null()) patch = json::array();
-    const bool was_list = was_yaml && patch->is_array();
-    if (!patch->is_array()) patch = json::array();
+    const bool was_list = was_yaml && (patch->is_array() || patch->is_null());
+    if (!was_yaml || !patch->is_array()) patch = json::array();
 
     const auto before = write_foreign_yaml(*patch);
     if (provider)
