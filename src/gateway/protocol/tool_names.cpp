@@ -33,8 +33,23 @@ json::value text_parameter(std::string_view name, std::string_view description) 
                         {"type", "object"}};
 }
 
+std::string inner_namespace(const std::string& outer, std::string_view name) {
+    return outer.empty() ? std::string(name) : outer + "__" + std::string(name);
+}
+
+// Upstreams take no longer names. A client may well have longer ones when it names the namespace
+// apart, so what is too much goes from the end of that.
+constexpr std::size_t kLongestName = 64;
+
 std::string flat_name(const ToolName& client) {
-    return client.name_space.empty() ? client.name : client.name_space + "__" + client.name;
+    if (client.name_space.empty()) return client.name;
+    const std::string end = ("__" + client.name).substr(0, kLongestName);
+    return client.name_space.substr(0, kLongestName - end.size()) + end;
+}
+
+std::string numbered(const std::string& name, int number) {
+    const std::string end = "__" + std::to_string(number);
+    return name.substr(0, kLongestName - end.size()) + end;
 }
 
 // The first namespace that declares a tool of this name, if any does.
@@ -55,7 +70,7 @@ void declare(DeclaredTool tool, json::value description, json::array& chat_tools
     for (int n = 2; meta.tools.contains(upstream); ++n) {
         log::warning("展平名碰撞，改用带序号的唯一上游名",
                      {{"tool", client.name}, {"collided", upstream}});
-        upstream = flat + "__" + std::to_string(n);
+        upstream = numbered(flat, n);
     }
     if (!client.name_space.empty() &&
         first_in_a_namespace(client.name, meta) != meta.upstream_names.end())
@@ -115,7 +130,7 @@ void push_response_tool_as_chat(const json::value& tool, std::string_view name_s
     } else if (type == "namespace") {
         const std::string_view own = core::trim(as_text(find(&tool, "name")).value_or(""));
         const std::string inner =
-            flat_name({std::string(own.empty() ? "namespace" : own), std::string(name_space)});
+            inner_namespace(std::string(name_space), own.empty() ? "namespace" : own);
         const auto* children = find(&tool, "tools");
         if (!children) children = find(&tool, "children");
         if (const auto* list = as_array(children))

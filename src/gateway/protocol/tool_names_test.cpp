@@ -53,6 +53,20 @@ TEST(ToolNames, EveryToolFindsItsWayBack) {
     EXPECT_EQ(all.meta.tools.size(), all.chat_tools.size());
 }
 
+TEST(ToolNames, LongNamesAreCutAndStillFindTheirWayBack) {
+    const std::string server = "mcp__" + std::string(50, 's'), tool(30, 't'), longest(70, 'l');
+    const Declared all(R"([{"type":"namespace","name":")" + server +
+                       R"(_one","tools":[{"type":"function","name":")" + tool +
+                       R"("},{"type":"function","name":")" + longest +
+                       R"("}]},{"type":"namespace","name":")" + server +
+                       R"(_two","tools":[{"type":"function","name":")" + tool + R"("}]}])");
+    const std::string cut = server.substr(0, 32) + "__" + tool;
+    EXPECT_THAT(all.names(),
+                ElementsAre(cut, "__" + longest.substr(0, 62), cut.substr(0, 61) + "__2"));
+    EXPECT_EQ(restore_tool_name(cut, all.meta), (ToolName{tool, server + "_one"}));
+    EXPECT_EQ(upstream_tool_name({tool, server + "_two"}, all.meta), all.names().back());
+}
+
 TEST(ToolNames, ACallWithoutNamespaceMeansTheOnlyToolOfItsName) {
     const ChatToolMeta meta = Declared(R"([
         {"type":"namespace","name":"fs","tools":[
