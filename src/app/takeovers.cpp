@@ -122,6 +122,7 @@ Result<ClientsEnvStatus> uninstall_clients_env(AppRuntime& runtime, std::string_
         if (!recorded) return recorded;
         if (auto uninstalled = takeover::uninstall_for(situation, name); !uninstalled)
             return uninstalled;
+        if (left.empty()) takeover::remove_all_skills(situation);
         return released;
     });
     if (!removed) return removed.error();

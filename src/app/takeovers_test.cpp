@@ -52,6 +52,7 @@ TEST_F(TakeoversTest, OneCommandSetsUpAndOneGivesEverythingBack) {
     EXPECT_EQ(config()->port, other.port()) << "the user's choice stays";
 
     EXPECT_TRUE(app::apply_takeover_profile(*runtime, "CODEX").value().configured);
+    EXPECT_TRUE(fs::exists(home / ".agents/skills/ravo/SKILL.md"));
     EXPECT_THAT(config()->active_takeover_ids, ElementsAre("claude-code", "codex"));
     takeover::TakeoverProfile mine;
     mine.id = "mine";
@@ -69,6 +70,7 @@ TEST_F(TakeoversTest, OneCommandSetsUpAndOneGivesEverythingBack) {
     EXPECT_FALSE(config()->codex_takeover_enabled);
     EXPECT_EQ(shell_file(), "# mine\n");
     EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
+    EXPECT_FALSE(fs::exists(home / ".agents/skills/ravo"));
 }
 
 TEST_F(TakeoversTest, ClientsFollowTheAddressThatAnswers) {

@@ -9,6 +9,7 @@
 #include "takeover/codex_config.hpp"
 #include "takeover/dsh_config.hpp"
 #include "takeover/profiles.hpp"
+#include "takeover/ravo_skill.hpp"
 #include "takeover/shell_files.hpp"
 #include "takeover/values.hpp"
 #include "takeover/workbuddy_config.hpp"
@@ -102,6 +103,8 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id)
         return set.error();
     if (auto written = write_config(situation, config_kind(*profile)); !written)
         return written.error();
+    // The agent works without it.
+    (void)inject_ravo_skill(inject_targets_for_profile(*profile, situation.user), situation.clock);
     return profile;
 }
 
@@ -118,8 +121,17 @@ Result<TakeoverProfile> release_profile(Situation& situation, std::string_view i
                                       });
     if (auto cleared = clear_config(situation, config_kind(*profile)); !cleared)
         return cleared.error();
+    const bool last = std::ranges::all_of(
+        situation.config.active_takeover_ids,
+        [&](const auto& other) { return core::equal_ignoring_case(other, id); });
+    if (last) remove_all_skills(situation);
     if (!unset) return unset.error();
     return profile;
+}
+
+void remove_all_skills(const Situation& situation) {
+    for (const auto& profile : all_profiles(situation.config_dir))
+        (void)remove_ravo_skill(inject_targets_for_profile(profile, situation.user));
 }
 
 Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id) {

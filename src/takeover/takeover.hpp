@@ -36,6 +36,10 @@ core::Result<core::FileLock> lock_agent_files(const std::filesystem::path& confi
 core::Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id);
 core::Result<TakeoverProfile> release_profile(Situation& situation, std::string_view id);
 
+// Agents share skill folders, so ours stays in all of them until no agent is taken over any more.
+// Releasing the last one does this by itself.
+void remove_all_skills(const Situation& situation);
+
 // What has changed since the takeover in the models of an agent that keeps its own list of them.
 // Nothing ever, for agents without one.
 core::Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id);

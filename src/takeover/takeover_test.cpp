@@ -59,6 +59,18 @@ TEST_F(TakeoverTest, OwnProfilesThatStartCodexWriteItsConfiguration) {
     }
 }
 
+TEST_F(TakeoverTest, TheSkillLeavesEveryAgentWithTheLastTakeover) {
+    const fs::path skills[] = {home / ".claude/skills/ravo", home / ".agents/skills/ravo"};
+    situation.config.active_takeover_ids = {"claude-code", "codex"};
+    ASSERT_TRUE(apply_profile(situation, "claude-code"));
+    ASSERT_TRUE(apply_profile(situation, "codex"));
+    ASSERT_TRUE(release_profile(situation, "claude-code"));
+    for (const auto& skill : skills) EXPECT_TRUE(fs::exists(skill / "SKILL.md"));
+    situation.config.active_takeover_ids = {"codex"};
+    ASSERT_TRUE(release_profile(situation, "Codex"));
+    for (const auto& skill : skills) EXPECT_FALSE(fs::exists(skill));
+}
+
 TEST_F(TakeoverTest, AgentsWithListsOfModelsGetThoseOfTheGateway) {
     const fs::path workbuddy = home / ".workbuddy/models.json";
     const fs::path dsh = home / ".dsh/profiles/work/cordis.patch.yml";
