@@ -82,8 +82,9 @@ std::string chat_body(const ProxyRequest& request, const core::ProviderConfig& p
     return body.text();
 }
 
-net::BodyPtr to_anthropic_stream(net::BodyPtr chat, const std::string& model) {
-    auto stream = std::make_shared<protocol::AnthropicStreamAdapter>(model);
+net::BodyPtr to_anthropic_stream(net::BodyPtr chat, const ProxyRequest& request) {
+    auto stream = std::make_shared<protocol::AnthropicStreamAdapter>(
+        request.model, protocol::long_tool_names(request.body.json()));
     return convert(std::move(chat),
                    {[stream](std::string_view piece) { return stream->feed(piece); },
                     [stream](const core::Error* broken) -> core::Result<std::string> {
@@ -123,12 +124,12 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     if (request.wants_stream) {
         note_success(request, attempt, kAdapter.mode, started);
         auto events = charge(request, attempt, std::move(*chat));
-        co_return Outcome(
-            net::Response(200, {}, to_anthropic_stream(std::move(events), request.model)));
+        co_return Outcome(net::Response(200, {}, to_anthropic_stream(std::move(events), request)));
     }
     const auto text = co_await net::read_all(**chat);
     if (!text) co_return broken(text.error());
-    auto message = protocol::openai_json_to_anthropic_json(*text, request.model);
+    auto message = protocol::openai_json_to_anthropic_json(
+        *text, request.model, protocol::long_tool_names(request.body.json()));
     if (!message) co_return broken(message.error());
     note_success(request, attempt, kAdapter.mode, started);
     charge(request, attempt, *text);

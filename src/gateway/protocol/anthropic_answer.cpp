@@ -38,7 +38,7 @@ json::value tool_input(const json::value* arguments) {
     return json::object{{"raw", *arguments}};
 }
 
-json::array content_blocks(const json::value* message) {
+json::array content_blocks(const json::value* message, const LongToolNames& long_names) {
     json::array blocks;
     if (const auto thinking = reasoning_text(message); !thinking.empty())
         blocks.push_back(
@@ -51,7 +51,8 @@ json::array content_blocks(const json::value* message) {
             blocks.push_back(json::object{
                 {"id", as_text(find(&call, "id")).value_or("tool")},
                 {"input", tool_input(find(&call, "function", "arguments"))},
-                {"name", as_text(find(&call, "function", "name")).value_or("tool")},
+                {"name", client_tool_name(as_text(find(&call, "function", "name")).value_or("tool"),
+                                          long_names)},
                 {"type", "tool_use"},
             });
         }
@@ -63,7 +64,8 @@ json::array content_blocks(const json::value* message) {
 }  // namespace
 
 core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
-                                                        std::string_view model) {
+                                                        std::string_view model,
+                                                        const LongToolNames& long_names) {
     const auto completion = core::parse_json(answer);
     if (!completion) return core::wrap("OpenAI 响应体不是合法 JSON", completion.error());
     if (const auto error = upstream_error(*completion)) return core::Error{*error};
@@ -71,7 +73,7 @@ core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
     const json::value* choice = first_choice(*completion);
     const auto usage = core::extract_usage_from_json(*completion).value_or(core::TokenUsage{});
     return core::write_sorted(json::object{
-        {"content", content_blocks(find(choice, "message"))},
+        {"content", content_blocks(find(choice, "message"), long_names)},
         {"id", as_text(find(&*completion, "id")).value_or("msg_ravo")},
         {"model", model},
         {"role", "assistant"},

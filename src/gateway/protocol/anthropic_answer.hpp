@@ -6,13 +6,15 @@
 #include <string_view>
 
 #include "core/error.hpp"
+#include "gateway/protocol/anthropic_request.hpp"
 
 namespace ravo::protocol {
 
 // The message for a client that knows the model as `model`. Fails when the upstream sent no JSON,
 // or an error under a status that promised an answer.
 core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
-                                                        std::string_view model);
+                                                        std::string_view model,
+                                                        const LongToolNames& long_names = {});
 
 // The error document for whatever an upstream sent as its error.
 std::string openai_error_to_anthropic_error(std::string_view body);

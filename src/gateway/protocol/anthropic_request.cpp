@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "core/text.hpp"
+#include "gateway/protocol/tool_names.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -47,7 +48,7 @@ void convert_assistant_blocks(const json::array& blocks, json::array& messages) 
             const json::value* input = find(&block, "input");
             json::object function{
                 {"arguments", input ? core::write_sorted(*input) : "{}"},
-                {"name", as_text(find(&block, "name")).value_or("tool")},
+                {"name", fit_tool_name(as_text(find(&block, "name")).value_or("tool"))},
             };
             tool_calls.push_back(json::object{
                 {"function", std::move(function)},
@@ -147,7 +148,7 @@ json::value anthropic_tools_to_openai(const json::value& tools) {
         const json::value* schema = find(&tool, "input_schema");
         json::object function{
             {"description", as_text(find(&tool, "description")).value_or("")},
-            {"name", *name},
+            {"name", fit_tool_name(*name)},
             {"parameters",
              schema ? *schema : json::object{{"properties", json::object()}, {"type", "object"}}},
         };
@@ -162,7 +163,7 @@ json::value convert_tool_choice(const json::value& choice) {
     if (type == "auto" || type == "none") return json::value(*type);
     if (type != "tool" || choice.is_string()) return choice;
     const auto name = as_text(find(&choice, "name")).value_or("");
-    return json::object{{"function", {{"name", name}}}, {"type", "function"}};
+    return json::object{{"function", {{"name", fit_tool_name(name)}}}, {"type", "function"}};
 }
 
 const json::value* not_null(const json::value* value) {
@@ -200,6 +201,21 @@ json::object anthropic_to_openai_with_default(const json::value& request,
     else if (const json::value* choice = member("tool_choice"))
         chat["tool_choice"] = convert_tool_choice(*choice);
     return chat;
+}
+
+LongToolNames long_tool_names(const json::value& request) {
+    LongToolNames names;
+    if (const auto* tools = core::as_array(find(&request, "tools")))
+        for (const auto& tool : *tools)
+            if (const auto name = as_text(find(&tool, "name")))
+                if (std::string fit = fit_tool_name(*name); fit != *name)
+                    names.emplace(std::move(fit), *name);
+    return names;
+}
+
+std::string_view client_tool_name(std::string_view upstream_name, const LongToolNames& long_names) {
+    const auto name = long_names.find(upstream_name);
+    return name == long_names.end() ? upstream_name : std::string_view(name->second);
 }
 
 }  // namespace ravo::protocol

@@ -1,14 +1,19 @@
 #include "gateway/protocol/anthropic_request.hpp"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include "core/testing.hpp"
+#include "gateway/protocol/anthropic_answer.hpp"
+#include "gateway/protocol/anthropic_stream.hpp"
 #include "gateway/protocol/testing.hpp"
 
 namespace ravo::protocol {
 namespace {
 
+using core::as_text;
+using core::find;
 using core::parsed;
+using testing::HasSubstr;
 
 std::string converted(std::string_view body, std::optional<std::uint64_t> limit = std::nullopt) {
     return core::write_sorted(anthropic_to_openai_with_default(parsed(body), "m", limit));
@@ -91,6 +96,29 @@ TEST(AnthropicRequest, AReplayedConversationSuitsStrictUpstreams) {
           {"role":"assistant","content":[{"type":"tool_use","id":"c","name":"read"}]},
           {"role":"user","content":[{"type":"tool_result","tool_use_id":"c"}]}]})"))),
               "");
+}
+
+TEST(AnthropicRequest, LongNamesOfToolsAreShortUpstreamAndComeBack) {
+    const std::string name = "mcp__plugin_calendar_calendar__" + std::string(40, 'x');
+    const std::string tool = R"({"name":")" + name + "\"";
+    const auto request = parsed(R"({"tools":[)" + tool + R"(},{"name":"run"}],"tool_choice":)" +
+                                tool + R"(,"type":"tool"},"messages":[{"role":"assistant",)" +
+                                R"("content":[)" + tool + R"(,"type":"tool_use"}]}]})");
+    const auto chat = anthropic_to_openai_with_default(request, "m", std::nullopt);
+    const std::string sent(*as_text(find(&chat.at("tools").at(0), "function", "name")));
+    EXPECT_EQ(sent.size(), 64u);
+    EXPECT_EQ(as_text(find(&chat.at("tool_choice"), "function", "name")), sent);
+    const auto& call = chat.at("messages").at(0).at("tool_calls").at(0);
+    EXPECT_EQ(as_text(find(&call, "function", "name")), sent);
+
+    const auto names = long_tool_names(request);
+    const std::string calls = R"({"tool_calls":[{"function":{"name":")" + sent + R"("}}]},)" +
+                              R"("finish_reason":"tool_calls"}]})";
+    const auto whole =
+        openai_json_to_anthropic_json(R"({"choices":[{"message":)" + calls, "m", names);
+    EXPECT_THAT(*whole, HasSubstr(name));
+    AnthropicStreamAdapter stream("m", names);
+    EXPECT_THAT(stream.feed(R"(data: {"choices":[{"delta":)" + calls + "\n"), HasSubstr(name));
 }
 
 TEST(AnthropicRequest, BlocksBecomeMessages) {

@@ -35,8 +35,10 @@ std::string block_stop(std::uint32_t index) {
 
 }  // namespace
 
-AnthropicStreamAdapter::AnthropicStreamAdapter(std::string model)
-    : message_id_("msg_" + core::new_uuid()), model_(std::move(model)) {}
+AnthropicStreamAdapter::AnthropicStreamAdapter(std::string model, LongToolNames long_names)
+    : message_id_("msg_" + core::new_uuid()),
+      model_(std::move(model)),
+      long_names_(std::move(long_names)) {}
 
 std::string AnthropicStreamAdapter::feed(std::string_view bytes) {
     std::string events;
@@ -144,7 +146,7 @@ std::string AnthropicStreamAdapter::open_tool_block(std::uint64_t number, ToolCa
     tool_blocks_.push_back(*call.block);
     events += block_start(*call.block, {{"id", call.shown_id(number)},
                                         {"input", json::object()},
-                                        {"name", call.shown_name()},
+                                        {"name", client_tool_name(call.shown_name(), long_names_)},
                                         {"type", "tool_use"}});
     return events += input_delta(*call.block, std::string_view(call.arguments).substr(0, held));
 }

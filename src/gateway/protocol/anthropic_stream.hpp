@@ -21,6 +21,7 @@
 
 #include "core/sse_lines.hpp"
 #include "core/token_usage.hpp"
+#include "gateway/protocol/anthropic_request.hpp"
 #include "gateway/protocol/chat_json.hpp"
 
 namespace ravo::protocol {
@@ -28,7 +29,7 @@ namespace ravo::protocol {
 class AnthropicStreamAdapter {
 public:
     // `model` is the name under which the client knows the model.
-    explicit AnthropicStreamAdapter(std::string model);
+    explicit AnthropicStreamAdapter(std::string model, LongToolNames long_names = {});
 
     // The events that these bytes complete, ready to send; often none.
     std::string feed(std::string_view bytes);
@@ -54,6 +55,7 @@ private:
 
     std::string message_id_;
     std::string model_;
+    LongToolNames long_names_;
     core::SseLineParser lines_;
 
     std::uint32_t next_block_ = 0;

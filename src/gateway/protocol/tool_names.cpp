@@ -1,5 +1,7 @@
 #include "gateway/protocol/tool_names.hpp"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "core/log.hpp"
@@ -33,23 +35,8 @@ json::value text_parameter(std::string_view name, std::string_view description) 
                         {"type", "object"}};
 }
 
-std::string inner_namespace(const std::string& outer, std::string_view name) {
-    return outer.empty() ? std::string(name) : outer + "__" + std::string(name);
-}
-
-// Upstreams take no longer names. A client may well have longer ones when it names the namespace
-// apart, so what is too much goes from the end of that.
-constexpr std::size_t kLongestName = 64;
-
 std::string flat_name(const ToolName& client) {
-    if (client.name_space.empty()) return client.name;
-    const std::string end = ("__" + client.name).substr(0, kLongestName);
-    return client.name_space.substr(0, kLongestName - end.size()) + end;
-}
-
-std::string numbered(const std::string& name, int number) {
-    const std::string end = "__" + std::to_string(number);
-    return name.substr(0, kLongestName - end.size()) + end;
+    return client.name_space.empty() ? client.name : client.name_space + "__" + client.name;
 }
 
 // The first namespace that declares a tool of this name, if any does.
@@ -66,11 +53,11 @@ void declare(DeclaredTool tool, json::value description, json::array& chat_tools
     const ToolName& client = tool.client;
     if (meta.upstream_names.contains(client)) return;
     const std::string flat = flat_name(client);
-    std::string upstream = flat;
+    std::string upstream = fit_tool_name(flat);
     for (int n = 2; meta.tools.contains(upstream); ++n) {
         log::warning("展平名碰撞，改用带序号的唯一上游名",
                      {{"tool", client.name}, {"collided", upstream}});
-        upstream = numbered(flat, n);
+        upstream = fit_tool_name(flat + "__" + std::to_string(n));
     }
     if (!client.name_space.empty() &&
         first_in_a_namespace(client.name, meta) != meta.upstream_names.end())
@@ -130,7 +117,7 @@ void push_response_tool_as_chat(const json::value& tool, std::string_view name_s
     } else if (type == "namespace") {
         const std::string_view own = core::trim(as_text(find(&tool, "name")).value_or(""));
         const std::string inner =
-            inner_namespace(std::string(name_space), own.empty() ? "namespace" : own);
+            flat_name({std::string(own.empty() ? "namespace" : own), std::string(name_space)});
         const auto* children = find(&tool, "tools");
         if (!children) children = find(&tool, "children");
         if (const auto* list = as_array(children))
@@ -167,13 +154,22 @@ bool collect_input_declared_tools(const json::value& input, json::array& chat_to
     return found;
 }
 
+std::string fit_tool_name(std::string_view name) {
+    constexpr std::size_t kLongest = 64, kStart = 11;
+    if (name.size() <= kLongest) return std::string(name);
+    std::uint32_t number = 2166136261;
+    for (const unsigned char c : name) number = (number ^ c) * 16777619;
+    std::string fit = fmt::format("{}_{:08x}_", name.substr(0, kStart), number);
+    return fit.append(name.substr(name.size() - (kLongest - fit.size())));
+}
+
 std::string upstream_tool_name(const ToolName& client, const ChatToolMeta& meta) {
     const auto& names = meta.upstream_names;
     if (const auto exact = names.find(client); exact != names.end()) return exact->second;
-    if (!client.name_space.empty()) return flat_name(client);
+    if (!client.name_space.empty()) return fit_tool_name(flat_name(client));
     if (meta.tools.contains(client.name)) return client.name;
     const auto tool = first_in_a_namespace(client.name, meta);
-    if (tool == names.end()) return client.name;
+    if (tool == names.end()) return fit_tool_name(client.name);
     const auto other = std::next(tool);
     const bool ambiguous = other != names.end() && other->first.name == client.name;
     return ambiguous ? client.name : tool->second;

@@ -52,6 +52,10 @@ void push_response_tool_as_chat(const json::value& tool, std::string_view name_s
 bool collect_input_declared_tools(const json::value& input, json::array& chat_tools,
                                   ChatToolMeta& meta);
 
+// Upstreams take tool names of up to 64 characters. A longer one loses its middle and gets a number
+// instead that tells it from others, always the same.
+std::string fit_tool_name(std::string_view name);
+
 // For calls that a client replays. One that leaves out the namespace means the tool declared
 // outside of any, else the only one of that name; what nobody declared keeps its name.
 std::string upstream_tool_name(const ToolName& client, const ChatToolMeta& meta);

@@ -54,17 +54,18 @@ TEST(ToolNames, EveryToolFindsItsWayBack) {
 }
 
 TEST(ToolNames, LongNamesAreCutAndStillFindTheirWayBack) {
-    const std::string server = "mcp__" + std::string(50, 's'), tool(30, 't'), longest(70, 'l');
-    const Declared all(R"([{"type":"namespace","name":")" + server +
+    const std::string server(30, 's'), tool(40, 't');
+    const Declared all(R"([{"type":"namespace","name":"mcp__)" + server +
                        R"(_one","tools":[{"type":"function","name":")" + tool +
-                       R"("},{"type":"function","name":")" + longest +
-                       R"("}]},{"type":"namespace","name":")" + server +
+                       R"("}]},{"type":"namespace","name":"mcp__)" + server +
                        R"(_two","tools":[{"type":"function","name":")" + tool + R"("}]}])");
-    const std::string cut = server.substr(0, 32) + "__" + tool;
     EXPECT_THAT(all.names(),
-                ElementsAre(cut, "__" + longest.substr(0, 62), cut.substr(0, 61) + "__2"));
-    EXPECT_EQ(restore_tool_name(cut, all.meta), (ToolName{tool, server + "_one"}));
-    EXPECT_EQ(upstream_tool_name({tool, server + "_two"}, all.meta), all.names().back());
+                ElementsAre("mcp__ssssss_bbebcb66_e__" + tool, "mcp__ssssss_ae8cf1ec_o__" + tool));
+    for (const auto& [upstream, declared] : all.meta.tools) {
+        EXPECT_EQ(upstream.size(), 64u);
+        EXPECT_EQ(restore_tool_name(upstream, all.meta), declared.client);
+        EXPECT_EQ(upstream_tool_name(declared.client, all.meta), upstream);
+    }
 }
 
 TEST(ToolNames, ACallWithoutNamespaceMeansTheOnlyToolOfItsName) {
