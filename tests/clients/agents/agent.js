@@ -1,0 +1,33 @@
+// A coding agent at work: one command in an empty folder, with a home of its own and nobody to talk
+// to but this machine.
+
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { fileURLToPath } from 'node:url';
+
+const installed = new URL('../cache/agents/node_modules/.bin/', import.meta.url);
+const nowhere = 'http://127.0.0.1:9';
+
+// Returns what the agent prints. It must end well and within two minutes.
+export async function runAgent(program, options, { home, folder, env }) {
+    const agent = spawn(fileURLToPath(new URL(program, installed)), options, {
+        cwd: folder,
+        env: {
+            PATH: process.env.PATH,
+            HOME: home,
+            HTTP_PROXY: nowhere,
+            HTTPS_PROXY: nowhere,
+            NO_PROXY: '127.0.0.1',
+            ...env,
+        },
+        stdio: ['ignore', 'pipe', 'pipe'],
+        timeout: 120_000,
+    });
+    const printed = { stdout: '', stderr: '' };
+    for (const stream of ['stdout', 'stderr'])
+        agent[stream].setEncoding('utf8').on('data', (text) => (printed[stream] += text));
+    const [status] = await once(agent, 'close');
+    if (status !== 0)
+        throw new Error(`${program} ended with ${status}: ${printed.stderr}\n${printed.stdout}`);
+    return printed.stdout;
+}

@@ -1,0 +1,64 @@
+// Claude Code, over upstreams of both kinds.
+
+import assert from 'node:assert/strict';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { clientKey, makeScratchFolder, model, startGateway, workingRules } from '../gateway.js';
+import { startUpstream } from '../upstream.js';
+import { runAgent } from './agent.js';
+
+async function openClaude(gateway) {
+    const home = await makeScratchFolder();
+    const folder = await makeScratchFolder();
+    const env = {
+        ANTHROPIC_BASE_URL: gateway,
+        ANTHROPIC_AUTH_TOKEN: clientKey,
+        CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
+    };
+    const options = ['-p', '--model', model, '--output-format', 'json'];
+    const claude = async (...more) =>
+        JSON.parse(await runAgent('claude', [...options, ...more], { home, folder, env }));
+    await writeFile(join(folder, 'note.txt'), 'The secret word is heron.\n');
+    const look = { name: 'Read', input: { file_path: join(folder, 'note.txt') } };
+    return { claude, look };
+}
+
+for (const protocol of ['openai', 'anthropic']) {
+    test(`Claude Code reads a file and hears the working rules, over ${protocol}`, async (t) => {
+        const replies = [];
+        const upstream = await startUpstream(t, replies);
+        const { claude, look } = await openClaude(
+            await startGateway(t, [upstream], { protocol, rules: workingRules }),
+        );
+
+        replies.push(
+            { text: 'Let me look.', calls: [look], usage: { input: 1000, output: 20 } },
+            { text: 'It is heron.', usage: { input: 1534, output: 7 } },
+        );
+        const { result, usage } = await claude('What is the secret word in note.txt?');
+        assert.equal(result, 'It is heron.');
+        assert.deepEqual([usage.input_tokens, usage.output_tokens], [2534, 27]);
+        assert.match(
+            JSON.stringify(upstream.requests[1].body.messages),
+            /The secret word is heron/,
+        );
+
+        replies.push({ text: 'Heron, as I said.' });
+        assert.equal((await claude('--continue', 'Say it again.')).result, 'Heron, as I said.');
+        const { system, messages } = upstream.requests.at(-1).body;
+        assert.match(JSON.stringify(system ?? messages[0]), /Whisper\..*AGENTS\.md/);
+    });
+
+    test(`Claude Code goes on after an answer that broke off, over ${protocol}`, async (t) => {
+        const replies = [];
+        const upstream = await startUpstream(t, replies);
+        const { claude, look } = await openClaude(await startGateway(t, [upstream], { protocol }));
+        replies.push(
+            { text: 'Let me look.', calls: [look], breaksAfter: 5 },
+            { calls: [look] },
+            { text: 'It is heron.' },
+        );
+        assert.equal((await claude('What is the secret word?')).result, 'It is heron.');
+    });
+}

@@ -1,0 +1,82 @@
+// Codex, on an upstream that only knows Chat Completions.
+
+import assert from 'node:assert/strict';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { clientKey, makeScratchFolder, model, startGateway, workingRules } from '../gateway.js';
+import { startUpstream } from '../upstream.js';
+import { runAgent } from './agent.js';
+
+async function openCodex(gateway, modelName = model) {
+    const home = await makeScratchFolder();
+    const folder = await makeScratchFolder();
+    await writeFile(
+        join(home, 'config.toml'),
+        `
+        model = "${modelName}"
+        model_provider = "gateway"
+        [model_providers.gateway]
+        name = "gateway"
+        base_url = "${gateway}/v1"
+        wire_api = "responses"
+        env_key = "GATEWAY_KEY"
+    `,
+    );
+    const env = { CODEX_HOME: home, GATEWAY_KEY: clientKey };
+    const codex = (...options) =>
+        runAgent(
+            'codex',
+            [
+                'exec',
+                '--skip-git-repo-check',
+                '--dangerously-bypass-approvals-and-sandbox',
+                ...options,
+            ],
+            { home, folder, env },
+        );
+    return { codex, folder };
+}
+
+const lastOf = (upstream) => upstream.requests.at(-1).body.messages;
+
+test('Codex uses tools of every kind, goes on with what it remembers and hears the working rules', async (t) => {
+    const patch = '*** Begin Patch\n*** Add File: made.txt\n+written\n*** End Patch';
+    const upstream = await startUpstream(t, [
+        { calls: [{ name: 'tool_search', input: { query: 'create a goal' } }] },
+        { calls: [{ name: 'goals__create_goal', input: { objective: 'A file' } }] },
+        { calls: [{ name: 'apply_patch', input: { input: patch } }] },
+        { calls: [{ name: 'exec_command', input: { cmd: 'cat made.txt made.txt > more.txt' } }] },
+        { calls: [{ name: 'goals__update_goal', input: { status: 'complete' } }] },
+        { text: 'There they are.' },
+        { text: 'Nothing more to do.' },
+    ]);
+    const gateway = await startGateway(t, [upstream], { rules: workingRules });
+    // Codex offers the full set of its tools to models that it knows.
+    const { codex, folder } = await openCodex(gateway, 'gpt-5.5');
+
+    assert.match(await codex('Make two files.'), /There they are\./);
+    assert.equal(await readFile(join(folder, 'more.txt'), 'utf8'), 'written\nwritten\n');
+    assert.match(lastOf(upstream).at(-1).content, /"status":"complete"/);
+
+    assert.match(await codex('resume', '--last', 'And now?'), /Nothing more to do\./);
+    assert.equal(lastOf(upstream).filter((message) => message.role === 'tool').length, 5);
+    assert.match(lastOf(upstream)[0].content, /Whisper\.[^]*AGENTS\.md/);
+});
+
+test('Codex runs a command for a model without tools', async (t) => {
+    const replies = [
+        {
+            text: '[[RAVO_CMD]]{"name":"exec_command","arguments":{"command":"echo written > made.txt"}}[[/RAVO_CMD]]',
+        },
+        { text: 'There it is.' },
+    ];
+    const upstream = await startUpstream(t, ({ tools }) =>
+        tools ? { status: 400, error: 'tools is not supported' } : replies.shift(),
+    );
+    const { codex, folder } = await openCodex(await startGateway(t, [upstream]));
+
+    assert.match(await codex('Make a file.'), /There it is\./);
+    assert.equal(await readFile(join(folder, 'made.txt'), 'utf8'), 'written\n');
+    assert.match(lastOf(upstream).at(-1).content, /exited with code 0/);
+});

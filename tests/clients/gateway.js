@@ -1,0 +1,97 @@
+// A gateway for one test: the freshly built ravo-cli with a configuration of its own.
+
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, mkdir, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
+
+// `run` removes them all in the end.
+export const makeScratchFolder = () => mkdtemp(join(tmpdir(), 'scratch-'));
+
+async function freePort() {
+    const server = createServer().listen(0, '127.0.0.1');
+    await once(server, 'listening');
+    const { port } = server.address();
+    server.close();
+    await once(server, 'close');
+    return port;
+}
+
+const program = fileURLToPath(new URL('../../build/debug/ravo-cli', import.meta.url));
+
+const toml = (record) =>
+    Object.entries(record)
+        .map(([key, value]) => `${key} = ${JSON.stringify(value)}\n`)
+        .join('');
+
+// The model that clients ask for; upstreams know it as "upstream-model".
+export const model = 'house-model';
+export const clientKey = 'house-key';
+// What the user wants every model to hear, for gateways that say it.
+export const workingRules = { enabled: true, rules_text: 'Whisper.', docs_enabled: true };
+
+// `upstreams` are tried in their order; the test fails when one of them finds fault with a request.
+// Returns the gateway's address, without a slash at its end.
+export async function startGateway(
+    t,
+    upstreams,
+    { protocol = 'openai', settings = {}, rules = {} } = {},
+) {
+    const folder = await makeScratchFolder();
+    const providers = upstreams.map(({ url }, index) => ({
+        id: `provider-${index}`,
+        name: `Provider ${index}`,
+        provider: 'custom',
+        base_url: protocol === 'openai' ? `${url}/v1` : url,
+        api_key: 'upstream-key',
+        model_name: 'upstream-model',
+        model_alias: model,
+        protocol,
+        enabled: true,
+        status: 'Unknown',
+        tool_text_retry_enabled: false,
+    }));
+    const config = [
+        toml({
+            host: '127.0.0.1',
+            port: await freePort(),
+            failover_enabled: true,
+            autostart: false,
+            gateway_client_api_key: clientKey,
+            experimental_zen_dismissed: true,
+            upstream_retry_budget_ms: 0,
+            ...settings,
+        }),
+        ...providers.map((provider) => `[[providers]]\n${toml(provider)}`),
+        `[workspace_rules]\n${toml({ docs_enabled: false, ...rules })}`,
+    ];
+    await mkdir(join(folder, 'config'));
+    await writeFile(join(folder, 'config', 'config.toml'), config.join('\n'));
+
+    const gateway = spawn(program, ['serve'], {
+        env: {
+            HOME: folder,
+            PATH: process.env.PATH,
+            RAVO_CONFIG_DIR: join(folder, 'config'),
+            SPDLOG_LEVEL: process.env.SPDLOG_LEVEL ?? 'off',
+        },
+        stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    t.after(async () => {
+        if (gateway.exitCode !== null)
+            throw new Error(`the gateway ended by itself: ${gateway.exitCode}`);
+        gateway.kill();
+        await once(gateway, 'exit');
+        const faults = upstreams.flatMap((upstream) => upstream.faults);
+        if (faults.length) throw new Error(`an upstream refused: ${faults.join('; ')}`);
+    });
+    for await (const line of createInterface({ input: gateway.stdout })) {
+        const address = line.match(/http:\S+/);
+        if (address) return address[0];
+    }
+    throw new Error('the gateway did not start');
+}
