@@ -7,8 +7,6 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <atomic>
-
 #include "core/clock.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
@@ -32,11 +30,13 @@ bool write_all(int descriptor, std::string_view text) {
     return true;
 }
 
-// Writes and flushes a new file; on failure nothing of it stays.
-Result<void> write_new_file(const fs::path& path, std::string_view text, mode_t mode) {
-    const Descriptor file(::open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+// Writes and flushes a file that was just made; on failure nothing of it stays.
+Result<void> fill_new_file(const Descriptor& file, const std::string& path, std::string_view text,
+                           mode_t mode, const struct stat* old) {
     if (!file) return system_error(errno);
-    // fchmod, because the process mask may have taken bits that the old file had.
+    if (old && ::fchown(*file, old->st_uid, old->st_gid) != 0) {
+        // Only root can take a user's file away and only root can give it back.
+    }
     if (::fchmod(*file, mode) == 0 && write_all(*file, text) && ::fsync(*file) == 0) return {};
     const Error error = system_error(errno);
     ::unlink(path.c_str());
@@ -46,11 +46,6 @@ Result<void> write_new_file(const fs::path& path, std::string_view text, mode_t 
 void flush_directory(const fs::path& directory) {
     const Descriptor opened(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (opened) ::fsync(*opened);
-}
-
-fs::path temporary_name(const fs::path& target) {
-    static std::atomic<unsigned> count{0};
-    return fmt::format("{}.{}-{}.tmp", target.string(), ::getpid(), ++count);
 }
 
 // Where a write to `path` ends up: links are followed, also one whose target is still missing.
@@ -91,14 +86,15 @@ Result<std::string> read_file(const fs::path& path) {
 Result<void> replace_file(const fs::path& path, std::string_view text, Access access,
                           const ReplaceTexts& texts) {
     const fs::path target = resolve_links(path);
-    mode_t mode = 0600;
-    struct stat status {};
-    if (::stat(target.c_str(), &status) == 0) {
-        if (S_ISDIR(status.st_mode)) return Error{fill(texts.is_directory, path)};
-        mode = status.st_mode & (access == Access::OwnerOnly ? 0700 : 07777);
-    }
-    const fs::path temporary = temporary_name(target);
-    if (auto written = write_new_file(temporary, text, mode); !written)
+    struct stat old {};
+    const bool exists = ::stat(target.c_str(), &old) == 0;
+    if (exists && S_ISDIR(old.st_mode)) return Error{fill(texts.is_directory, path)};
+    const mode_t mode = exists ? old.st_mode & (access == Access::OwnerOnly ? 0700 : 07777) : 0600;
+
+    std::string temporary = target.string() + ".XXXXXX.tmp";
+    const Descriptor file(::mkostemps(temporary.data(), 4, O_CLOEXEC));
+    if (auto written = fill_new_file(file, temporary, text, mode, exists ? &old : nullptr);
+        !written)
         return wrap(fill(texts.cannot_write, temporary), written.error());
     if (::rename(temporary.c_str(), target.c_str()) != 0) {
         const Error error = system_error(errno);
@@ -114,9 +110,10 @@ Result<void> make_directories(const fs::path& path) {
     if (path.empty() || fs::is_directory(path, error)) return {};
     if (path.has_parent_path() && path.parent_path() != path)
         if (auto parent = make_directories(path.parent_path()); !parent) return parent;
-    if (::mkdir(path.c_str(), 0700) == 0 || (errno == EEXIST && fs::is_directory(path, error)))
-        return {};
-    return system_error(errno);
+    if (::mkdir(path.c_str(), 0700) == 0) return {};
+    const Error failure = system_error(errno);
+    if (fs::is_directory(path, error)) return {};  // somebody else was faster
+    return failure;
 }
 
 Result<void> set_aside(const fs::path& path) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include "core/testing.hpp"
 
@@ -50,6 +51,17 @@ TEST(ReplaceFile, LeavesNothingBehindWhenItFails) {
     ASSERT_FALSE(lost);
     EXPECT_TRUE(lost.error().is(std::errc::no_such_file_or_directory));
     EXPECT_EQ(entries(dir.path()), 1u);
+}
+
+TEST(ReplaceFile, LeavesTheFileToItsOwner) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root can give files away";
+    const TempDir dir;
+    write_text(dir / "f", "old");
+    ASSERT_EQ(chown((dir / "f").c_str(), 1234, 1234), 0);
+    ASSERT_TRUE(replace_file(dir / "f", "new"));
+    struct stat status {};
+    ASSERT_EQ(stat((dir / "f").c_str(), &status), 0);
+    EXPECT_EQ(status.st_uid, 1234u);
 }
 
 TEST(Files, DirectoriesAndAsidesBelongToTheOwner) {
