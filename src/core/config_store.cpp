@@ -19,10 +19,13 @@ constexpr ReplaceTexts kSaveTexts{.cannot_write = "无法写入临时文件 {}",
                                   .cannot_replace = "无法重命名配置文件 {}"};
 
 Result<void> save_config(const AppPaths& paths, const AppConfig& config) {
-    // Error texts of upstreams are part of it, and one broken character would make the whole file
-    // unreadable.
-    return replace_file(paths.config_file, to_utf8(write_toml(config)), Access::OwnerOnly,
-                        kSaveTexts);
+    // Error texts of upstreams are part of it, and their characters may be broken.
+    const std::string text = to_utf8(write_toml(config));
+    // The old file holds the user's keys: nothing takes its place that could not be read again,
+    // such as numbers that are too large for TOML.
+    if (auto again = read_toml<AppConfig>(text); !again)
+        return wrap("配置序列化失败", again.error());
+    return replace_file(paths.config_file, text, Access::OwnerOnly, kSaveTexts);
 }
 
 // Machines that are set up by a script get their provider from the environment.

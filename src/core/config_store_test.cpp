@@ -114,6 +114,15 @@ TEST_F(ConfigStoreTest, BrokenCharactersDontBreakTheFile) {
     EXPECT_EQ(open().value()->config()->providers[0].last_error, "cut \uFFFD");
 }
 
+TEST_F(ConfigStoreTest, WhatCouldNotBeReadAgainIsNotSaved) {
+    const auto store = open().value();
+    const auto edited = store->edit_config([](AppConfig& config) {
+        config.experimental_free_idle_probe_interval_secs = ~std::uint64_t(0);
+    });
+    EXPECT_EQ(edited.error().message, "配置序列化失败");
+    EXPECT_TRUE(open());
+}
+
 TEST_F(ConfigStoreTest, ARefusedEditChangesNothing) {
     const auto store = open().value();
     const std::string before = read_text(file);
