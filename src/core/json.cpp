@@ -83,17 +83,15 @@ struct TreeBuilder {
         stack.push_uint64(number);
         return true;
     }
-    bool on_double(double, std::string_view text, error_code& error) {
+    bool on_double(double roughly, std::string_view text, error_code& error) {
         if (kNumbersAsWritten) return keep(text);
         double number = 0;
         const auto read = std::from_chars(text.data(), text.data() + text.size(), number);
-        // from_chars reports numbers too small to hold as out of range too; those are 0.
-        if (read.ec == std::errc::result_out_of_range) {
-            number = std::strtod(std::string(text).c_str(), nullptr);
-            if (std::isinf(number)) {
-                error = make_error_code(Fault::NumberOutOfRange);
-                return false;
-            }
+        // Too large to hold, or so small that it is 0.
+        if (read.ec == std::errc::result_out_of_range) number = roughly;
+        if (std::isinf(number)) {
+            error = make_error_code(Fault::NumberOutOfRange);
+            return false;
         }
         stack.push_double(number);
         return true;

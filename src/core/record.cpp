@@ -24,6 +24,15 @@ std::optional<Error> read_places(const json::array& array, std::string_view reco
 
 }  // namespace
 
+std::vector<const json::key_value_pair*> members_by_key(const json::object& object) {
+    std::vector<const json::key_value_pair*> members;
+    members.reserve(object.size());
+    for (const auto& member : object) members.push_back(&member);
+    std::sort(members.begin(), members.end(),
+              [](const auto* a, const auto* b) { return a->key() < b->key(); });
+    return members;
+}
+
 std::optional<Error> read_record(const json::value& value, std::string_view record_name,
                                  FieldTable fields, void* record) {
     if (const auto* object = value.if_object()) return read_members(*object, fields, record);
@@ -33,15 +42,8 @@ std::optional<Error> read_record(const json::value& value, std::string_view reco
 }
 
 std::optional<Error> read_members(const json::object& object, FieldTable fields, void* record) {
-    // In byte order of the keys, so that of several wrong members always the same is named.
-    std::vector<const json::key_value_pair*> members;
-    members.reserve(object.size());
-    for (const auto& member : object) members.push_back(&member);
-    std::sort(members.begin(), members.end(),
-              [](const auto* a, const auto* b) { return a->key() < b->key(); });
-
     std::vector<bool> seen(fields.size());
-    for (const auto* member : members) {
+    for (const auto* member : members_by_key(object)) {
         const auto field = std::find_if(fields.begin(), fields.end(), [&](const FieldEntry& f) {
             return member->key() == f.key || (!f.other_key.empty() && member->key() == f.other_key);
         });

@@ -146,6 +146,9 @@ Error too_long(std::size_t length);
 Error unknown_variant(std::string_view text, const std::vector<std::string_view>& accepted);
 }  // namespace read_error
 
+// The order in which members are read, so that of several wrong ones always the same is named.
+std::vector<const json::key_value_pair*> members_by_key(const json::object& object);
+
 template <class T>
 struct Codec;
 
@@ -304,10 +307,10 @@ struct Codec<std::map<std::string, T>> {
     static Result<std::map<std::string, T>> read(const json::value& value) {
         if (!value.is_object()) return read_error::wrong_type(value, "a map");
         std::map<std::string, T> map;
-        for (const auto& member : value.get_object()) {
-            auto item = Codec<T>::read(member.value());
+        for (const auto* member : members_by_key(value.get_object())) {
+            auto item = Codec<T>::read(member->value());
             if (!item) return item.error();
-            map.emplace(member.key(), std::move(*item));
+            map.emplace(member->key(), std::move(*item));
         }
         return map;
     }
@@ -322,14 +325,13 @@ template <SpelledEnum Enum>
 struct Codec<Enum> {
     static Result<Enum> read(const json::value& value) {
         std::string_view text;
+        const json::value* content = nullptr;
         if (const auto* object = value.if_object()) {
             // {"name": null} stands for "name".
             if (object->size() != 1)
                 return Error{"invalid value: map, expected map with a single key"};
-            const auto& member = *object->begin();
-            if (!member.value().is_null())
-                return read_error::wrong_type(member.value(), "unit variant");
-            text = member.key();
+            text = object->begin()->key();
+            content = &object->begin()->value();
         } else if (const auto given = as_text(&value)) {
             text = *given;
         } else {
@@ -337,8 +339,11 @@ struct Codec<Enum> {
         }
         std::vector<std::string_view> accepted;
         for (const auto& entry : spellings(Enum{})) {
-            if (entry.text == text) return entry.value;
             accepted.push_back(entry.text);
+            if (entry.text != text) continue;
+            if (content && !content->is_null())
+                return read_error::wrong_type(*content, "unit variant");
+            return entry.value;
         }
         return read_error::unknown_variant(text, accepted);
     }

@@ -17,6 +17,10 @@ bool is_white_space(std::uint32_t c) {
            c == 0x205F || c == 0x3000;
 }
 
+char ascii_lower(char c) {
+    return c >= 'A' && c <= 'Z' ? static_cast<char>(c + ('a' - 'A')) : c;
+}
+
 struct Character {
     std::uint32_t code = 0;
     std::size_t length = 0;  // 0: no valid character starts here
@@ -83,13 +87,13 @@ std::string_view trim_end(std::string_view text, char unwanted) {
 
 std::string ascii_lower(std::string_view text) {
     std::string lower(text);
-    for (char& c : lower)
-        if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
+    for (char& c : lower) c = ascii_lower(c);
     return lower;
 }
 
 bool equal_ignoring_case(std::string_view a, std::string_view b) {
-    return a.size() == b.size() && ascii_lower(a) == ascii_lower(b);
+    return std::equal(a.begin(), a.end(), b.begin(), b.end(),
+                      [](char x, char y) { return ascii_lower(x) == ascii_lower(y); });
 }
 
 bool contains(std::string_view text, std::string_view part) {
