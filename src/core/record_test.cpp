@@ -153,9 +153,10 @@ TEST(Toml, PlainKeysComeBeforeTables) {
 TEST(Toml, KeepsAnyText) {
     for (const std::string text : {"\"", "a\"", "\"\"\"\"\n\"", "\n", "a\r\nb\\", "\x7f\n\x01",
                                    "\x7f", "行一\n行二\n", "'''"}) {
-        const auto read = parse_toml(write_toml_tree({{"text", text}}));
+        const auto read = parse_toml(write_toml_tree({{"text", text}, {text, text}}));
         ASSERT_TRUE(read) << text << ": " << read.error().message;
         EXPECT_EQ(as_text(find(&*read, "text")), text);
+        EXPECT_EQ(as_text(find(&*read, text)), text);
     }
     EXPECT_FALSE(parse_toml("a = 1\na = 2"));
 }

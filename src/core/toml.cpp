@@ -4,6 +4,8 @@
 
 #include <sstream>
 
+#include "core/text.hpp"
+
 #define TOML_HEADER_ONLY 0
 #include <toml++/toml.h>
 
@@ -41,14 +43,14 @@ bool is_bare_key(std::string_view key) {
                                "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-") == std::string_view::npos;
 }
 
+// As in JSON, but for one character.
+std::string one_line(std::string_view text) {
+    return replace_all(quoted(text), "\x7f", "\\u007f");
+}
+
 // Texts with several lines keep them, so that a person can edit them in the file.
 std::string string_text(std::string_view text) {
-    if (text.find('\n') == std::string_view::npos) {
-        std::string out = quoted(text);
-        for (std::size_t at; (at = out.find('\x7f')) != std::string::npos;)
-            out.replace(at, 1, "\\u007f");
-        return out;
-    }
+    if (text.find('\n') == std::string_view::npos) return one_line(text);
     std::string out = "\"\"\"\n";
     for (std::size_t i = 0; i < text.size(); ++i) {
         const char c = text[i];
@@ -117,7 +119,7 @@ Result<json::value> parse_toml(std::string_view text) {
 }
 
 std::string toml_key(std::string_view key) {
-    return is_bare_key(key) ? std::string(key) : quoted(key);
+    return is_bare_key(key) ? std::string(key) : one_line(key);
 }
 
 std::string toml_value(const json::value& value) {
