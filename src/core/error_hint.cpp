@@ -33,8 +33,7 @@ std::string truncate_body(std::string_view body) {
     constexpr std::size_t kLongest = 120;
     const std::string text = replace_all(std::string(trim(body)), "\n", " ");
     if (text.empty()) return "无详细错误信息";
-    if (count_characters(text) <= kLongest) return text;
-    return std::string(first_characters(text, kLongest)) + "…";
+    return shorten(text, kLongest);
 }
 
 std::string format_bind_error(std::string_view host, std::uint16_t port, const Error& error) {

@@ -148,6 +148,11 @@ std::string_view last_characters(std::string_view text, std::size_t count) {
     return text.substr(first_characters(text, all - count).size());
 }
 
+std::string shorten(std::string_view text, std::size_t count) {
+    const auto first = first_characters(text, count);
+    return std::string(first) + (first.size() < text.size() ? "…" : "");
+}
+
 bool is_utf8(std::string_view bytes) {
     return valid_length(bytes) == bytes.size();
 }
@@ -170,6 +175,13 @@ std::string mask_secret(std::string_view secret) {
     if (count_characters(secret) <= 8) return "********";
     return std::string(first_characters(secret, 4)) + "****" +
            std::string(last_characters(secret, 4));
+}
+
+std::string mask_secret_in(std::string text, std::string_view secret) {
+    constexpr std::size_t kShortest = 6;  // anything shorter stands in ordinary words
+    secret = trim(secret);
+    if (secret.size() < kShortest) return text;
+    return replace_all(std::move(text), secret, mask_secret(secret));
 }
 
 }  // namespace ravo::core

@@ -26,6 +26,8 @@ std::string replace_all(std::string text, std::string_view from, std::string_vie
 std::size_t count_characters(std::string_view text);
 std::string_view first_characters(std::string_view text, std::size_t count);
 std::string_view last_characters(std::string_view text, std::size_t count);
+// The first ones, and "…" when there are more.
+std::string shorten(std::string_view text, std::size_t count);
 
 bool is_utf8(std::string_view bytes);
 // Each invalid sequence becomes U+FFFD.
@@ -33,5 +35,7 @@ std::string to_utf8(std::string_view bytes);
 
 // The display form of a key: enough to recognise it, never enough to use it.
 std::string mask_secret(std::string_view secret);
+// For what others wrote: some upstreams repeat the key that they refuse.
+std::string mask_secret_in(std::string text, std::string_view secret);
 
 }  // namespace ravo::core

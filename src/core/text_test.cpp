@@ -19,6 +19,8 @@ TEST(Text, CountsAndCutsCharacters) {
     EXPECT_EQ(first_characters("端口8", 2), "端口");
     EXPECT_EQ(last_characters("端口8", 2), "口8");
     EXPECT_EQ(first_characters("ab", 5), "ab");
+    EXPECT_EQ(shorten("端口8", 3), "端口8");
+    EXPECT_EQ(shorten("端口8", 2), "端口…");
 }
 
 TEST(Text, RepairsWhatIsNotUtf8) {
@@ -33,6 +35,9 @@ TEST(Text, MasksSecrets) {
     EXPECT_EQ(mask_secret("12345678"), "********");
     EXPECT_EQ(mask_secret("123456789"), "1234****6789");
     EXPECT_EQ(mask_secret("一二三四五六七八九十"), "一二三四****七八九十");
+    EXPECT_EQ(mask_secret_in("no sk-123456, no sk-123456", " sk-123456 "),
+              "no sk-1****3456, no sk-1****3456");
+    EXPECT_EQ(mask_secret_in("not allowed", "no"), "not allowed");
 }
 
 TEST(Time, IsWrittenWithTheFewestDigitsAndReadFromAnyOffset) {

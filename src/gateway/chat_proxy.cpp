@@ -3,6 +3,7 @@
 #include "gateway/chat_upstream.hpp"
 #include "gateway/hold.hpp"
 #include "gateway/policy/model_rewriter.hpp"
+#include "gateway/policy/upstream_url.hpp"
 
 namespace ravo::gateway {
 namespace {
@@ -36,7 +37,8 @@ net::BodyPtr rename_model(net::BodyPtr body, const std::string& model) {
 
 net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
     const auto started = request.state.clock.steady();
-    ChatQuestion question{kTexts, chat_target(attempt, request.path, request.query),
+    ChatQuestion question{kTexts,
+                          policy::chat_target(attempt.provider, request.path, request.query),
                           body_for(request, attempt), request.declares_tools};
     auto answer = co_await ask_chat(request, attempt, std::move(question));
     if (!answer) co_return answer.error();

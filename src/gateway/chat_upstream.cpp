@@ -1,10 +1,8 @@
 #include "gateway/chat_upstream.hpp"
 
-#include "core/free_routes.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/hold.hpp"
-#include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/chat_stream_collector.hpp"
 
 namespace ravo::gateway {
@@ -32,12 +30,6 @@ std::string_view text_of(ToolMiss decision) {
 }  // namespace
 
 const Forms kChatForms{protocol::collect_chat_stream, protocol::replay_chat_answer};
-
-std::string chat_target(const Attempt& attempt, std::string_view path, std::string_view query) {
-    if (attempt.free_route && path.ends_with("chat/completions"))
-        return core::chat_url(attempt.provider.base_url) + std::string(query);
-    return policy::build_target_url(attempt.provider.base_url, path, query);
-}
 
 net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const Attempt& attempt,
                                              ChatQuestion question) {

@@ -15,9 +15,6 @@ struct ChatQuestion {
     bool offers_tools = false;
 };
 
-// Where Chat Completions go at this upstream. Free routes have one address, whatever the path.
-std::string chat_target(const Attempt& attempt, std::string_view path, std::string_view query);
-
 // The upstream's answer, or why there is none. When the request offers tools, the answer is held
 // until the model calls one; a model that only talks is asked again as often as its provider says.
 using ChatAnswer = std::variant<net::Response, UpstreamAnswer, Failed, TryNext>;

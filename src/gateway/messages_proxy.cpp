@@ -106,7 +106,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
                                                    core::SteadyTime started) {
     if (!request.body.is_json())
         co_return Outcome(Failed{policy::Terminal{policy::NoticeKind::BadRequest}});
-    ChatQuestion question{kAdapter, chat_target(attempt, "v1/chat/completions", ""),
+    ChatQuestion question{kAdapter, policy::chat_target(attempt.provider, "v1/chat/completions"),
                           chat_body(request, attempt.provider), request.declares_tools};
     auto answer = co_await ask_chat(request, attempt, std::move(question));
     if (!answer) co_return Outcome(note_unsendable(request, attempt));

@@ -36,14 +36,6 @@ net::Task<std::string> read_error(net::BodyPtr body) {
     co_return core::to_utf8(text);
 }
 
-// Some upstreams repeat the key that they refuse.
-std::string without_key(std::string text, const ProviderConfig& provider) {
-    constexpr std::size_t kShortestSecret = 6;  // anything shorter stands in ordinary words
-    const auto key = core::trim(provider.api_key);
-    if (key.size() < kShortestSecret) return text;
-    return core::replace_all(std::move(text), key, core::mask_secret(key));
-}
-
 // The request ends without an answer.
 net::Response give_up(const ProxyRequest& request, const ProviderConfig* last, NoticeKind kind) {
     const auto& state = request.state;
@@ -180,7 +172,7 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
 
     UpstreamAnswer answer;
     if (!response) {
-        answer.error = without_key(response.error().message, provider);
+        answer.error = core::mask_secret_in(response.error().message, provider.api_key);
         log::warning(call.texts.no_answer, {{"request_id", request.request_id},
                                             {"provider", provider.name},
                                             {"error", answer.error}});
@@ -193,7 +185,7 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
         co_return answer;
     }
     auto error = co_await read_error(std::move(response->body));
-    answer.error = without_key(std::move(error), provider);
+    answer.error = core::mask_secret_in(std::move(error), provider.api_key);
     log::warning(call.texts.refused, {{"request_id", request.request_id},
                                       {"provider", provider.name},
                                       {"model", provider.model_name},

@@ -122,8 +122,9 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
                                                    core::SteadyTime started) {
     Conversation conversation = start_conversation(request, attempt);
     for (;;) {
-        ChatQuestion question{kAdapter, chat_target(attempt, "v1/chat/completions", request.query),
-                              conversation.body, conversation.offers_tools};
+        ChatQuestion question{
+            kAdapter, policy::chat_target(attempt.provider, "v1/chat/completions", request.query),
+            conversation.body, conversation.offers_tools};
         auto answer = co_await ask_chat(request, attempt, std::move(question));
         if (!answer) co_return answer.error();
         if (const auto* failed = std::get_if<Failed>(&*answer)) co_return Outcome(*failed);

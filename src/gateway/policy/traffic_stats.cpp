@@ -59,9 +59,7 @@ std::string client_label(std::string_view user_agent) {
     constexpr std::size_t kLongest = 48;
     const std::string_view text = core::trim(user_agent);
     if (text.empty()) return "本地客户端";
-    const std::string_view word = text.substr(0, text.find_first_of(" \t\r\n\v\f"));
-    if (core::count_characters(word) <= kLongest) return std::string(word);
-    return std::string(core::first_characters(word, kLongest)) + "…";
+    return core::shorten(text.substr(0, text.find_first_of(" \t\r\n\v\f")), kLongest);
 }
 
 // Days change with a minute, so the calendar is asked once a minute.

@@ -1,6 +1,7 @@
 #include "gateway/policy/upstream_url.hpp"
 
 #include "core/base_url.hpp"
+#include "core/free_routes.hpp"
 #include "core/provider_catalog.hpp"
 #include "core/text.hpp"
 
@@ -23,6 +24,13 @@ std::string build_target_url(std::string_view base_url, std::string_view path,
         path = trim_start(path.substr(kVersion.size()), '/');
     std::string url(core::trim_end(base_url, '/'));
     return url.append("/").append(path).append(query);
+}
+
+std::string chat_target(const core::ProviderConfig& provider, std::string_view path,
+                        std::string_view query) {
+    if (core::is_experimental_free(provider) && path.ends_with("chat/completions"))
+        return core::chat_url(provider.base_url).append(query);
+    return build_target_url(provider.base_url, path, query);
 }
 
 std::optional<std::string> anthropic_native_target(const core::ProviderConfig& provider) {

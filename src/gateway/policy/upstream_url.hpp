@@ -14,6 +14,11 @@ namespace ravo::policy {
 std::string build_target_url(std::string_view base_url, std::string_view path,
                              std::string_view query = {});
 
+// Where this provider takes a request of a Chat client. Free routes take Chat Completions at one
+// address of their own, whatever the path.
+std::string chat_target(const core::ProviderConfig& provider, std::string_view path,
+                        std::string_view query = {});
+
 // The base address for Anthropic Messages that need no conversion; nothing when the provider takes
 // none.
 std::optional<std::string> anthropic_native_target(const core::ProviderConfig& provider);

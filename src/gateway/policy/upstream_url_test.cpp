@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "core/free_routes.hpp"
+
 namespace ravo::policy {
 namespace {
 
@@ -20,6 +22,17 @@ TEST(UpstreamUrl, NamesTheVersionOnce) {
 
 core::ProviderConfig provider(std::string vendor, std::string_view base_url, std::string model) {
     return core::new_provider("", std::move(vendor), base_url, "", std::move(model));
+}
+
+TEST(UpstreamUrl, FreeRoutesTakeChatAtOneAddress) {
+    const core::FreeRoutes routes({{"RAVO_FREE_ENDPOINT_A", "https://a.example"}});
+    const auto free = routes.probe_provider(routes.all()[0].base_url, routes.all()[0].model);
+    EXPECT_EQ(chat_target(free, "v1/chat/completions", "?q"),
+              "https://a.example/api/gateway/chat/completions?q");
+    EXPECT_EQ(chat_target(free, "v1/embeddings"), "https://a.example/api/gateway/v1/embeddings");
+    EXPECT_EQ(chat_target(provider("custom", "https://a.example/api/gateway", "m"),
+                          "v1/chat/completions"),
+              "https://a.example/api/gateway/v1/chat/completions");
 }
 
 TEST(UpstreamUrl, MessagesGoToProvidersAndVendorsThatTakeThem) {
