@@ -1,12 +1,14 @@
 #include <gmock/gmock.h>
 
 #include "core/text.hpp"
+#include "net/testing.hpp"
 #include "ravo_cli.hpp"
 
 using namespace ravo;
 using testing::EndsWith;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::MatchesRegex;
 using testing::StartsWith;
 namespace fs = std::filesystem;
 
@@ -80,6 +82,24 @@ TEST(Program, InitAddsAProviderThatStatusShows) {
         EndsWith(
             "\n- [OpenAI Compatible] m -> https://x.example/compatible-mode/v1 (sk-1****7890)\n"
             "* [OpenAI Compatible] m -> https://x.example/compatible-mode/v1 (********)\n"));
+}
+
+TEST(Program, TestAsksEveryProvider) {
+    net::ScriptedUpstream upstream;
+    const net::ClosedPort closed;
+    upstream.answers({{.body = R"({"choices":[{"message":{"content":"我在"}}]})"}});
+    RavoCli ravo_cli;
+    ravo_cli.environment.set("RAVO_FREE_ENDPOINT_A",
+                             "http://127.0.0.1:" + std::to_string(closed.port()));
+    ravo_cli.run({"init", "--base-url", upstream.url(), "--api-key", "k", "--model", "m"});
+    const std::string config = core::read_text(ravo_cli.config_file);
+
+    const auto tested = ravo_cli.run({"test"});
+    EXPECT_EQ(tested.exit_status, 0);
+    EXPECT_THAT(tested.output,
+                MatchesRegex("实验·免费通道: Unavailable \\([0-9]+ms, 0.0 t/s\\)\n"
+                             "CLI 初始化模型: Available \\([0-9]+ms, [0-9]+\\.[0-9] t/s\\)\n"));
+    EXPECT_EQ(core::read_text(ravo_cli.config_file), config);
 }
 
 TEST(Program, ABrokenConfigurationIsReportedAndLeftAlone) {

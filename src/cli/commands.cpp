@@ -94,7 +94,7 @@ const Command& ravo_cli() {
                   option("webui", &Serve::webui, "启动局域网 WebUI（仅本次运行生效，不写入配置）"),
                   option("webui-port", &Serve::webui_port,
                          "WebUI 监听端口（仅本次运行生效；默认取配置 webui_port，初始 8788）")}),
-         webui(), command("test", "", not_yet), me(), env(), skill(), team()});
+         webui(), command("test", "", test), me(), env(), skill(), team()});
     return root;
 }
 

@@ -24,6 +24,7 @@ struct Init {
 };
 core::Result<void> init(const Init& arguments, Program& program);
 core::Result<void> status(Program& program);
+core::Result<void> test(Program& program);
 
 // ---- Gateway
 

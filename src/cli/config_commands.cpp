@@ -2,6 +2,8 @@
 #include "cli/program.hpp"
 #include "core/config_store.hpp"
 #include "core/text.hpp"
+#include "free/connectivity_probe.hpp"
+#include "net/loop.hpp"
 
 namespace ravo::cli {
 
@@ -35,6 +37,22 @@ core::Result<void> status(Program& program) {
         print("{} [{}] {} -> {} ({})", provider.id == config->active_provider_id ? "*" : "-",
               provider.provider, provider.model_name, provider.base_url,
               core::mask_secret(provider.api_key));
+    return {};
+}
+
+core::Result<void> test(Program& program) {
+    const auto store = core::ConfigStore::load_or_init_config(program.environment, program.user);
+    if (!store) return store.error();
+    const auto config = (*store)->config();
+    net::Loops loops(1);
+    for (const auto& provider : config->providers) {
+        const auto outcome = loops.run<free_models::ProviderTestOutcome>([&] {
+            return free_models::test_provider(provider, (*store)->free_routes(),
+                                              core::Clock::system());
+        });
+        print("{}: {} ({}ms, {:.1f} t/s)", provider.name, core::spelling(outcome.status),
+              outcome.report.latency_ms, outcome.report.tokens_per_sec);
+    }
     return {};
 }
 

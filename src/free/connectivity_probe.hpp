@@ -1,0 +1,65 @@
+// Whether a provider works: it is asked one short question.
+//
+// A probe never fails. Whatever goes wrong is a report that tells the user what to check.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/clock.hpp"
+#include "core/free_routes.hpp"
+#include "core/provider.hpp"
+#include "core/record.hpp"
+#include "net/task.hpp"
+
+namespace ravo::free_models {
+
+struct ProbeReport {
+    bool ok = false;  // there is something to read in the answer
+    std::optional<std::string> reply;
+    std::uint64_t latency_ms = 0;  // until the whole answer was there
+    double tokens_per_sec = 0;
+    std::uint64_t completion_tokens = 0;
+    bool estimated = false;  // the upstream did not count its tokens
+    std::optional<std::string> error;
+
+    static constexpr std::string_view record_name = "ProbeReport";
+    static constexpr auto fields = std::tuple{
+        core::required("ok", &ProbeReport::ok),
+        core::optional("reply", &ProbeReport::reply),
+        core::required("latencyMs", &ProbeReport::latency_ms),
+        core::required("tokensPerSec", &ProbeReport::tokens_per_sec),
+        core::required("completionTokens", &ProbeReport::completion_tokens),
+        core::required("estimated", &ProbeReport::estimated),
+        core::optional("error", &ProbeReport::error),
+    };
+};
+
+// Asks in the provider's own protocol, and the free provider at the route of its model.
+net::Task<ProbeReport> probe_llm_connectivity(core::ProviderConfig provider,
+                                              const core::FreeRoutes& free_routes,
+                                              const core::Clock& clock);
+
+// What the body of a successful answer tells.
+ProbeReport report_from_body(std::string_view body, core::ProviderProtocol protocol,
+                             std::uint64_t latency_ms);
+
+struct ProviderTestOutcome {
+    core::ProviderStatus status = core::ProviderStatus::Unknown;
+    ProbeReport report;
+
+    static constexpr std::string_view record_name = "ProviderTestOutcome";
+    static constexpr auto fields = std::tuple{
+        core::required("status", &ProviderTestOutcome::status),
+        core::required("report", &ProviderTestOutcome::report),
+    };
+};
+
+// The user's test of a provider. Whoever wants to remember its outcome stores it.
+net::Task<ProviderTestOutcome> test_provider(core::ProviderConfig provider,
+                                             const core::FreeRoutes& free_routes,
+                                             const core::Clock& clock);
+
+}  // namespace ravo::free_models

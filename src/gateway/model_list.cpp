@@ -1,0 +1,54 @@
+#include "gateway/model_list.hpp"
+
+#include <algorithm>
+
+#include "core/error_hint.hpp"
+#include "core/json.hpp"
+#include "core/log.hpp"
+#include "core/provider_catalog.hpp"
+#include "core/text.hpp"
+#include "net/client.hpp"
+
+namespace ravo::gateway {
+
+namespace log = core::log;
+using namespace std::chrono_literals;
+
+net::Task<core::Result<std::vector<std::string>>> list_openai_models(std::string base_url,
+                                                                     std::string api_key) {
+    if (const auto reason = core::models_discovery_unsupported_reason(base_url)) {
+        log::warning("model discovery unsupported on plan endpoint",
+                     {{"base_url", base_url}, {"reason", *reason}});
+        co_return core::Error{*reason};
+    }
+    const std::string url = core::resolve_models_list_url(base_url);
+    net::Call call("GET", url, {{"authorization", "Bearer " + api_key}}, {}, 20s);
+    auto answer = co_await net::send(std::move(call));
+    if (!answer) {
+        const std::string hint = core::classify_request_error(answer.error());
+        log::warning("list_openai_models request failed", {{"models_url", url}, {"error", hint}});
+        co_return core::Error{hint};
+    }
+    const auto body = co_await net::read_all(*answer->body);
+    if (answer->status < 200 || answer->status > 299) {
+        const std::string text = core::mask_secret_in(core::to_utf8(body ? *body : ""), api_key);
+        log::warning("list_openai_models http error",
+                     {{"models_url", url}, {"status", answer->status}, {"body", text}});
+        co_return core::Error{core::classify_http_error(answer->status, text)};
+    }
+
+    const auto list = body ? core::parse_json(*body) : core::Result<json::value>(body.error());
+    if (!list) co_return core::Error{"解析模型列表失败: " + list.error().message};
+    std::vector<std::string> models;
+    if (const auto* entries = core::as_array(core::find(&*list, "data")))
+        for (const auto& entry : *entries)
+            if (const auto id = core::as_text(core::find(&entry, "id"))) models.emplace_back(*id);
+    if (models.empty()) {
+        log::warning("list_openai_models returned empty data", {{"models_url", url}});
+        co_return core::Error{"接口未返回可用模型，请手动填写 Model Name"};
+    }
+    std::ranges::sort(models);
+    co_return models;
+}
+
+}  // namespace ravo::gateway

@@ -1,0 +1,16 @@
+// Which models an upstream offers, for users who would rather choose a name than type it.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "core/error.hpp"
+#include "net/task.hpp"
+
+namespace ravo::gateway {
+
+// In alphabetical order, and never an empty list. Errors are written for the user.
+net::Task<core::Result<std::vector<std::string>>> list_openai_models(std::string base_url,
+                                                                     std::string api_key);
+
+}  // namespace ravo::gateway
