@@ -33,8 +33,8 @@ std::string resolve_provider_base_url(std::string_view base_url, ProviderProtoco
     const std::string_view raw = trim_end(base_url, '/');
     const std::string_view name = variant_name(protocol);
     if (!auto_adapt) {
-        log::info("provider base_url kept as configured (auto_adapt disabled)",
-                  {{"raw", raw}, {"protocol", name}});
+        log::debug("provider base_url kept as configured (auto_adapt disabled)",
+                   {{"raw", raw}, {"protocol", name}});
         return std::string(raw);
     }
     std::string normalized = normalize_base_url_for_protocol(raw, protocol);
