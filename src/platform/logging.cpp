@@ -3,16 +3,19 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <fmt/format.h>
-#include <spdlog/async_logger.h>
 #include <spdlog/details/null_mutex.h>
-#include <spdlog/details/thread_pool.h>
 #include <spdlog/pattern_formatter.h>
 #include <spdlog/sinks/ansicolor_sink.h>
 #include <spdlog/sinks/base_sink.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
+#include <condition_variable>
+#include <deque>
 #include <fstream>
+#include <mutex>
+#include <thread>
 
 #include "core/descriptor.hpp"
 #include "core/files.hpp"
@@ -32,22 +35,28 @@ public:
 
 private:
     void sink_it_(const spdlog::details::log_msg& event) override {
+        constexpr std::size_t kBlock = 64 * 1024;
         const auto day = std::chrono::floor<std::chrono::days>(event.time);
         if (!file_ || day != day_) {
+            flush_();
             day_ = day;
             file_ = core::Descriptor(::open((log_file_.string() + "." + core::utc_day(day)).c_str(),
                                             O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
         }
-        spdlog::memory_buf_t line;
-        formatter_->format(event, line);
-        // One call a line: both programs may write here. There is nobody to tell of a failure.
-        [[maybe_unused]] const auto written = ::write(*file_, line.data(), line.size());
+        formatter_->format(event, lines_);
+        if (lines_.size() >= kBlock) flush_();
     }
-    void flush_() override {}
+    // Whole lines in one call: both programs may write here. There is nobody to tell of a failure.
+    void flush_() override {
+        if (lines_.size() == 0) return;
+        [[maybe_unused]] const auto written = ::write(*file_, lines_.data(), lines_.size());
+        lines_.clear();
+    }
 
     fs::path log_file_;
     core::Descriptor file_;
     std::chrono::sys_days day_;
+    spdlog::memory_buf_t lines_;
 };
 
 spdlog::level::level_enum lowest_level(const core::Environment& environment) {
@@ -62,59 +71,115 @@ std::string json_value(const log::Field& field) {
     return is_text ? core::quoted(core::to_utf8(text)) : text;
 }
 
+struct Event {
+    Event(spdlog::level::level_enum level, std::string_view message,
+          std::span<const log::Field> fields)
+        : level(level), line(message), object("{\"message\":" + core::quoted(message)) {
+        for (const auto& field : fields) {
+            const std::string value = json_value(field);
+            line += fmt::format(" {}={}", field.key, value);
+            object += fmt::format(",\"{}\":{}", field.key, value);
+        }
+        object += "}";
+    }
+    std::size_t size() const { return line.size() + object.size(); }
+    spdlog::details::log_msg as(const std::string& text) const {
+        return {time, {}, "ravo", level, text};
+    }
+
+    spdlog::level::level_enum level;
+    spdlog::log_clock::time_point time = spdlog::log_clock::now();
+    std::string line;    // for the terminal
+    std::string object;  // for the file
+};
+
 class Pipeline : public log::Sink {
 public:
     Pipeline(const fs::path& log_file, const core::Environment& environment)
-        : writer_(std::make_shared<spdlog::details::thread_pool>(kQueuedEvents, 1)) {
-        const bool plain = !environment.get("NO_COLOR").value_or("").empty();
-        console_ = logger(std::make_shared<spdlog::sinks::ansicolor_stderr_sink_st>(
-                              plain ? spdlog::color_mode::never : spdlog::color_mode::automatic),
-                          "%H:%M:%S %^%l%$ %v", spdlog::pattern_time_type::local,
-                          lowest_level(environment));
-        file_ = logger(std::make_shared<DailyFile>(log_file),
-                       R"({"timestamp":"%Y-%m-%dT%H:%M:%S.%fZ","level":"%l","target":"ravo",)"
-                       R"("fields":%v})",
-                       spdlog::pattern_time_type::utc, lowest_level(environment));
+        : lowest_level_(lowest_level(environment)),
+          console_(environment.get("NO_COLOR").value_or("").empty() ? spdlog::color_mode::automatic
+                                                                    : spdlog::color_mode::never),
+          file_(log_file) {
+        console_.set_formatter(std::make_unique<spdlog::pattern_formatter>(
+            "%H:%M:%S %^%l%$ %v", spdlog::pattern_time_type::local));
+        file_.set_formatter(std::make_unique<spdlog::pattern_formatter>(
+            R"({"timestamp":"%Y-%m-%dT%H:%M:%S.%fZ","level":"%l","target":"ravo","fields":%v})",
+            spdlog::pattern_time_type::utc));
+        writer_ = std::thread([this] { write_events(); });
         before_ = log::set_sink(this);
     }
-    // The writer finishes what is queued before it goes.
-    ~Pipeline() override { log::set_sink(before_); }
+    // The writer finishes what is waiting before it goes.
+    ~Pipeline() override {
+        log::set_sink(before_);
+        {
+            std::lock_guard lock(mutex_);
+            ended_ = true;
+        }
+        wake_.notify_one();
+        writer_.join();
+    }
 
     void write(log::Level level, std::string_view message,
                std::span<const log::Field> fields) override {
         constexpr spdlog::level::level_enum kLevels[] = {spdlog::level::debug, spdlog::level::info,
                                                          spdlog::level::warn, spdlog::level::err};
         const auto rank = kLevels[static_cast<int>(level)];
-        if (!file_->should_log(rank)) return;
-        std::string line(message);
-        std::string object = "{\"message\":" + core::quoted(message);
-        for (const auto& field : fields) {
-            const std::string value = json_value(field);
-            line += fmt::format(" {}={}", field.key, value);
-            object += fmt::format(",\"{}\":{}", field.key, value);
+        if (rank < lowest_level_) return;
+        Event event(rank, message, fields);
+        {
+            std::lock_guard lock(mutex_);
+            if (waiting_bytes_ >= kMostWaiting) {
+                ++lost_;
+                return;
+            }
+            waiting_bytes_ += event.size();
+            waiting_.push_back(std::move(event));
         }
-        console_->log(rank, line);
-        file_->log(rank, object + "}");
+        wake_.notify_one();
     }
 
 private:
-    // More than that at once can only be a flood; then the oldest go, and nobody waits.
-    static constexpr std::size_t kQueuedEvents = 2048;
+    // So much waits only when the disk or the terminal has stopped; then new events go, because
+    // nobody may wait for them.
+    static constexpr std::size_t kMostWaiting = 16 * 1024 * 1024;
 
-    std::shared_ptr<spdlog::logger> logger(spdlog::sink_ptr sink, const std::string& pattern,
-                                           spdlog::pattern_time_type time,
-                                           spdlog::level::level_enum level) {
-        auto logger = std::make_shared<spdlog::async_logger>(
-            "ravo", std::move(sink), writer_, spdlog::async_overflow_policy::overrun_oldest);
-        logger->set_formatter(std::make_unique<spdlog::pattern_formatter>(pattern, time));
-        logger->set_level(level);
-        return logger;
+    void write_events() {
+        for (;;) {
+            std::deque<Event> events;
+            std::uint64_t lost = 0;
+            {
+                std::unique_lock lock(mutex_);
+                wake_.wait(lock, [&] { return ended_ || !waiting_.empty(); });
+                if (waiting_.empty()) return;
+                events.swap(waiting_);
+                waiting_bytes_ = 0;
+                lost = std::exchange(lost_, 0);
+            }
+            if (lost > 0)
+                events.emplace_back(spdlog::level::warn, "log events lost",
+                                    std::array{log::Field("count", lost)});
+            // A terminal can stand still, so the file comes first.
+            for (const Event& event : events) file_.log(event.as(event.object));
+            file_.flush();
+            for (const Event& event : events) console_.log(event.as(event.line));
+        }
     }
 
-    std::shared_ptr<spdlog::details::thread_pool> writer_;
-    std::shared_ptr<spdlog::logger> console_;
-    std::shared_ptr<spdlog::logger> file_;
-    log::Sink* before_;
+    const spdlog::level::level_enum lowest_level_;
+
+    // The writer's own.
+    spdlog::sinks::ansicolor_stderr_sink_st console_;
+    DailyFile file_;
+
+    std::mutex mutex_;  // guards what follows
+    std::condition_variable wake_;
+    std::deque<Event> waiting_;
+    std::size_t waiting_bytes_ = 0;
+    std::uint64_t lost_ = 0;
+    bool ended_ = false;
+
+    std::thread writer_;
+    log::Sink* before_ = nullptr;
 };
 
 struct LogFile {

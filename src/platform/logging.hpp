@@ -1,7 +1,8 @@
 // Where the program's events (core/log.hpp) end up: on standard error for whoever watches, and in
 // one file a day for whoever asks later.
 //
-// A thread of its own writes them, so no request ever waits for a disk or a terminal.
+// A thread of its own writes them, so no request ever waits for a disk or a terminal. When those
+// can't follow for long, new events are lost, and a line says how many.
 #pragma once
 
 #include <cstdint>

@@ -1,8 +1,12 @@
 #include "platform/logging.hpp"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
+
+#include <thread>
 
 #include "core/testing.hpp"
+#include "core/text.hpp"
 
 using namespace ravo;
 using namespace ravo::platform;
@@ -47,6 +51,40 @@ TEST_F(Logging, ListensToTheWishedLevel) {
         core::log::debug("heard");
     }
     EXPECT_THAT(newest_text(), HasSubstr("heard"));
+}
+
+TEST_F(Logging, SaysHowManyEventsAStoppedTerminalCost) {
+    int terminal[2];
+    ASSERT_EQ(::pipe(terminal), 0);
+    const int own_errors = ::dup(STDERR_FILENO);
+    ::dup2(terminal[1], STDERR_FILENO);
+    ::close(terminal[1]);
+
+    constexpr std::uint64_t kEvents = 25;
+    auto logging = init_logging(log_file, {}).value();
+    const std::string text(1'000'000, 'x');
+    for (std::uint64_t i = 0; i < kEvents; ++i) core::log::info("event", {{"text", text}});
+    std::thread reader([&] {
+        std::string read(text.size(), ' ');
+        while (::read(terminal[0], read.data(), read.size()) > 0) {
+        }
+    });
+    logging.reset();
+    ::dup2(own_errors, STDERR_FILENO);
+    reader.join();
+    ::close(own_errors);
+    ::close(terminal[0]);
+
+    const std::string written = newest_text();
+    std::uint64_t events = 0, lost = 0;
+    for (const auto line : core::split(core::trim(written), '\n')) {
+        const auto event = core::parsed(line);
+        const auto count = core::as_count(core::find(&event, "fields", "count"));
+        events += count ? 0 : 1;
+        lost += count.value_or(0);
+    }
+    EXPECT_GT(lost, 0u);
+    EXPECT_EQ(events + lost, kEvents);
 }
 
 TEST_F(Logging, RemovesWhatIsTooOld) {
