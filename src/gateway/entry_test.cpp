@@ -113,6 +113,13 @@ TEST_F(Entry, RefusalsSpeakTheClientsProtocol) {
     EXPECT_EQ(gateway.state->traffic_stats().failed_count, 4u);
 }
 
+TEST_F(Entry, TokensAreNotCounted) {
+    const auto answer = gateway.post("/v1/messages/count_tokens", kWhole);
+    EXPECT_EQ(answer.status(), 404);
+    EXPECT_THAT(answer.body, HasSubstr(R"("type":"error")"));
+    EXPECT_TRUE(upstream.requests().empty());
+}
+
 TEST_F(Entry, WithoutAProviderTheAnswerSaysSo) {
     gateway.store->edit_config([](auto& config) { config.providers.clear(); }).value();
     const struct {

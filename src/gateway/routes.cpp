@@ -45,6 +45,12 @@ net::Handler routes(GatewayState& state) {
     router.add("POST", "/v1/messages", [&state](net::Request request) {
         return proxy_anthropic_messages(state, std::move(request));
     });
+    // Every model counts differently, and clients that hear so estimate. Sent on like other paths,
+    // the question would reach Anthropic with a key in the wrong header, and the provider would
+    // rest.
+    router.add("POST", "/v1/messages/count_tokens", [](net::Request) -> net::Task<net::Response> {
+        co_return policy::anthropic_error(404, "网关不统计 token，请由客户端估算");
+    });
     router.otherwise([&state](net::Request request) {
         return request.path == "/" ? no_page() : proxy_openai(state, std::move(request));
     });

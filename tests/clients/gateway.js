@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
+import { upstreamKey } from './upstream.js';
 
 // `run` removes them all in the end.
 export const makeScratchFolder = () => mkdtemp(join(tmpdir(), 'scratch-'));
@@ -47,7 +48,7 @@ export async function startGateway(
         name: `Provider ${index}`,
         provider: 'custom',
         base_url: protocol === 'openai' ? `${url}/v1` : url,
-        api_key: 'upstream-key',
+        api_key: upstreamKey,
         model_name: 'upstream-model',
         model_alias: model,
         protocol,

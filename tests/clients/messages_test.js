@@ -33,6 +33,16 @@ for (const protocol of ['openai', 'anthropic']) {
     });
 }
 
+test('a client that wants its tokens counted is told to do so itself', async (t) => {
+    const upstream = await startUpstream(t, [{ text: 'Fine.' }]);
+    const { messages } = connect(await startGateway(t, [upstream], { protocol: 'anthropic' }));
+    const request = { model, messages: [{ role: 'user', content: 'Hello' }] };
+    await assert.rejects(messages.countTokens(request), { status: 404 });
+    // Nothing of it reached the provider, which might have taken offence.
+    const answer = await messages.create({ ...request, max_tokens: 1000 });
+    assert.equal(answer.content[0].text, 'Fine.');
+});
+
 for (const stream of [false, true]) {
     const form = stream ? 'streamed' : 'whole';
 

@@ -24,6 +24,8 @@ export const manners = {
     'with the usage in every chunk': { usageIn: 'every' },
 };
 
+export const upstreamKey = 'upstream-key';
+
 // `faults` tells what was refused without the script's saying so.
 export async function startUpstream(t, script) {
     const requests = [];
@@ -40,6 +42,10 @@ export async function startUpstream(t, script) {
         for await (const piece of request.setEncoding('utf8')) text += piece;
         const body = JSON.parse(text || '{}');
         const { pathname } = new URL(request.url, 'http://upstream');
+        const isMessages = pathname.startsWith('/v1/messages');
+        const { authorization, 'x-api-key': key } = request.headers;
+        if (upstreamKey !== (isMessages ? key : authorization?.replace(/^Bearer /, '')))
+            return refuse(response, 401, 'no such key');
         const protocol = { '/v1/chat/completions': chat, '/v1/messages': messages }[pathname];
         if (!protocol) return refuse(response, 404, `no such path: ${pathname}`);
         requests.push({ path: pathname, headers: request.headers, body });
