@@ -120,13 +120,7 @@ Result<ConfigSnapshot> ConfigStore::edit(const std::function<Result<void>(AppCon
 
     const auto snapshot = std::make_shared<const AppConfig>(std::move(*config));
     newest_.write([&](Newest& newest) { newest = {snapshot, FileStamp::of(paths_.config_file)}; });
-    for (const auto& listener : listeners_) listener(snapshot);
     return snapshot;
-}
-
-void ConfigStore::on_edit(std::function<void(const ConfigSnapshot&)> listener) {
-    const std::lock_guard lock(editing_);
-    listeners_.push_back(std::move(listener));
 }
 
 Result<AppConfig> load_config_file(const fs::path& file) {

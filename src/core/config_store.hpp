@@ -1,7 +1,7 @@
 // The configuration file, which the desktop program, the command line and the user's own editor
 // all change.
 //
-//     auto store = ConfigStore::load_or_init_config(environment, user);
+//     auto store = ConfigStore::load_or_init_config(environment, user).value();
 //     store->config()->port;
 //     store->edit_config([](AppConfig& config) { config.port = 9000; });
 //
@@ -14,7 +14,6 @@
 #include <memory>
 #include <mutex>
 #include <type_traits>
-#include <vector>
 
 #include "core/config.hpp"
 #include "core/files.hpp"
@@ -38,8 +37,9 @@ public:
     const AppPaths& paths() const { return paths_; }
     const FreeRoutes& free_routes() const { return free_routes_; }
 
-    // The newest configuration. Costs a look at the file's time, and reads the file when that
-    // differs. A file that can't be read or understood changes nothing.
+    // The newest configuration: the same object until something changes it. Costs a look at the
+    // file's time, and reads the file when that differs. A file that can't be read or understood
+    // changes nothing.
     ConfigSnapshot config();
 
     // Changes the configuration, normalises and saves it. `change` takes an AppConfig& and may
@@ -58,10 +58,6 @@ public:
         });
     }
 
-    // Told of every edit made through this store, in their order and before edit_config returns.
-    // Must not edit itself.
-    void on_edit(std::function<void(const ConfigSnapshot&)> listener);
-
 private:
     struct Newest {
         ConfigSnapshot config;
@@ -74,7 +70,6 @@ private:
     const FreeRoutes free_routes_;
     Guarded<Newest> newest_;
     std::mutex editing_;
-    std::vector<std::function<void(const ConfigSnapshot&)>> listeners_;  // editing_ guards them
 };
 
 // Reads, checks and normalises one configuration file.

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <random>
+#include <thread>
 
 #include "core/testing.hpp"
 #include "core/text.hpp"
@@ -65,8 +66,6 @@ TEST_F(ConfigStoreTest, TheFirstStartWritesAConfiguration) {
 TEST_F(ConfigStoreTest, NoProgramUndoesWhatAnotherDid) {
     const auto window = open().value();
     const auto terminal = open().value();
-    std::vector<std::uint16_t> told;
-    window->on_edit([&](const ConfigSnapshot& config) { told.push_back(config->port); });
 
     ASSERT_TRUE(add_provider(*terminal, "added in the terminal"));
     ASSERT_TRUE(window->edit_config([](AppConfig& config) { config.port = 9000; }));
@@ -76,7 +75,6 @@ TEST_F(ConfigStoreTest, NoProgramUndoesWhatAnotherDid) {
     write_by_hand("port = 9000", "port = 9001");
     EXPECT_EQ(window->config()->port, 9001);
     EXPECT_EQ(window->config(), window->config());
-    EXPECT_EQ(told, std::vector<std::uint16_t>{9000});
 }
 
 TEST_F(ConfigStoreTest, ABrokenFileIsLeftAlone) {
@@ -157,6 +155,20 @@ TEST_F(ConfigStoreTest, TheMascotIsEnlargedOnce) {
     const auto store = open().value();
     ASSERT_TRUE(store->edit_config([](AppConfig& config) { config.overlay.height = 100; }));
     EXPECT_EQ(open().value()->config()->overlay.height, 100);
+}
+
+TEST_F(ConfigStoreTest, ThreadsShareAStore) {
+    const auto store = open().value();
+    const auto count_up = [&] {
+        for (int i = 0; i < 20; ++i) {
+            EXPECT_TRUE(store->edit_config([](AppConfig& config) { ++config.port; }));
+            EXPECT_GT(store->config()->port, 8787);
+        }
+    };
+    std::thread other(count_up);
+    count_up();
+    other.join();
+    EXPECT_EQ(store->config()->port, 8787 + 40);
 }
 
 // Programs in the middle of each other: child processes that edit the same file.

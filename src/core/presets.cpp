@@ -141,35 +141,34 @@ Result<T> logged(std::string_view action, const Result<T>& result,
     return result;
 }
 
-Result<ConfigPreset> save_preset(ConfigStore& store, std::string_view given_name,
-                                 const Clock& clock) {
+Result<ConfigPreset> save_preset(const fs::path& directory, const AppConfig& now,
+                                 std::string_view given_name, const Clock& clock) {
     const auto name = validate_name(given_name);
     if (!name) return name.error();
-    const ConfigSnapshot now = store.config();
-    const PresetSettings settings{now->active_provider_id,
-                                  now->failover_enabled,
-                                  now->upstream_retry_budget_ms,
-                                  now->upstream_retry_single_ms,
-                                  now->experimental_free_idle_probe_enabled,
-                                  now->experimental_free_auto_rotate};
-    return edit_custom_presets(store.paths().config_dir,
-                               [&](Presets& presets) -> Result<ConfigPreset> {
-                                   Presets builtin = builtin_presets();
-                                   if (find_by_name(builtin, *name))
-                                       return Error{fmt::format("预设名与内置档冲突：{}", *name)};
-                                   ConfigPreset* preset = find_by_name(presets, *name);
-                                   if (!preset) return add_preset(presets, *name, settings, clock);
-                                   preset->settings = settings;
-                                   preset->updated_at = now_text(clock);
-                                   return *preset;
-                               });
+    const PresetSettings settings{now.active_provider_id,
+                                  now.failover_enabled,
+                                  now.upstream_retry_budget_ms,
+                                  now.upstream_retry_single_ms,
+                                  now.experimental_free_idle_probe_enabled,
+                                  now.experimental_free_auto_rotate};
+    return edit_custom_presets(directory, [&](Presets& presets) -> Result<ConfigPreset> {
+        Presets builtin = builtin_presets();
+        if (find_by_name(builtin, *name))
+            return Error{fmt::format("预设名与内置档冲突：{}", *name)};
+        ConfigPreset* preset = find_by_name(presets, *name);
+        if (!preset) return add_preset(presets, *name, settings, clock);
+        preset->settings = settings;
+        preset->updated_at = now_text(clock);
+        return *preset;
+    });
 }
 
-Result<ConfigPreset> apply_preset(ConfigStore& store, std::string_view id) {
-    const auto preset = find_preset(store.paths().config_dir, id);
+Result<ConfigPreset> apply_preset(const fs::path& directory, std::string_view id,
+                                  const EditConfig& edit_config) {
+    const auto preset = find_preset(directory, id);
     if (!preset) return preset;
     const PresetSettings& settings = preset->settings;
-    const auto applied = store.edit_config([&](AppConfig& config) -> Result<void> {
+    const auto applied = edit_config([&](AppConfig& config) -> Result<void> {
         if (const auto& provider = settings.active_provider_id) {
             if (!find_by_id(config.providers, *provider))
                 return Error{fmt::format("预设指定的模型渠道不存在：{}", *provider)};
@@ -260,16 +259,17 @@ Result<Presets> list_config_presets_core(const fs::path& directory) {
                   log::Field("count", presets ? presets->size() : 0));
 }
 
-Result<ConfigPreset> save_config_preset_core(ConfigStore& store, std::string_view name,
-                                             const Clock& clock) {
-    const auto saved = save_preset(store, name, clock);
+Result<ConfigPreset> save_config_preset_core(const fs::path& directory, const AppConfig& now,
+                                             std::string_view name, const Clock& clock) {
+    const auto saved = save_preset(directory, now, name, clock);
     return logged("save_config_preset", saved,
                   log::Field("preset_name", saved ? saved->name : std::string_view()));
 }
 
-Result<ConfigPreset> apply_config_preset_core(ConfigStore& store, std::string_view id) {
+Result<ConfigPreset> apply_config_preset_core(const fs::path& directory, std::string_view id,
+                                              const EditConfig& edit_config) {
     const log::Field preset("preset_id", id);
-    return logged("apply_config_preset", apply_preset(store, id), preset, preset);
+    return logged("apply_config_preset", apply_preset(directory, id, edit_config), preset, preset);
 }
 
 Result<void> delete_config_preset_core(const fs::path& directory, std::string_view id) {

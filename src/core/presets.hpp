@@ -55,10 +55,15 @@ struct ConfigPreset {
 // The built-in ones first.
 Result<std::vector<ConfigPreset>> list_config_presets_core(const std::filesystem::path& directory);
 // Stores the settings of now under a name, in place of an own preset that has it.
-Result<ConfigPreset> save_config_preset_core(ConfigStore& store, std::string_view name,
+Result<ConfigPreset> save_config_preset_core(const std::filesystem::path& directory,
+                                             const AppConfig& now, std::string_view name,
                                              const Clock& clock);
-// Takes over the settings of a preset.
-Result<ConfigPreset> apply_config_preset_core(ConfigStore& store, std::string_view id);
+// Takes over the settings of a preset. `edit_config` is ConfigStore's, or what the program puts
+// around it.
+using EditConfig =
+    std::function<Result<ConfigSnapshot>(const std::function<Result<void>(AppConfig&)>&)>;
+Result<ConfigPreset> apply_config_preset_core(const std::filesystem::path& directory,
+                                              std::string_view id, const EditConfig& edit_config);
 Result<void> delete_config_preset_core(const std::filesystem::path& directory, std::string_view id);
 
 // One preset as a text for other people: refused when it seems to hold a secret.

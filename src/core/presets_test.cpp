@@ -22,7 +22,7 @@ protected:
         return join(names, ",");
     }
     std::string save(std::string_view name) {
-        const auto saved = save_config_preset_core(store, name, clock);
+        const auto saved = save_config_preset_core(dir.path(), *store.config(), name, clock);
         return saved ? saved->id : saved.error().message;
     }
     std::string import(std::string_view text) {
@@ -30,7 +30,8 @@ protected:
         return imported ? imported->name : imported.error().message;
     }
     std::string apply(std::string_view id) {
-        const auto applied = apply_config_preset_core(store, id);
+        const auto applied = apply_config_preset_core(
+            dir.path(), id, [&](const auto& change) { return store.edit_config(change); });
         return applied ? applied->name : applied.error().message;
     }
 };
