@@ -1,0 +1,196 @@
+#include <gmock/gmock.h>
+
+#include "core/toml.hpp"
+#include "gateway/protocol/testing.hpp"
+#include "gateway/testing.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using core::find;
+using core::parsed;
+using net::Answer;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using Paths = std::vector<std::string>;
+using Waits = std::vector<std::int64_t>;
+
+constexpr const char* kHello = R"({"model":"mine","input":"hi"})";
+constexpr const char* kStreamed = R"({"model":"mine","input":"hi","stream":true})";
+constexpr const char* kChatAnswer =
+    R"({"choices":[{"finish_reason":"stop","message":{"content":"Hello"}}],"model":"up",)"
+    R"("usage":{"completion_tokens":2,"prompt_tokens":5}})";
+constexpr const char* kNativeAnswer =
+    R"({"id":"r","model":"up","output":[{"content":[{"text":"Hello","type":"output_text"}],)"
+    R"("id":"m","type":"message"}],"status":"completed",)"
+    R"("usage":{"input_tokens":5,"output_tokens":2}})";
+
+class ResponsesProxy : public testing::Test {
+protected:
+    void SetUp() override {
+        core::AppConfig config;
+        // By its address, the first takes Responses.
+        config.providers = {provider_at("a", first.url("/volcengine/api/v3")),
+                            provider_at("b", second.url())};
+        config.active_provider_id = "a";
+        config.upstream_retry_budget_ms = 0;
+        gateway = std::make_unique<TestGateway>(config);
+        first.answers({{200, kNativeAnswer}});
+        second.answers({{200, kChatAnswer}});
+    }
+    std::string ask(std::string_view body = kHello) {
+        return gateway->post("/v1/responses", body).body;
+    }
+    // Where the first upstream was asked since the last time.
+    Paths paths() {
+        Paths paths;
+        const auto requests = first.requests();
+        for (; seen_ < requests.size(); ++seen_) paths.push_back(requests[seen_].path);
+        return paths;
+    }
+    const std::string native = "/volcengine/api/v3/responses";
+    const std::string chat = "/volcengine/api/v3/chat/completions";
+
+    net::ScriptedUpstream first, second;
+    std::unique_ptr<TestGateway> gateway;
+
+private:
+    std::size_t seen_ = 0;
+};
+
+TEST_F(ResponsesProxy, AnUpstreamThatTakesResponsesGetsThem) {
+    EXPECT_EQ(ask(), kNativeAnswer);
+    EXPECT_EQ(first.requests()[0].body, R"({"input":"hi","model":"up-a"})");
+    // It may know only one form of answer.
+    const std::string events = ask(kStreamed);
+    EXPECT_THAT(events, HasSubstr(R"("delta":"Hello")"));
+    first.answers({Answer::events({events})});
+    EXPECT_EQ(ask(), kNativeAnswer);
+    EXPECT_EQ(paths(), (Paths{native, native, native}));
+    EXPECT_EQ(gateway->state->traffic_stats().total_input_tokens, 15u);
+
+    first.answers({{200, kChatAnswer}});
+    EXPECT_THAT(ask(R"({"input":"hi","tools":[{"type":"function","name":"f"}]})"),
+                HasSubstr("Hello"));
+    EXPECT_EQ(paths(), Paths{chat}) << "tools have to be converted";
+}
+
+TEST_F(ResponsesProxy, ANativeFailureIsFollowedByChatOrEndsThePass) {
+    const struct {
+        Answer native;
+        bool asks_chat;
+        const char* answer;
+    } cases[] = {
+        {{503, "busy"}, true, "Hello"},
+        {Answer::hang_up(), true, "Hello"},
+        {{429, "slow down"}, false, "额度不足"},
+        {{400, "what?"}, false, "上游拒绝了这次请求"},
+    };
+    for (const auto& c : cases) {
+        first.answers([&](const net::ScriptedUpstream::Request& request) {
+            if (request.path == native) return c.native;
+            return Answer{200, kChatAnswer};
+        });
+        EXPECT_THAT(ask(), HasSubstr(c.answer));
+        EXPECT_EQ(paths(), c.asks_chat ? (Paths{native, chat}) : Paths{native});
+    }
+    EXPECT_TRUE(second.requests().empty());
+    EXPECT_EQ(gateway->waits.taken(), Waits{});
+}
+
+TEST_F(ResponsesProxy, CodexGetsRoomForItsAnswer) {
+    const auto limit = [&](std::string_view body) {
+        ask(body);
+        const auto sent = parsed(first.requests().back().body);
+        return core::as_count(find(&sent, "max_tokens"));
+    };
+    gateway->store
+        ->edit_config([&](auto& config) { config.providers[0].base_url = first.url("/v1"); })
+        .value();
+    first.answers({{200, kChatAnswer}});
+    EXPECT_EQ(limit(kHello), 32768u);
+    EXPECT_EQ(limit(R"({"input":"hi","max_output_tokens":7})"), 7u);
+    gateway->state->request_rules
+        .edit(
+            [](auto& file) { return policy::delete_rule(file.rules, "builtin-codex-max-tokens"); })
+        .value();
+    EXPECT_EQ(limit(kHello), std::nullopt);
+}
+
+TEST_F(ResponsesProxy, AModelWithoutToolsIsAskedForCommands) {
+    gateway->state->request_rules
+        .edit([](auto& file) -> core::Result<void> {
+            policy::upsert(file.rules, {"",
+                                        "one at a time",
+                                        policy::GlobalScope(),
+                                        true,
+                                        {policy::SetBodyField{"parallel_tool_calls", "false"}}});
+            return {};
+        })
+        .value();
+    const auto refuse_tools = [](int status) {
+        return [status](const net::ScriptedUpstream::Request& request) {
+            const auto refusal = protocol::refusal_without_tools(parsed(request.body));
+            if (refusal.empty()) return Answer{200, kChatAnswer};
+            return Answer{status, R"({"error":{"message":")" + refusal + "\"}}"};
+        };
+    };
+    for (const int status : {400, 200}) {
+        first.answers(refuse_tools(status));
+        EXPECT_THAT(ask(R"({"input":"hi","tools":[{"type":"function","name":"shell"}]})"),
+                    HasSubstr("Hello"));
+        EXPECT_EQ(paths(), (Paths{chat, chat})) << status;
+    }
+    EXPECT_EQ(gateway->state->traffic_stats().failed_count, 0u);
+}
+
+TEST_F(ResponsesProxy, StreamsAlwaysEndProperly) {
+    const std::string text = R"(data: {"choices":[{"delta":{"content":"word"}}]})"
+                             "\n\n";
+    const std::string call =
+        R"(data: {"choices":[{"delta":{"tool_calls":[{"index":0,"id":"c","function":)"
+        R"({"name":"f","arguments":"{\"a"}}]}}]})"
+        "\n\n";
+    const struct {
+        std::vector<std::string> pieces;
+        const char* end;
+    } cases[] = {
+        {{": nothing yet\n\n"}, "event: response.failed"},
+        {{text}, "event: response.completed"},
+        {{text, call}, "event: response.completed"},
+    };
+    gateway->store
+        ->edit_config([&](auto& config) { config.providers[0].base_url = first.url("/v1"); })
+        .value();
+    for (const auto& c : cases) {
+        Answer cut = Answer::events(c.pieces);
+        cut.end = Answer::End::Cut;
+        first.answers({cut});
+        const std::string request =
+            R"({"input":"hi","stream":true,"tools":[{"type":"function","name":"f"}]})";
+        const std::string answer = ask(c.pieces.size() > 1 ? request : kStreamed);
+        EXPECT_THAT(answer,
+                    AllOf(HasSubstr(c.end), Not(HasSubstr("function_call_arguments.done"))));
+        EXPECT_TRUE(answer.ends_with("data: [DONE]\n\n"));
+    }
+}
+
+TEST_F(ResponsesProxy, WaitsForCircuitsButOpensNone) {
+    first.answers({{401, "no"}});
+    EXPECT_THAT(ask(), HasSubstr("上游密钥无效"));
+    EXPECT_EQ(gateway->state->circuit_remaining("a"), std::nullopt);
+    gateway->store->edit_config([](auto& config) { config.upstream_retry_budget_ms = 40'000; })
+        .value();
+    first.answers({{200, kNativeAnswer}});
+    gateway->state->trip_circuit("a");
+    gateway->state->trip_circuit("b");
+    gateway->clock.advance(std::chrono::milliseconds(29'950));
+    EXPECT_THAT(ask(), HasSubstr("Hello"));
+    EXPECT_EQ(gateway->waits.taken(), Waits{2000});
+    EXPECT_THAT(ask("no JSON"), HasSubstr("上游暂时不可用"));
+    EXPECT_EQ(paths(), (Paths{native, native}));
+}
+
+}  // namespace
+}  // namespace ravo::gateway

@@ -1,0 +1,198 @@
+// Boxes, key pools and rules at work, in files that a user wrote and under edits beside traffic.
+#include <gmock/gmock.h>
+
+#include "core/by_id.hpp"
+#include "core/toml.hpp"
+#include "gateway/testing.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using namespace std::chrono_literals;
+using core::as_text;
+using core::find;
+using core::parsed;
+using net::Answer;
+using testing::HasSubstr;
+using Texts = std::vector<std::string>;
+
+constexpr const char* kAnswer =
+    R"({"choices":[{"finish_reason":"stop","message":{"content":"Hello"}}],)"
+    R"("usage":{"completion_tokens":2,"prompt_tokens":5}})";
+
+core::AppConfig config_of(const net::ScriptedUpstream& a, const net::ScriptedUpstream& b) {
+    core::AppConfig config;
+    config.providers = {provider_at("a", a.url()), provider_at("b", b.url())};
+    config.gateway_client_api_key = "the-key";
+    return config;
+}
+
+TEST(Routing, FilesWrittenByHandShapeEveryRequest) {
+    net::ScriptedUpstream a, b;
+    for (auto* upstream : {&a, &b}) upstream->answers({{200, kAnswer}});
+    TestGateway gateway(config_of(a, b));
+    const auto write = [&](const char* name, std::string_view text) {
+        core::write_text(gateway.paths.config_dir / name, text);
+    };
+    write("strategy-boxes.json", R"({"boxes":[{"name":"Both","publicModelId":"both",
+        "mode":"round_robin","members":[{"providerId":"a","modelName":"one"},
+                                        {"providerId":"b","modelName":"two"}]}]})");
+    write("api-key-pools.json", R"({"pools":[{"name":"Keys","providerId":"b",
+        "keys":[{"key":"k1"},{"key":"k2"},{"key":"k3"}]}]})");
+    write("request-rules.json", R"({"rules":[{"id":"r","name":"Mark","enabled":true,
+        "scope":{"kind":"global"},"actions":[{"type":"setHeader","key":"x-mark","value":"1"},
+        {"type":"setBodyField","key":"seed","value":"7"}]}]})");
+    gateway.state->flush_usage();
+
+    EXPECT_THAT(gateway.get("/v1/models").body, HasSubstr(R"("id":"both")"));
+    const char* paths[] = {"/v1/chat/completions", "/v1/messages", "/v1/responses"};
+    for (int i = 0; i < 12; ++i)
+        EXPECT_THAT(
+            gateway.post(paths[i / 4], R"({"model":"both","messages":[],"input":"hi"})").body,
+            HasSubstr("Hello"));
+    Texts keys;
+    for (const auto* upstream : {&a, &b})
+        for (const auto& request : upstream->requests()) {
+            const auto body = parsed(request.body);
+            EXPECT_EQ(as_text(find(&body, "model")), upstream == &a ? "one" : "two");
+            EXPECT_EQ(core::as_count(find(&body, "seed")), 7u);
+            EXPECT_EQ(request.headers.get("x-mark"), "1");
+            if (upstream == &b) keys.emplace_back(request.headers.get("authorization").substr(7));
+        }
+    EXPECT_EQ(a.requests().size(), 6u);
+    // Every member gets the key whose turn it is, also when another one answers.
+    EXPECT_EQ(keys, (Texts{"k1", "k3", "k2", "k1", "k3", "k2"}));
+}
+
+TEST(Routing, AMemberThatStopsRestsAndComesBack) {
+    net::ScriptedUpstream a, b;
+    b.answers({{200, kAnswer}});
+    TestGateway gateway(config_of(a, b));
+    policy::StrategyBox box;
+    box.id = "box";
+    box.public_model_id = "fast";
+    box.members = {{"a", "one"}, {"b", "two"}};
+    box.mode = policy::StrategyMode::SpeedThreshold;
+    box.speed_threshold_ms = 1000;
+    box.cooldown_ms = 60'000;
+    gateway.state->strategy_boxes
+        .edit([&](auto& file) -> core::Result<void> {
+            file.boxes = {box};
+            return {};
+        })
+        .value();
+    const auto ask = [&] {
+        return gateway.post("/v1/chat/completions", R"({"model":"fast","messages":[]})").body;
+    };
+    const auto health = [&] {
+        return gateway.state->strategy_runtime.read([&](const auto& runtime) {
+            return policy::member_statuses(box, runtime, gateway.clock).at(0);
+        });
+    };
+    a.answers({{503, "down"}});
+    EXPECT_THAT(ask(), HasSubstr("Hello"));
+    EXPECT_EQ(health().consecutive_failures, 1u);
+    EXPECT_EQ(health().last_error, "Retryable { retry_after: 2s, reason: Unavailable }");
+    EXPECT_EQ(health().cooldown_until, gateway.clock.utc() + 60s);
+    EXPECT_THAT(ask(), HasSubstr("Hello"));
+    EXPECT_EQ(a.requests().size(), 1u) << "it rests";
+
+    a.answers({{200, kAnswer}});
+    b.answers({{503, "down"}});
+    gateway.clock.advance(61s);
+    EXPECT_THAT(ask(), HasSubstr("Hello"));
+    EXPECT_EQ(health().consecutive_failures, 0u);
+    EXPECT_EQ(health().last_error, std::nullopt);
+}
+
+// Eight clients ask while everything is edited. Nothing that was counted and no edit is lost.
+TEST(Routing, EditsAndTrafficDoNotDisturbEachOther) {
+    constexpr int kClients = 8, kRequests = 250;
+    net::ScriptedUpstream a, b;
+    for (auto* upstream : {&a, &b}) upstream->answers({{200, kAnswer}});
+    TestGateway gateway(config_of(a, b));
+    GatewayState& state = *gateway.state;
+    const auto edit = [](auto& store, auto change) {
+        store
+            .edit([&](auto& file) -> core::Result<void> {
+                change(file);
+                return {};
+            })
+            .value();
+    };
+    edit(state.client_keys, [](policy::ClientKeysFile& file) {
+        for (int i = 0; i < kClients; ++i) {
+            policy::ClientKey key;
+            key.id = key.key = "client-" + std::to_string(i);
+            policy::upsert(file.keys, key);
+        }
+    });
+    edit(state.key_pools, [](policy::ApiKeyPoolsFile& file) {
+        file.pools = {{"pool", "pool", "a", {}, {}}};
+        for (const char* key : {"k1", "k2", "k3"})
+            file.pools[0].keys.push_back({key, key, true, {}, {}});
+    });
+
+    const auto port = gateway.port();
+    std::atomic<int> answered = 0, running = kClients;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kClients; ++i)
+        threads.emplace_back([&, i] {
+            for (int n = 0; n < kRequests; ++n)
+                answered += core::contains(net::ask(port, "POST", "/v1/chat/completions",
+                                                    {{"x-api-key", "client-" + std::to_string(i)}},
+                                                    R"({"model":"m","messages":[]})")
+                                               .body,
+                                           "Hello");
+            --running;
+        });
+    int edits = 0;
+    for (; running > 0; ++edits) {
+        const std::string name = "edit " + std::to_string(edits);
+        edit(state.client_keys, [&](policy::ClientKeysFile& file) {
+            file.keys[1 + edits % kClients].name = name;
+            policy::ClientKey added;
+            added.id = added.key = name;
+            policy::upsert(file.keys, added);
+            if (edits % 2) core::remove_by_id(file.keys, name);
+        });
+        edit(state.key_pools, [&](policy::ApiKeyPoolsFile& file) {
+            file.pools[0].name = name;
+            file.pools.push_back({name, name, "b", {}, {}});
+            if (edits % 2) core::remove_by_id(file.pools, name);
+        });
+        edit(state.strategy_boxes, [&](policy::StrategyBoxFile& file) {
+            policy::StrategyBox box;
+            box.name = box.public_model_id = name;
+            policy::upsert(file.boxes, box);
+        });
+        state.flush_usage();
+    }
+    for (auto& thread : threads) thread.join();
+    state.flush_usage();
+
+    EXPECT_EQ(answered, kClients * kRequests);
+    EXPECT_GT(edits, 3);
+    const auto keys = core::load_store<policy::ClientKeysFile>(
+        gateway.paths.config_dir / "client-keys.json", policy::ClientKeysFile::texts);
+    ASSERT_EQ(keys.keys.size(), std::size_t(1 + kClients + (edits + 1) / 2));
+    for (int i = 1; i <= kClients; ++i) {
+        EXPECT_EQ(keys.keys[i].usage.request_count, std::uint64_t(kRequests));
+        EXPECT_EQ(keys.keys[i].usage.total_tokens, std::uint64_t(kRequests * 7));
+    }
+    const auto pools = core::load_store<policy::ApiKeyPoolsFile>(
+        gateway.paths.config_dir / "api-key-pools.json", policy::ApiKeyPoolsFile::texts);
+    ASSERT_EQ(pools.pools.size(), std::size_t(1 + (edits + 1) / 2));
+    for (const auto& key : pools.pools[0].keys) {
+        const auto requests = a.requests();
+        const auto seen = std::count_if(requests.begin(), requests.end(), [&](const auto& request) {
+            return request.headers.get("authorization") == "Bearer " + key.key;
+        });
+        EXPECT_EQ(key.usage.request_count, std::uint64_t(seen)) << key.key;
+        EXPECT_EQ(key.usage.total_tokens, std::uint64_t(seen * 7)) << key.key;
+    }
+    EXPECT_EQ(state.strategy_boxes.copy().boxes.size(), std::size_t(edits));
+}
+
+}  // namespace
+}  // namespace ravo::gateway

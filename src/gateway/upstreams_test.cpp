@@ -1,0 +1,145 @@
+#include "gateway/upstreams.hpp"
+
+#include <gmock/gmock.h>
+
+#include "core/toml.hpp"
+#include "gateway/testing.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using Texts = std::vector<std::string>;
+using policy::StrategyBox;
+
+StrategyBox box(std::string id, std::vector<policy::StrategyMember> members) {
+    StrategyBox box;
+    box.id = box.name = id;
+    box.public_model_id = " " + id + "-model ";
+    box.members = std::move(members);
+    return box;
+}
+
+class Upstreams : public testing::Test {
+protected:
+    Upstreams() {
+        for (const char* id : {"a", "b", "c", "off", "b"})
+            config.providers.push_back(provider_at(id, "http://" + std::string(id)));
+        config.providers[3].enabled = false;
+    }
+    template <class Store, class Change>
+    void edit(Store& store, Change change) {
+        store
+            .edit([&](auto& file) -> core::Result<void> {
+                change(file);
+                return {};
+            })
+            .value();
+    }
+    // Each provider with the model that it is asked for.
+    Texts route(std::string_view model = "any") {
+        Texts names;
+        for (const auto& provider : request_route(*gateway.state, config, model).providers)
+            names.push_back(provider.id + ":" + provider.model_name);
+        return names;
+    }
+
+    core::AppConfig config;
+    TestGateway gateway;
+};
+
+TEST_F(Upstreams, AreTheActiveProviderAndThenTheOthers) {
+    const struct {
+        std::optional<std::string> active;
+        bool failover;
+        Texts route;
+    } cases[] = {
+        {"b", true, {"b:up-b", "a:up-a", "c:up-c"}},
+        {"b", false, {"b:up-b"}},
+        {"off", false, {"a:up-a"}},
+        {std::nullopt, true, {"a:up-a", "b:up-b", "c:up-c"}},
+    };
+    for (const auto& c : cases) {
+        config.active_provider_id = c.active;
+        config.failover_enabled = c.failover;
+        EXPECT_EQ(route(), c.route);
+    }
+    for (auto& provider : config.providers) provider.enabled = false;
+    EXPECT_EQ(route(), Texts{});
+}
+
+TEST_F(Upstreams, AreTheMembersOfABoxThatIsAskedFor) {
+    edit(gateway.state->strategy_boxes, [](auto& file) {
+        file.boxes = {box("one", {{"b", "x"}, {"off", "y"}, {"c", "w"}, {"b", "z"}, {"?", "x"}}),
+                      box("idle", {{"off", "x"}}), box("two", {{"c", "v"}}),
+                      box("two", {{"a", "v"}})};
+        file.boxes[2].enabled = false;
+    });
+    edit(gateway.state->model_registry,
+         [](auto& file) { policy::set_enabled(file.entries, "c", "w", false); });
+    const Texts plain{"a:up-a", "b:up-b", "c:up-c"};
+    EXPECT_EQ(route(" one-model"), (Texts{"b:x", "b:z"}));
+    EXPECT_EQ(route("two-model"), Texts{"a:v"});
+    EXPECT_EQ(route("One-model"), plain);
+    EXPECT_EQ(route("one"), plain);
+    EXPECT_EQ(route("idle-model"), plain);
+    config.providers[0].model_name = "one-model";
+    EXPECT_EQ(route(), (Texts{"b:x", "b:z"})) << "the active provider stands for a box";
+}
+
+TEST_F(Upstreams, GetTheKeysOfTheirPoolInTurn) {
+    edit(gateway.state->key_pools, [](policy::ApiKeyPoolsFile& file) {
+        file.pools = {{"p", "pool", "b", {}, {}}, {"q", "off", "c", {}, {}}};
+        for (const char* key : {"one", "two", "three"})
+            file.pools[0].keys.push_back({key, key, true, {}, {}});
+        file.pools[1].keys.push_back({"k", "never", false, {}, {}});
+    });
+    edit(gateway.state->strategy_boxes, [](auto& file) {
+        file.boxes = {box("one", {{"b", "x"}, {"b", "y"}, {"c", "z"}})};
+    });
+    core::Guarded<std::map<std::string, int>> counts;
+    std::vector<std::thread> requests;
+    for (int i = 0; i < 50; ++i)
+        requests.emplace_back([&] {
+            for (const auto& provider :
+                 request_route(*gateway.state, config, "one-model").providers)
+                counts.write([&](auto& counts) { ++counts[provider.api_key]; });
+        });
+    for (auto& request : requests) request.join();
+    EXPECT_EQ(counts.copy(),
+              (std::map<std::string, int>{{"one", 34}, {"three", 33}, {"two", 33}, {"key-c", 50}}));
+}
+
+TEST_F(Upstreams, TheFreeProviderStandsForAllFreeRoutes) {
+    const core::FreeRoutes free_routes(
+        {{"RAVO_FREE_ENDPOINT_A", "http://one"}, {"RAVO_FREE_ENDPOINT_B", "http://two"}});
+    Route route;
+    route.providers = {config.providers[0], free_routes.make_experimental_free_provider(),
+                       config.providers[1]};
+    route.providers[1].api_key = "drawn from a pool";
+    const std::size_t routes = free_routes.all().size();
+
+    const auto together = upstream_attempts(route, config, free_routes, false);
+    ASSERT_EQ(together.size(), routes + 2);
+    EXPECT_EQ(together[2].route_key,
+              "ravo-free|http://one/api/gateway|" + free_routes.all()[1].model);
+    EXPECT_EQ(together[2].provider.api_key, "");
+    EXPECT_TRUE(together[2].free_route);
+    EXPECT_FALSE(together[2].has_key);
+    EXPECT_EQ(together[2].position, 2u);
+    EXPECT_EQ(together[2].index, 2u);
+    EXPECT_EQ(together[2].count, routes + 2);
+
+    const auto alone = upstream_attempts(route, config, free_routes, true);
+    EXPECT_EQ(alone[2].position, 1u);
+    EXPECT_EQ(alone[2].index, 1u);
+    EXPECT_EQ(alone[2].count, routes);
+    EXPECT_EQ(alone.back().position, 2u);
+    EXPECT_EQ(alone.back().index, 0u);
+    EXPECT_EQ(alone.back().count, 1u);
+
+    config.failover_enabled = false;
+    EXPECT_EQ(upstream_attempts(route, config, free_routes, false).size(), 3u);
+}
+
+}  // namespace
+}  // namespace ravo::gateway
