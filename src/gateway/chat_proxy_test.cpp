@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "core/toml.hpp"
 #include "gateway/testing.hpp"
 
 namespace ravo::gateway {
@@ -12,48 +11,17 @@ using core::find;
 using core::parsed;
 using net::Answer;
 using testing::HasSubstr;
-using Waits = std::vector<std::int64_t>;
 
 constexpr const char* kHello = R"({"model":"mine","messages":[{"role":"user","content":"hi"}]})";
 constexpr const char* kStreamed =
     R"({"model":"mine","stream":true,"messages":[{"role":"user","content":"hi"}]})";
 constexpr const char* kWithTools =
     R"({"model":"mine","tools":[{"type":"function","function":{"name":"f"}}],"messages":[]})";
-constexpr const char* kAnswer =
-    R"({"choices":[{"finish_reason":"stop","message":{"content":"Hello"}}],"model":"up",)"
-    R"("usage":{"completion_tokens":2,"prompt_tokens":5}})";
-
-class ChatProxy : public testing::Test {
+class ChatProxy : public TwoProviders {
 protected:
-    void SetUp() override {
-        core::AppConfig config;
-        config.providers = {provider_at("a", first.url("/v1")),
-                            provider_at("b", second.url("/v1"))};
-        config.active_provider_id = "a";
-        gateway = std::make_unique<TestGateway>(config);
-        first.answers({{200, kAnswer}});
-        second.answers({{200, kAnswer}});
-    }
-    template <class Change>
-    void set(Change change) {
-        gateway->store->edit_config(change).value();
-    }
     std::string chat(std::string_view body = kHello) {
-        return gateway->post("/v1/chat/completions", body).body;
+        return gateway.post("/v1/chat/completions", body).body;
     }
-    // How many requests each upstream has got since the last time.
-    std::pair<std::size_t, std::size_t> asked() {
-        const std::pair now{first.requests().size(), second.requests().size()};
-        const auto before = std::exchange(seen_, now);
-        return {now.first - before.first, now.second - before.second};
-    }
-    using Asked = std::pair<std::size_t, std::size_t>;
-
-    net::ScriptedUpstream first, second;
-    std::unique_ptr<TestGateway> gateway;
-
-private:
-    Asked seen_;
 };
 
 TEST_F(ChatProxy, TheClientSeesTheModelItAskedFor) {
@@ -71,29 +39,29 @@ TEST_F(ChatProxy, TheNextProviderTakesOver) {
     const auto answer = parsed(chat());
     EXPECT_EQ(as_text(find(&answer, "model")), "mine");
     EXPECT_EQ(asked(), Asked(1, 1));
-    EXPECT_TRUE(gateway->state->last_hit.copy()->failover);
-    EXPECT_EQ(gateway->waits.taken(), Waits{});
+    EXPECT_TRUE(gateway.state->last_hit.copy()->failover);
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
 }
 
 TEST_F(ChatProxy, WaitsWithinItsBudgetAndThenTellsTheUser) {
-    set([](auto& config) { config.upstream_retry_budget_ms = 3000; });
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 3000; });
     first.answers({{503, "busy"}});
     second.answers({Answer::hang_up()});
     for (const char* request : {kHello, kStreamed}) {
         EXPECT_THAT(chat(request), HasSubstr("上游暂时不可用"));
         EXPECT_EQ(asked(), Asked(3, 3));
-        EXPECT_EQ(gateway->waits.taken(), (Waits{2000, 1000}));
+        EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 1000}));
     }
     first.answers({{429, "", {{"retry-after", "1.5"}}}, {429, "", {{"retry-after", "2.5"}}}});
     EXPECT_THAT(chat(), HasSubstr("额度不足"));
-    EXPECT_EQ(gateway->waits.taken(), (Waits{2000, 1000}));
+    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 1000}));
 
-    const auto stats = gateway->state->traffic_stats();
+    const auto stats = gateway.state->traffic_stats();
     EXPECT_EQ(stats.failed_count, 3u);
     EXPECT_EQ(stats.success_count, 0u);
     EXPECT_EQ(stats.recent_clients.at(0).provider_name, "b") << "the last that was asked";
     EXPECT_EQ(stats.avg_latency_ms, 3000u);
-    EXPECT_FALSE(gateway->state->last_hit.copy());
+    EXPECT_FALSE(gateway.state->last_hit.copy());
 }
 
 TEST_F(ChatProxy, AnUpstreamThatRefusesItsKeyRests) {
@@ -101,17 +69,17 @@ TEST_F(ChatProxy, AnUpstreamThatRefusesItsKeyRests) {
     EXPECT_THAT(chat(), HasSubstr("上游密钥无效"));
     EXPECT_EQ(asked(), Asked(1, 0));
     second.answers({{403, "no"}, {200, kAnswer}});
-    gateway->clock.advance(10s);
+    gateway.clock.advance(10s);
     EXPECT_THAT(chat(), HasSubstr("上游密钥无效"));
     EXPECT_EQ(asked(), Asked(0, 1));
     // Both rest: the request waits for the first.
     EXPECT_THAT(chat(), HasSubstr("Hello"));
-    EXPECT_EQ(gateway->waits.taken(), Waits{20'000});
+    EXPECT_EQ(gateway.waits.taken(), Waits{20'000});
     EXPECT_EQ(asked(), Asked(1, 0));
 }
 
 TEST_F(ChatProxy, AModelThatOnlyTalksIsAskedAgain) {
-    set([](auto& config) {
+    gateway.set([](auto& config) {
         config.providers[0].tool_text_retry_enabled = true;
         config.providers[0].tool_text_retry_extra = 2;
     });
@@ -123,7 +91,7 @@ TEST_F(ChatProxy, AModelThatOnlyTalksIsAskedAgain) {
     std::string streamed(kWithTools);
     EXPECT_THAT(chat(streamed.insert(1, R"("stream":true,)")), HasSubstr("tool_calls"));
     EXPECT_EQ(asked(), Asked(2, 0));
-    EXPECT_EQ(gateway->state->traffic_stats().total_output_tokens, 2u) << "of what was delivered";
+    EXPECT_EQ(gateway.state->traffic_stats().total_output_tokens, 2u) << "of what was delivered";
 }
 
 TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
@@ -155,10 +123,10 @@ TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
 
 TEST_F(ChatProxy, OtherPathsOfAnUpstreamAreRelayed) {
     first.answers({Answer::events({"data: {\"audio\":1}\n\n"})});
-    EXPECT_EQ(gateway->post("/v1/audio/speech?a=b", R"({"model":"m"})").body,
+    EXPECT_EQ(gateway.post("/v1/audio/speech?a=b", R"({"model":"m"})").body,
               "data: {\"audio\":1}\n\n");
     first.answers({{200, "\1\2 \n\nraw"}});
-    EXPECT_EQ(gateway->get("/v1/files/7/content").body, "\1\2 \n\nraw");
+    EXPECT_EQ(gateway.get("/v1/files/7/content").body, "\1\2 \n\nraw");
     const auto requests = first.requests();
     ASSERT_EQ(requests.size(), 2u);
     EXPECT_EQ(requests[0].path + requests[0].query, "/v1/audio/speech?a=b");
@@ -168,16 +136,12 @@ TEST_F(ChatProxy, OtherPathsOfAnUpstreamAreRelayed) {
 
 TEST_F(ChatProxy, AKeyThatAnUpstreamRepeatsIsMasked) {
     const core::LogCapture log;
-    gateway->state->key_pools
-        .edit([](auto& file) -> core::Result<void> {
-            policy::upsert(file.pools,
-                           {"p", "pool", "a", {}, {{"k", "sk-secret-123", true, {}, {}}}});
-            return {};
-        })
-        .value();
+    edit(gateway.state->key_pools, [](auto& file) {
+        policy::upsert(file.pools, {"p", "pool", "a", {}, {{"k", "sk-secret-123", true, {}, {}}}});
+    });
     first.answers({{400, "bad key sk-secret-123"}});
     EXPECT_THAT(chat(), HasSubstr("上游拒绝了这次请求"));
-    EXPECT_EQ(gateway->state->key_pools.copy().pools[0].keys[0].usage.last_error,
+    EXPECT_EQ(gateway.state->key_pools.copy().pools[0].keys[0].usage.last_error,
               "HTTP 400 bad key sk-s****-123");
     EXPECT_TRUE(log.has("provider returned error"));
     EXPECT_FALSE(log.has("sk-secret-123"));

@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "core/toml.hpp"
 #include "gateway/testing.hpp"
 
 namespace ravo::gateway {
@@ -24,11 +23,6 @@ protected:
         config.active_provider_id = "b";
         return config;
     }
-    template <class Change>
-    void set(Change change) {
-        gateway.store->edit_config(change).value();
-    }
-
     net::ScriptedUpstream upstream;
     TestGateway gateway{config(upstream.url())};
 };
@@ -36,7 +30,7 @@ protected:
 TEST_F(Endpoints, HealthNamesTheActiveModel) {
     EXPECT_EQ(gateway.get("/health", {{"x-api-key", "wrong"}}).body,
               R"({"active_model":"up-b","ok":true,"service":"RAVO"})");
-    set([](auto& config) { config.providers.clear(); });
+    gateway.set([](auto& config) { config.providers.clear(); });
     EXPECT_EQ(gateway.get("/health").body, R"({"active_model":null,"ok":false,"service":"RAVO"})");
 }
 
@@ -45,12 +39,7 @@ TEST_F(Endpoints, ModelsAreTheNamesThatClientsUse) {
         policy::StrategyBox box;
         box.name = box.public_model_id = public_id;
         box.enabled = enabled;
-        gateway.state->strategy_boxes
-            .edit([&](auto& file) -> core::Result<void> {
-                file.boxes.push_back(box);
-                return {};
-            })
-            .value();
+        edit(gateway.state->strategy_boxes, [&](auto& file) { file.boxes.push_back(box); });
     };
     add_box(" off ", true);
     add_box("alias", true);
@@ -81,7 +70,7 @@ TEST_F(Endpoints, AnswerOnlyWhatTheyAreFor) {
 }
 
 TEST_F(Endpoints, ThePreviewIsWhatUpstreamsAreTold) {
-    set([](auto& config) {
+    gateway.set([](auto& config) {
         config.workspace_rules.enabled = config.workspace_rules.docs_enabled = true;
         config.workspace_rules.rules_text = "Be brief.";
     });
@@ -109,9 +98,10 @@ TEST_F(Endpoints, NotifyPassesMessagesOn) {
         return std::to_string(answer.status()) + answer.body;
     };
     EXPECT_EQ(notify("{}"), R"(503{"error":"webhook notify is disabled","ok":false})");
-    set([](auto& config) { config.workspace_rules.notify_enabled = true; });
+    gateway.set([](auto& config) { config.workspace_rules.notify_enabled = true; });
     EXPECT_EQ(notify("{}"), R"(503{"error":"webhook is empty","ok":false})");
-    set([&](auto& config) { config.workspace_rules.notify_webhook = upstream.url("/robot?k=1"); });
+    gateway.set(
+        [&](auto& config) { config.workspace_rules.notify_webhook = upstream.url("/robot?k=1"); });
 
     const struct {
         const char* message;

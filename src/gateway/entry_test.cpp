@@ -4,7 +4,6 @@
 
 #include <random>
 
-#include "core/toml.hpp"
 #include "gateway/testing.hpp"
 
 namespace ravo::gateway {
@@ -121,7 +120,7 @@ TEST_F(Entry, TokensAreNotCounted) {
 }
 
 TEST_F(Entry, WithoutAProviderTheAnswerSaysSo) {
-    gateway.store->edit_config([](auto& config) { config.providers.clear(); }).value();
+    gateway.set([](auto& config) { config.providers.clear(); });
     const struct {
         const char *path, *whole, *streamed;
     } cases[] = {

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "core/toml.hpp"
 #include "gateway/testing.hpp"
 
 namespace ravo::gateway {
@@ -13,36 +12,16 @@ using core::parsed;
 using core::ProviderProtocol;
 using net::Answer;
 using testing::HasSubstr;
-using Waits = std::vector<std::int64_t>;
 
 constexpr const char* kHello =
     R"({"model":"mine","max_tokens":9,"messages":[{"role":"user","content":"hi"}]})";
 constexpr const char* kStreamed =
     R"({"model":"mine","max_tokens":9,"stream":true,"messages":[{"role":"user","content":"hi"}]})";
-constexpr const char* kChatAnswer =
-    R"({"choices":[{"finish_reason":"stop","message":{"content":"Hello"}}],"model":"up",)"
-    R"("usage":{"completion_tokens":2,"prompt_tokens":5}})";
-
-class MessagesProxy : public testing::Test {
+class MessagesProxy : public TwoProviders {
 protected:
-    void SetUp() override {
-        core::AppConfig config;
-        config.providers = {provider_at("a", first.url()), provider_at("b", second.url())};
-        config.active_provider_id = "a";
-        gateway = std::make_unique<TestGateway>(config);
-        first.answers({{200, kChatAnswer}});
-        second.answers({{200, kChatAnswer}});
-    }
-    template <class Change>
-    void set(Change change) {
-        gateway->store->edit_config(change).value();
-    }
     std::string ask(std::string_view body = kHello, const net::Headers& headers = {}) {
-        return gateway->post("/v1/messages", body, headers).body;
+        return gateway.post("/v1/messages", body, headers).body;
     }
-
-    net::ScriptedUpstream first, second;
-    std::unique_ptr<TestGateway> gateway;
 };
 
 TEST_F(MessagesProxy, UpstreamsWithoutMessagesGetChatCompletions) {
@@ -55,11 +34,11 @@ TEST_F(MessagesProxy, UpstreamsWithoutMessagesGetChatCompletions) {
         EXPECT_EQ(sent.headers.get("authorization"), "Bearer key-a");
         EXPECT_THAT(sent.body, HasSubstr(R"("model":"up-a")"));
     }
-    EXPECT_EQ(gateway->state->last_hit.copy()->mode, "openai_adapter");
+    EXPECT_EQ(gateway.state->last_hit.copy()->mode, "openai_adapter");
 }
 
 TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
-    set([](auto& config) { config.providers[0].protocol = ProviderProtocol::Anthropic; });
+    gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::Anthropic; });
     const std::string events =
         "event: message_start\n"
         R"(data: {"type":"message_start","message":{"model":"up-a","usage":{"input_tokens":100}}})"
@@ -81,7 +60,7 @@ TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
     EXPECT_FALSE(sent.headers.has("authorization"));
     EXPECT_EQ(sent.body, R"({"max_tokens":9,"messages":[{"content":"hi","role":"user"}],)"
                          R"("model":"up-a","stream":true})");
-    const auto stats = gateway->state->traffic_stats();
+    const auto stats = gateway.state->traffic_stats();
     EXPECT_EQ(stats.total_input_tokens, 100u);
     EXPECT_EQ(stats.total_output_tokens, 45u);
 }
@@ -101,51 +80,51 @@ TEST_F(MessagesProxy, TheAccessModeDecidesTheWay) {
     };
     first.answers([](const net::ScriptedUpstream::Request& request) {
         if (request.path == "/v1/messages") return Answer{404, "what?"};
-        return Answer{200, kChatAnswer};
+        return Answer{200, kAnswer};
     });
     for (const auto& c : cases) {
-        set([&](auto& config) {
+        gateway.set([&](auto& config) {
             config.anthropic_access_mode = c.mode;
             config.providers[0].protocol = c.protocol;
             config.providers[1].protocol = ProviderProtocol::Anthropic;
         });
-        const auto before = std::pair(first.requests().size(), second.requests().size());
-        EXPECT_THAT(ask(), HasSubstr("Hello"));
         std::string paths;
-        for (auto i = before.first; i < first.requests().size(); ++i)
+        const auto seen = std::pair(first.requests().size(), second.requests().size());
+        EXPECT_THAT(ask(), HasSubstr("Hello"));
+        for (auto i = seen.first; i < first.requests().size(); ++i)
             paths += first.requests()[i].path;
         paths += ";";
-        for (auto i = before.second; i < second.requests().size(); ++i)
+        for (auto i = seen.second; i < second.requests().size(); ++i)
             paths += second.requests()[i].path;
         EXPECT_EQ(paths, c.paths);
     }
-    EXPECT_TRUE(gateway->state->last_hit.copy()->failover);
+    EXPECT_TRUE(gateway.state->last_hit.copy()->failover);
 }
 
 TEST_F(MessagesProxy, CircuitsAreHeededButNeverOpened) {
     first.answers({{401, "no"}});
     for (int i = 0; i < 2; ++i) EXPECT_THAT(ask(), HasSubstr("上游密钥无效"));
     EXPECT_EQ(first.requests().size(), 2u);
-    gateway->state->trip_circuit("a");
+    gateway.state->trip_circuit("a");
     EXPECT_THAT(ask(), HasSubstr("Hello"));
-    EXPECT_TRUE(gateway->state->last_hit.copy()->failover);
-    gateway->state->trip_circuit("b");
+    EXPECT_TRUE(gateway.state->last_hit.copy()->failover);
+    gateway.state->trip_circuit("b");
     EXPECT_THAT(ask(), HasSubstr("上游暂时不可用"));
-    EXPECT_EQ(gateway->waits.taken(), Waits{}) << "nobody waits for a circuit to close";
+    EXPECT_EQ(gateway.waits.taken(), Waits{}) << "nobody waits for a circuit to close";
     EXPECT_EQ(first.requests().size() + second.requests().size(), 3u);
 }
 
 TEST_F(MessagesProxy, FailuresAreThoseOfEveryProtocol) {
-    set([](auto& config) { config.upstream_retry_budget_ms = 3000; });
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 3000; });
     first.answers({{503, "busy"}});
     second.answers({{429, "slow down", {{"retry-after", "9"}}}});
     EXPECT_THAT(ask(kStreamed), HasSubstr("额度不足"));
-    EXPECT_EQ(gateway->waits.taken(), Waits{3000});
+    EXPECT_EQ(gateway.waits.taken(), Waits{3000});
     EXPECT_EQ(first.requests().size(), 2u);
 
     // A key that no header can hold is the provider's own trouble.
-    second.answers({{200, kChatAnswer}});
-    set([](auto& config) { config.providers[0].api_key = "two\nlines"; });
+    second.answers({{200, kAnswer}});
+    gateway.set([](auto& config) { config.providers[0].api_key = "two\nlines"; });
     EXPECT_THAT(ask(), HasSubstr("Hello"));
     EXPECT_EQ(first.requests().size(), 2u);
 

@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include "core/toml.hpp"
 #include "gateway/protocol/testing.hpp"
 #include "gateway/testing.hpp"
 
@@ -14,33 +13,25 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 using Paths = std::vector<std::string>;
-using Waits = std::vector<std::int64_t>;
 
 constexpr const char* kHello = R"({"model":"mine","input":"hi"})";
 constexpr const char* kStreamed = R"({"model":"mine","input":"hi","stream":true})";
-constexpr const char* kChatAnswer =
-    R"({"choices":[{"finish_reason":"stop","message":{"content":"Hello"}}],"model":"up",)"
-    R"("usage":{"completion_tokens":2,"prompt_tokens":5}})";
 constexpr const char* kNativeAnswer =
     R"({"id":"r","model":"up","output":[{"content":[{"text":"Hello","type":"output_text"}],)"
     R"("id":"m","type":"message"}],"status":"completed",)"
     R"("usage":{"input_tokens":5,"output_tokens":2}})";
 
-class ResponsesProxy : public testing::Test {
+class ResponsesProxy : public TwoProviders {
 protected:
-    void SetUp() override {
-        core::AppConfig config;
-        // By its address, the first takes Responses.
-        config.providers = {provider_at("a", first.url("/volcengine/api/v3")),
-                            provider_at("b", second.url())};
-        config.active_provider_id = "a";
-        config.upstream_retry_budget_ms = 0;
-        gateway = std::make_unique<TestGateway>(config);
+    ResponsesProxy() {
         first.answers({{200, kNativeAnswer}});
-        second.answers({{200, kChatAnswer}});
+        gateway.set([&](auto& config) {
+            config.providers[0].base_url = first.url("/volcengine/api/v3");  // takes Responses
+            config.upstream_retry_budget_ms = 0;
+        });
     }
     std::string ask(std::string_view body = kHello) {
-        return gateway->post("/v1/responses", body).body;
+        return gateway.post("/v1/responses", body).body;
     }
     // Where the first upstream was asked since the last time.
     Paths paths() {
@@ -51,9 +42,6 @@ protected:
     }
     const std::string native = "/volcengine/api/v3/responses";
     const std::string chat = "/volcengine/api/v3/chat/completions";
-
-    net::ScriptedUpstream first, second;
-    std::unique_ptr<TestGateway> gateway;
 
 private:
     std::size_t seen_ = 0;
@@ -68,9 +56,9 @@ TEST_F(ResponsesProxy, AnUpstreamThatTakesResponsesGetsThem) {
     first.answers({Answer::events({events})});
     EXPECT_EQ(ask(), kNativeAnswer);
     EXPECT_EQ(paths(), (Paths{native, native, native}));
-    EXPECT_EQ(gateway->state->traffic_stats().total_input_tokens, 15u);
+    EXPECT_EQ(gateway.state->traffic_stats().total_input_tokens, 15u);
 
-    first.answers({{200, kChatAnswer}});
+    first.answers({{200, kAnswer}});
     EXPECT_THAT(ask(R"({"input":"hi","tools":[{"type":"function","name":"f"}]})"),
                 HasSubstr("Hello"));
     EXPECT_EQ(paths(), Paths{chat}) << "tools have to be converted";
@@ -90,13 +78,13 @@ TEST_F(ResponsesProxy, ANativeFailureIsFollowedByChatOrEndsThePass) {
     for (const auto& c : cases) {
         first.answers([&](const net::ScriptedUpstream::Request& request) {
             if (request.path == native) return c.native;
-            return Answer{200, kChatAnswer};
+            return Answer{200, kAnswer};
         });
         EXPECT_THAT(ask(), HasSubstr(c.answer));
         EXPECT_EQ(paths(), c.asks_chat ? (Paths{native, chat}) : Paths{native});
     }
     EXPECT_TRUE(second.requests().empty());
-    EXPECT_EQ(gateway->waits.taken(), Waits{});
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
 }
 
 TEST_F(ResponsesProxy, CodexGetsRoomForItsAnswer) {
@@ -105,13 +93,11 @@ TEST_F(ResponsesProxy, CodexGetsRoomForItsAnswer) {
         const auto sent = parsed(first.requests().back().body);
         return core::as_count(find(&sent, "max_tokens"));
     };
-    gateway->store
-        ->edit_config([&](auto& config) { config.providers[0].base_url = first.url("/v1"); })
-        .value();
-    first.answers({{200, kChatAnswer}});
+    gateway.set([&](auto& config) { config.providers[0].base_url = first.url("/v1"); });
+    first.answers({{200, kAnswer}});
     EXPECT_EQ(limit(kHello), 32768u);
     EXPECT_EQ(limit(R"({"input":"hi","max_output_tokens":7})"), 7u);
-    gateway->state->request_rules
+    gateway.state->request_rules
         .edit(
             [](auto& file) { return policy::delete_rule(file.rules, "builtin-codex-max-tokens"); })
         .value();
@@ -119,20 +105,17 @@ TEST_F(ResponsesProxy, CodexGetsRoomForItsAnswer) {
 }
 
 TEST_F(ResponsesProxy, AModelWithoutToolsIsAskedForCommands) {
-    gateway->state->request_rules
-        .edit([](auto& file) -> core::Result<void> {
-            policy::upsert(file.rules, {"",
-                                        "one at a time",
-                                        policy::GlobalScope(),
-                                        true,
-                                        {policy::SetBodyField{"parallel_tool_calls", "false"}}});
-            return {};
-        })
-        .value();
+    edit(gateway.state->request_rules, [](auto& file) {
+        policy::upsert(file.rules, {"",
+                                    "one at a time",
+                                    policy::GlobalScope(),
+                                    true,
+                                    {policy::SetBodyField{"parallel_tool_calls", "false"}}});
+    });
     const auto refuse_tools = [](int status) {
         return [status](const net::ScriptedUpstream::Request& request) {
             const auto refusal = protocol::refusal_without_tools(parsed(request.body));
-            if (refusal.empty()) return Answer{200, kChatAnswer};
+            if (refusal.empty()) return Answer{200, kAnswer};
             return Answer{status, R"({"error":{"message":")" + refusal + "\"}}"};
         };
     };
@@ -142,7 +125,7 @@ TEST_F(ResponsesProxy, AModelWithoutToolsIsAskedForCommands) {
                     HasSubstr("Hello"));
         EXPECT_EQ(paths(), (Paths{chat, chat})) << status;
     }
-    EXPECT_EQ(gateway->state->traffic_stats().failed_count, 0u);
+    EXPECT_EQ(gateway.state->traffic_stats().failed_count, 0u);
 }
 
 TEST_F(ResponsesProxy, StreamsAlwaysEndProperly) {
@@ -160,9 +143,7 @@ TEST_F(ResponsesProxy, StreamsAlwaysEndProperly) {
         {{text}, "event: response.completed"},
         {{text, call}, "event: response.completed"},
     };
-    gateway->store
-        ->edit_config([&](auto& config) { config.providers[0].base_url = first.url("/v1"); })
-        .value();
+    gateway.set([&](auto& config) { config.providers[0].base_url = first.url("/v1"); });
     for (const auto& c : cases) {
         Answer cut = Answer::events(c.pieces);
         cut.end = Answer::End::Cut;
@@ -179,15 +160,14 @@ TEST_F(ResponsesProxy, StreamsAlwaysEndProperly) {
 TEST_F(ResponsesProxy, WaitsForCircuitsButOpensNone) {
     first.answers({{401, "no"}});
     EXPECT_THAT(ask(), HasSubstr("上游密钥无效"));
-    EXPECT_EQ(gateway->state->circuit_remaining("a"), std::nullopt);
-    gateway->store->edit_config([](auto& config) { config.upstream_retry_budget_ms = 40'000; })
-        .value();
+    EXPECT_EQ(gateway.state->circuit_remaining("a"), std::nullopt);
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 40'000; });
     first.answers({{200, kNativeAnswer}});
-    gateway->state->trip_circuit("a");
-    gateway->state->trip_circuit("b");
-    gateway->clock.advance(std::chrono::milliseconds(29'950));
+    gateway.state->trip_circuit("a");
+    gateway.state->trip_circuit("b");
+    gateway.clock.advance(std::chrono::milliseconds(29'950));
     EXPECT_THAT(ask(), HasSubstr("Hello"));
-    EXPECT_EQ(gateway->waits.taken(), Waits{2000});
+    EXPECT_EQ(gateway.waits.taken(), Waits{2000});
     EXPECT_THAT(ask("no JSON"), HasSubstr("上游暂时不可用"));
     EXPECT_EQ(paths(), (Paths{native, native}));
 }

@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include "core/by_id.hpp"
-#include "core/toml.hpp"
 #include "gateway/testing.hpp"
 
 namespace ravo::gateway {
@@ -16,21 +15,9 @@ using net::Answer;
 using testing::HasSubstr;
 using Texts = std::vector<std::string>;
 
-constexpr const char* kAnswer =
-    R"({"choices":[{"finish_reason":"stop","message":{"content":"Hello"}}],)"
-    R"("usage":{"completion_tokens":2,"prompt_tokens":5}})";
+class Routing : public TwoProviders {};
 
-core::AppConfig config_of(const net::ScriptedUpstream& a, const net::ScriptedUpstream& b) {
-    core::AppConfig config;
-    config.providers = {provider_at("a", a.url()), provider_at("b", b.url())};
-    config.gateway_client_api_key = "the-key";
-    return config;
-}
-
-TEST(Routing, FilesWrittenByHandShapeEveryRequest) {
-    net::ScriptedUpstream a, b;
-    for (auto* upstream : {&a, &b}) upstream->answers({{200, kAnswer}});
-    TestGateway gateway(config_of(a, b));
+TEST_F(Routing, FilesWrittenByHandShapeEveryRequest) {
     const auto write = [&](const char* name, std::string_view text) {
         core::write_text(gateway.paths.config_dir / name, text);
     };
@@ -51,23 +38,21 @@ TEST(Routing, FilesWrittenByHandShapeEveryRequest) {
             gateway.post(paths[i / 4], R"({"model":"both","messages":[],"input":"hi"})").body,
             HasSubstr("Hello"));
     Texts keys;
-    for (const auto* upstream : {&a, &b})
+    for (const auto* upstream : {&first, &second})
         for (const auto& request : upstream->requests()) {
             const auto body = parsed(request.body);
-            EXPECT_EQ(as_text(find(&body, "model")), upstream == &a ? "one" : "two");
+            EXPECT_EQ(as_text(find(&body, "model")), upstream == &first ? "one" : "two");
             EXPECT_EQ(core::as_count(find(&body, "seed")), 7u);
             EXPECT_EQ(request.headers.get("x-mark"), "1");
-            if (upstream == &b) keys.emplace_back(request.headers.get("authorization").substr(7));
+            if (upstream == &second)
+                keys.emplace_back(request.headers.get("authorization").substr(7));
         }
-    EXPECT_EQ(a.requests().size(), 6u);
+    EXPECT_EQ(first.requests().size(), 6u);
     // Every member gets the key whose turn it is, also when another one answers.
     EXPECT_EQ(keys, (Texts{"k1", "k3", "k2", "k1", "k3", "k2"}));
 }
 
-TEST(Routing, AMemberThatStopsRestsAndComesBack) {
-    net::ScriptedUpstream a, b;
-    b.answers({{200, kAnswer}});
-    TestGateway gateway(config_of(a, b));
+TEST_F(Routing, AMemberThatStopsRestsAndComesBack) {
     policy::StrategyBox box;
     box.id = "box";
     box.public_model_id = "fast";
@@ -75,12 +60,7 @@ TEST(Routing, AMemberThatStopsRestsAndComesBack) {
     box.mode = policy::StrategyMode::SpeedThreshold;
     box.speed_threshold_ms = 1000;
     box.cooldown_ms = 60'000;
-    gateway.state->strategy_boxes
-        .edit([&](auto& file) -> core::Result<void> {
-            file.boxes = {box};
-            return {};
-        })
-        .value();
+    edit(gateway.state->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
     const auto ask = [&] {
         return gateway.post("/v1/chat/completions", R"({"model":"fast","messages":[]})").body;
     };
@@ -89,16 +69,16 @@ TEST(Routing, AMemberThatStopsRestsAndComesBack) {
             return policy::member_statuses(box, runtime, gateway.clock).at(0);
         });
     };
-    a.answers({{503, "down"}});
+    first.answers({{503, "down"}});
     EXPECT_THAT(ask(), HasSubstr("Hello"));
     EXPECT_EQ(health().consecutive_failures, 1u);
     EXPECT_EQ(health().last_error, "Retryable { retry_after: 2s, reason: Unavailable }");
     EXPECT_EQ(health().cooldown_until, gateway.clock.utc() + 60s);
     EXPECT_THAT(ask(), HasSubstr("Hello"));
-    EXPECT_EQ(a.requests().size(), 1u) << "it rests";
+    EXPECT_EQ(first.requests().size(), 1u) << "it rests";
 
-    a.answers({{200, kAnswer}});
-    b.answers({{503, "down"}});
+    first.answers({{200, kAnswer}});
+    second.answers({{503, "down"}});
     gateway.clock.advance(61s);
     EXPECT_THAT(ask(), HasSubstr("Hello"));
     EXPECT_EQ(health().consecutive_failures, 0u);
@@ -106,20 +86,9 @@ TEST(Routing, AMemberThatStopsRestsAndComesBack) {
 }
 
 // Eight clients ask while everything is edited. Nothing that was counted and no edit is lost.
-TEST(Routing, EditsAndTrafficDoNotDisturbEachOther) {
+TEST_F(Routing, EditsAndTrafficDoNotDisturbEachOther) {
     constexpr int kClients = 8, kRequests = 250;
-    net::ScriptedUpstream a, b;
-    for (auto* upstream : {&a, &b}) upstream->answers({{200, kAnswer}});
-    TestGateway gateway(config_of(a, b));
     GatewayState& state = *gateway.state;
-    const auto edit = [](auto& store, auto change) {
-        store
-            .edit([&](auto& file) -> core::Result<void> {
-                change(file);
-                return {};
-            })
-            .value();
-    };
     edit(state.client_keys, [](policy::ClientKeysFile& file) {
         for (int i = 0; i < kClients; ++i) {
             policy::ClientKey key;
@@ -184,7 +153,7 @@ TEST(Routing, EditsAndTrafficDoNotDisturbEachOther) {
         gateway.paths.config_dir / "api-key-pools.json", policy::ApiKeyPoolsFile::texts);
     ASSERT_EQ(pools.pools.size(), std::size_t(1 + (edits + 1) / 2));
     for (const auto& key : pools.pools[0].keys) {
-        const auto requests = a.requests();
+        const auto requests = first.requests();
         const auto seen = std::count_if(requests.begin(), requests.end(), [&](const auto& request) {
             return request.headers.get("authorization") == "Bearer " + key.key;
         });

@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "core/toml.hpp"
 #include "gateway/testing.hpp"
 
 namespace ravo::gateway {
@@ -20,10 +19,6 @@ protected:
         config.providers = {provider_at("a", url)};
         return config;
     }
-    template <class Change>
-    void set(Change change) {
-        gateway.store->edit_config(change).value();
-    }
     std::string start_error() {
         const auto started = gateway.state->start();
         return started ? "" : started.error().message;
@@ -37,7 +32,7 @@ protected:
 
 TEST_F(State, KnowsThePortOnWhichItListens) {
     const net::ClosedPort taken;
-    set([&](core::AppConfig& config) {
+    gateway.set([&](core::AppConfig& config) {
         config.port = taken.port();
         config.port_fallback_enabled = true;
         config.port_fallback_ports = {taken.port(), 0};
@@ -50,7 +45,7 @@ TEST_F(State, KnowsThePortOnWhichItListens) {
     EXPECT_TRUE(log.has("port fallback: bound alternate port"));
     EXPECT_EQ(state.start().value(), address);
 
-    set([](core::AppConfig& config) { config.failover_enabled = false; });
+    gateway.set([](core::AppConfig& config) { config.failover_enabled = false; });
     EXPECT_EQ(state.config()->port, port);
     EXPECT_FALSE(state.config()->failover_enabled);
     EXPECT_EQ(state.start().value(), address);
@@ -58,7 +53,7 @@ TEST_F(State, KnowsThePortOnWhichItListens) {
     state.stop();
     EXPECT_FALSE(state.is_running());
     EXPECT_EQ(state.config()->port, taken.port());
-    set([](core::AppConfig& config) { config.port_fallback_enabled = false; });
+    gateway.set([](core::AppConfig& config) { config.port_fallback_enabled = false; });
     EXPECT_THAT(start_error(), HasSubstr(std::to_string(taken.port())));
     EXPECT_FALSE(state.is_running());
 }
@@ -71,7 +66,7 @@ TEST_F(State, ListensOnAddressesOnly) {
                  {"::1", false},      {"127.0.1", false},   {"256.0.0.1", false},
                  {"[::1", false},     {"[1::2::3]", false}, {"localhost", false}};
     for (const auto& c : cases) {
-        set([&](core::AppConfig& config) { config.host = c.host; });
+        gateway.set([&](core::AppConfig& config) { config.host = c.host; });
         if (c.listens)
             EXPECT_EQ(start_error(), "") << c.host;
         else

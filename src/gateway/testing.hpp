@@ -2,11 +2,14 @@
 // scripted upstream behind it.
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <atomic>
 #include <memory>
 #include <string>
 
 #include "core/testing.hpp"
+#include "core/toml.hpp"
 #include "gateway/routes.hpp"
 #include "gateway/state.hpp"
 #include "net/testing.hpp"
@@ -48,6 +51,17 @@ inline core::ProviderConfig provider_at(const std::string& id, const std::string
     return provider;
 }
 
+// Changes a store by a function that can't fail.
+template <class Store, class Change>
+void edit(Store& store, Change change) {
+    store
+        .edit([&](auto& content) -> core::Result<void> {
+            change(content);
+            return {};
+        })
+        .value();
+}
+
 // For clients that don't wait for their answer.
 inline std::string post_request(std::string_view path, std::string_view body) {
     return "POST " + std::string(path) +
@@ -72,6 +86,10 @@ public:
         state->start().value();
         return state->config()->port;
     }
+    template <class Change>
+    void set(Change change) {
+        store->edit_config(change).value();
+    }
     net::Message post(std::string_view path, std::string_view body, net::Headers headers = {}) {
         headers.set("content-type", "application/json");
         return net::ask(port(), "POST", path, headers, body);
@@ -87,6 +105,39 @@ public:
     std::unique_ptr<net::Loops> loops = std::make_unique<net::Loops>(2);
     std::shared_ptr<core::ConfigStore> store;
     std::unique_ptr<GatewayState> state;
+};
+
+// Two providers, "a" and "b", of which "a" is the active one. Both upstreams say "Hello".
+class TwoProviders : public testing::Test {
+protected:
+    static constexpr const char* kAnswer =
+        R"({"choices":[{"finish_reason":"stop","message":{"content":"Hello"}}],"model":"up",)"
+        R"("usage":{"completion_tokens":2,"prompt_tokens":5}})";
+    using Waits = std::vector<std::int64_t>;
+    using Asked = std::pair<std::size_t, std::size_t>;
+
+    TwoProviders() {
+        first.answers({{200, kAnswer}});
+        second.answers({{200, kAnswer}});
+    }
+    // How many requests each upstream has got since the last time.
+    Asked asked() {
+        const Asked now{first.requests().size(), second.requests().size()};
+        const auto before = std::exchange(seen_, now);
+        return {now.first - before.first, now.second - before.second};
+    }
+
+    net::ScriptedUpstream first, second;
+    TestGateway gateway{[&] {
+        core::AppConfig config;
+        config.providers = {provider_at("a", first.url()), provider_at("b", second.url())};
+        config.active_provider_id = "a";
+        config.gateway_client_api_key = "the-key";
+        return config;
+    }()};
+
+private:
+    Asked seen_;
 };
 
 }  // namespace ravo::gateway

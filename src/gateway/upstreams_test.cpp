@@ -2,7 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include "core/toml.hpp"
 #include "gateway/testing.hpp"
 
 namespace ravo::gateway {
@@ -25,15 +24,6 @@ protected:
         for (const char* id : {"a", "b", "c", "off", "b"})
             config.providers.push_back(provider_at(id, "http://" + std::string(id)));
         config.providers[3].enabled = false;
-    }
-    template <class Store, class Change>
-    void edit(Store& store, Change change) {
-        store
-            .edit([&](auto& file) -> core::Result<void> {
-                change(file);
-                return {};
-            })
-            .value();
     }
     // Each provider with the model that it is asked for.
     Texts route(std::string_view model = "any") {
