@@ -14,14 +14,12 @@ using namespace std::chrono_literals;
 // Who sleeps is woken by the test, the first one due first.
 class Sleepers {
 public:
-    net::Sleep sleep() {
-        return [this](std::chrono::nanoseconds time) -> net::Task<> {
-            net::Gate over;
-            const auto place = sleeping_.emplace(now_ + time, &over);
-            const std::shared_ptr<void> leave(nullptr, [&](void*) { sleeping_.erase(place); });
-            co_await over;
-        };
-    }
+    const net::Sleep sleep = [this](std::chrono::nanoseconds time) -> net::Task<> {
+        net::Gate over;
+        const auto place = sleeping_.emplace(now_ + time, &over);
+        const std::shared_ptr<void> leave(nullptr, [&](void*) { sleeping_.erase(place); });
+        co_await over;
+    };
     void wake_next() {
         now_ = sleeping_.begin()->first;
         sleeping_.begin()->second->open();
@@ -48,11 +46,11 @@ TEST(KeepAlive, FillsTheTimeUntilTheAnswer) {
         int begun = 0;
         const auto work = [&]() -> net::Task<net::Response> {
             ++begun;
-            auto pause = sleepers.sleep()(c.work);
+            auto pause = sleepers.sleep(c.work);
             co_await pause;
             co_return net::text_response(429, "text/plain", "answer");
         };
-        const auto response = hold_until_ready(work(), c.form, sleepers.sleep());
+        const auto response = hold_until_ready(work(), c.form, sleepers.sleep);
         EXPECT_EQ(response.status, 200);
         EXPECT_EQ(response.headers.get("content-type"), c.type);
         EXPECT_EQ(begun, 0);
@@ -67,11 +65,11 @@ TEST(KeepAlive, FillsTheTimeUntilTheAnswer) {
 TEST(KeepAlive, EndsItsWorkWithTheBody) {
     Sleepers sleepers;
     const auto work = [&]() -> net::Task<net::Response> {
-        auto pause = sleepers.sleep()(40s);
+        auto pause = sleepers.sleep(40s);
         co_await pause;
         co_return net::Response();
     };
-    auto response = hold_until_ready(work(), AnswerForm::Stream, sleepers.sleep());
+    auto response = hold_until_ready(work(), AnswerForm::Stream, sleepers.sleep);
     {
         net::Job<core::Result<std::string>> reading(response.body->next());
         EXPECT_EQ(sleepers.count(), 2u);
