@@ -51,13 +51,12 @@ private:
     struct Client {
         int answers = 0;
         std::int64_t asked = 0;
-        bool has_event = false;
+        std::int64_t latest_event = 0;
         Message answer;
     };
 
     void ask(int id, Client& client) {
         client.answer = {};
-        client.has_event = false;
         client.asked = now();
         std::string_view rest = request_;
         while (!rest.empty()) {
@@ -81,7 +80,7 @@ private:
         const std::string_view bytes(buffer_.data(), size);
         look_for_events(client, bytes);
         if (!client.answer.push(bytes)) return;
-        if (!client.has_event || !client.answer.head().starts_with("HTTP/1.1 200"))
+        if (client.latest_event < client.asked || !client.answer.head().starts_with("HTTP/1.1 200"))
             throw std::runtime_error("not the upstream's answer: " +
                                      client.answer.head().substr(0, 300));
         seen_.answers.push_back(double(now() - client.asked) / 1000);
@@ -92,15 +91,18 @@ private:
             leave(id);
     }
 
+    // Some answers repeat at their end what they have said: only what is new counts.
     void look_for_events(Client& client, std::string_view bytes) {
         std::uint64_t found = 0;
         for (std::size_t at; (at = bytes.find(kMark)) != bytes.npos; bytes.remove_prefix(at + 1)) {
-            ++found;
+            const auto written = time_of_mark(bytes.substr(at));
+            if (written <= client.latest_event) continue;
             const std::int64_t time = now();
-            if (!std::exchange(client.has_event, true))
+            if (client.latest_event < client.asked)
                 seen_.first_events.push_back(double(time - client.asked) / 1000);
-            if (const auto written = time_of_mark(bytes.substr(at)))
-                seen_.delays.push_back(double(time - written) / 1000);
+            seen_.delays.push_back(double(time - written) / 1000);
+            client.latest_event = written;
+            ++found;
         }
         if (events_) *events_ += found;
     }
