@@ -21,7 +21,7 @@ public:
     core::Environment environment = {{"HOME", home.path()},
                                      {"PATH", "/usr/bin:/bin"},
                                      {"RAVO_CONFIG_DIR", config_dir},
-                                     {"SPDLOG_LEVEL", "warning"}};
+                                     {"RAVO_LOG_LEVEL", "warning"}};
 };
 
 }  // namespace ravo

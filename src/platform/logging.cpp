@@ -3,16 +3,12 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <fmt/format.h>
-#include <spdlog/details/null_mutex.h>
-#include <spdlog/pattern_formatter.h>
-#include <spdlog/sinks/ansicolor_sink.h>
-#include <spdlog/sinks/base_sink.h>
+#include <time.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <array>
 #include <condition_variable>
-#include <deque>
 #include <fstream>
 #include <mutex>
 #include <thread>
@@ -28,158 +24,159 @@ namespace {
 namespace fs = std::filesystem;
 namespace log = core::log;
 
-// Used by the writing thread alone.
-class DailyFile : public spdlog::sinks::base_sink<spdlog::details::null_mutex> {
-public:
-    explicit DailyFile(fs::path log_file) : log_file_(std::move(log_file)) {}
+constexpr std::string_view kLevels[] = {"debug", "info", "warning", "error", "off"};
+constexpr std::string_view kColours[] = {"\x1b[36m", "\x1b[32m", "\x1b[33m\x1b[1m",
+                                         "\x1b[31m\x1b[1m"};
 
-private:
-    void sink_it_(const spdlog::details::log_msg& event) override {
-        constexpr std::size_t kBlock = 64 * 1024;
-        const auto day = std::chrono::floor<std::chrono::days>(event.time);
-        if (!file_ || day != day_) {
-            flush_();
-            day_ = day;
-            file_ = core::Descriptor(::open((log_file_.string() + "." + core::utc_day(day)).c_str(),
-                                            O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
-        }
-        formatter_->format(event, lines_);
-        if (lines_.size() >= kBlock) flush_();
-    }
-    // Whole lines in one call: both programs may write here. There is nobody to tell of a failure.
-    void flush_() override {
-        if (lines_.size() == 0) return;
-        [[maybe_unused]] const auto written = ::write(*file_, lines_.data(), lines_.size());
-        lines_.clear();
-    }
-
-    fs::path log_file_;
-    core::Descriptor file_;
-    std::chrono::sys_days day_;
-    spdlog::memory_buf_t lines_;
-};
-
-spdlog::level::level_enum lowest_level(const core::Environment& environment) {
-    const std::string name = environment.get("SPDLOG_LEVEL").value_or("");
-    const auto level = spdlog::level::from_str(name);  // "off" for what it doesn't know
-    return level == spdlog::level::off && name != "off" ? spdlog::level::info : level;
+int lowest_level(const core::Environment& environment) {
+    const auto named = std::ranges::find(kLevels, environment.get("RAVO_LOG_LEVEL").value_or(""));
+    return named == std::end(kLevels) ? int(log::Level::Info) : int(named - kLevels);
 }
 
-std::string json_value(const log::Field& field) {
-    const std::string text = field.text();
-    const bool is_text = std::holds_alternative<std::string_view>(field.value);
-    return is_text ? core::quoted(core::to_utf8(text)) : text;
+// How the two outputs name a second.
+struct Second {
+    explicit Second(std::chrono::sys_seconds time) : time(time), utc(core::format_time(time)) {
+        utc.pop_back();  // the "Z", which stands behind the fraction
+        const time_t seconds = time.time_since_epoch().count();
+        tm local_time{};
+        localtime_r(&seconds, &local_time);
+        local = fmt::format("{:02}:{:02}:{:02}", local_time.tm_hour, local_time.tm_min,
+                            local_time.tm_sec);
+    }
+
+    std::chrono::sys_seconds time;
+    std::string utc;    // "2026-01-31T12:30:00"
+    std::string local;  // "13:30:00"
+};
+
+// There is nobody to tell of a failure.
+void write_all(int file, std::string_view text) {
+    while (!text.empty()) {
+        const ssize_t written = ::write(file, text.data(), text.size());
+        if (written < 0 && errno != EINTR) return;
+        if (written > 0) text.remove_prefix(written);
+    }
 }
 
 struct Event {
-    Event(spdlog::level::level_enum level, std::string_view message,
-          std::span<const log::Field> fields)
+    Event(log::Level level, std::string_view message, std::span<const log::Field> fields)
         : level(level), line(message), object("{\"message\":" + core::quoted(message)) {
         for (const auto& field : fields) {
-            const std::string value = json_value(field);
-            line += fmt::format(" {}={}", field.key, value);
-            object += fmt::format(",\"{}\":{}", field.key, value);
+            const auto* text = std::get_if<std::string_view>(&field.value);
+            const std::string value = text ? core::quoted(core::to_utf8(*text)) : field.text();
+            line.append(" ").append(field.key).append("=").append(value);
+            object.append(",\"").append(field.key).append("\":").append(value);
         }
         object += "}";
     }
     std::size_t size() const { return line.size() + object.size(); }
-    spdlog::details::log_msg as(const std::string& text) const {
-        return {time, {}, "ravo", level, text};
-    }
 
-    spdlog::level::level_enum level;
-    spdlog::log_clock::time_point time = spdlog::log_clock::now();
+    log::Level level;
+    core::UtcTime time = core::Clock::system().utc();
     std::string line;    // for the terminal
     std::string object;  // for the file
 };
 
+// Whoever has something to tell only hands it over. The writer wakes up, waits a moment for more
+// and writes all of it at once: a busy gateway tells a lot, and one call of the system costs more
+// than many lines.
 class Pipeline : public log::Sink {
 public:
-    Pipeline(const fs::path& log_file, const core::Environment& environment)
-        : lowest_level_(lowest_level(environment)),
-          console_(environment.get("NO_COLOR").value_or("").empty() ? spdlog::color_mode::automatic
-                                                                    : spdlog::color_mode::never),
-          file_(log_file) {
-        console_.set_formatter(std::make_unique<spdlog::pattern_formatter>(
-            "%H:%M:%S %^%l%$ %v", spdlog::pattern_time_type::local));
-        file_.set_formatter(std::make_unique<spdlog::pattern_formatter>(
-            R"({"timestamp":"%Y-%m-%dT%H:%M:%S.%fZ","level":"%l","target":"ravo","fields":%v})",
-            spdlog::pattern_time_type::utc));
-        writer_ = std::thread([this] { write_events(); });
-        before_ = log::set_sink(this);
-    }
+    Pipeline(fs::path log_file, const core::Environment& environment)
+        : log_file_(std::move(log_file)),
+          lowest_level_(lowest_level(environment)),
+          in_colour_(::isatty(STDERR_FILENO) && environment.get("NO_COLOR").value_or("").empty()),
+          writer_([this](const std::stop_token& ended) { write_events(ended); }),
+          before_(log::set_sink(this)) {}
     // The writer finishes what is waiting before it goes.
-    ~Pipeline() override {
-        log::set_sink(before_);
-        {
-            std::lock_guard lock(mutex_);
-            ended_ = true;
-        }
-        wake_.notify_one();
-        writer_.join();
-    }
+    ~Pipeline() override { log::set_sink(before_); }
 
     void write(log::Level level, std::string_view message,
                std::span<const log::Field> fields) override {
-        constexpr spdlog::level::level_enum kLevels[] = {spdlog::level::debug, spdlog::level::info,
-                                                         spdlog::level::warn, spdlog::level::err};
-        const auto rank = kLevels[static_cast<int>(level)];
-        if (rank < lowest_level_) return;
-        Event event(rank, message, fields);
-        {
-            std::lock_guard lock(mutex_);
-            if (waiting_bytes_ >= kMostWaiting) {
-                ++lost_;
-                return;
-            }
-            waiting_bytes_ += event.size();
-            waiting_.push_back(std::move(event));
+        if (int(level) < lowest_level_) return;
+        Event event(level, message, fields);
+        std::lock_guard lock(mutex_);
+        if (waiting_bytes_ >= kMostWaiting) {
+            ++lost_;
+            return;
         }
-        wake_.notify_one();
+        waiting_bytes_ += event.size();
+        waiting_.push_back(std::move(event));
+        if (waiting_.size() == 1) arrived_.notify_one();
     }
 
 private:
     // So much waits only when the disk or the terminal has stopped; then new events go, because
     // nobody may wait for them.
     static constexpr std::size_t kMostWaiting = 16 * 1024 * 1024;
+    static constexpr auto kGatherFor = std::chrono::milliseconds(50);
 
-    void write_events() {
-        for (;;) {
-            std::deque<Event> events;
-            std::uint64_t lost = 0;
-            {
-                std::unique_lock lock(mutex_);
-                wake_.wait(lock, [&] { return ended_ || !waiting_.empty(); });
-                if (waiting_.empty()) return;
-                events.swap(waiting_);
-                waiting_bytes_ = 0;
-                lost = std::exchange(lost_, 0);
-            }
+    void write_events(const std::stop_token& ended) {
+        std::unique_lock lock(mutex_);
+        while (arrived_.wait(lock, ended, [&] { return !waiting_.empty(); })) {
+            arrived_.wait_for(lock, ended, kGatherFor, [] { return false; });
+            const auto events = std::exchange(waiting_, {});
+            const auto lost = std::exchange(lost_, 0);
+            waiting_bytes_ = 0;
+            lock.unlock();
+            write_out(events);
             if (lost > 0)
-                events.emplace_back(spdlog::level::warn, "log events lost",
-                                    std::array{log::Field("count", lost)});
-            // A terminal can stand still, so the file comes first.
-            for (const Event& event : events) file_.log(event.as(event.object));
-            file_.flush();
-            for (const Event& event : events) console_.log(event.as(event.line));
+                write_out({Event(log::Level::Warning, "log events lost",
+                                 std::array{log::Field("count", lost)})});
+            lock.lock();
         }
     }
 
-    const spdlog::level::level_enum lowest_level_;
+    void write_out(const std::vector<Event>& events) {
+        std::string file, console;
+        for (const auto& event : events) {
+            const auto time = std::chrono::floor<std::chrono::seconds>(event.time);
+            if (time != second_.time) second_ = Second(time);
+            if (const auto day = std::chrono::floor<std::chrono::days>(time);
+                !file_ || day != day_) {
+                write_all(*file_, std::exchange(file, {}));
+                open_file_of(day);
+            }
+            const auto level = kLevels[int(event.level)];
+            const auto microseconds = (event.time - time) / std::chrono::microseconds(1);
+            file.append(R"({"timestamp":")").append(second_.utc);
+            file.append(fmt::format(R"(.{:06}Z","level":")", microseconds)).append(level);
+            file.append(R"(","target":"ravo","fields":)").append(event.object).append("}\n");
 
-    // The writer's own.
-    spdlog::sinks::ansicolor_stderr_sink_st console_;
-    DailyFile file_;
+            console.append(second_.local).append(" ");
+            if (in_colour_) console.append(kColours[int(event.level)]);
+            console.append(level).append(in_colour_ ? "\x1b[m " : " ");
+            console.append(event.line).append("\n");
+        }
+        // A terminal can stand still, so the file comes first. Both programs may write there: whole
+        // lines in one call.
+        write_all(*file_, file);
+        write_all(STDERR_FILENO, console);
+    }
+
+    void open_file_of(std::chrono::sys_days day) {
+        day_ = day;
+        file_ = core::Descriptor(::open((log_file_.string() + "." + core::utc_day(day)).c_str(),
+                                        O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
+    }
+
+    const fs::path log_file_;
+    const int lowest_level_;
+    const bool in_colour_;
 
     std::mutex mutex_;  // guards what follows
-    std::condition_variable wake_;
-    std::deque<Event> waiting_;
+    std::condition_variable_any arrived_;
+    std::vector<Event> waiting_;
     std::size_t waiting_bytes_ = 0;
     std::uint64_t lost_ = 0;
-    bool ended_ = false;
 
-    std::thread writer_;
-    log::Sink* before_ = nullptr;
+    // The writer's own.
+    core::Descriptor file_;
+    std::chrono::sys_days day_;
+    Second second_{{}};
+
+    std::jthread writer_;  // ends before what it uses
+    log::Sink* before_;
 };
 
 struct LogFile {

@@ -23,7 +23,7 @@ namespace ravo::platform {
 // "ravo.log.2026-01-31" and its like. Days are days in UTC.
 
 // Takes events for as long as the result lives; after that, all of them are written.
-// SPDLOG_LEVEL sets the lowest level ("debug", "info", "warning", "error"), NO_COLOR takes the
+// RAVO_LOG_LEVEL sets the lowest level ("debug", "info", "warning", "error"), NO_COLOR takes the
 // colours away.
 core::Result<std::unique_ptr<core::log::Sink>> init_logging(const std::filesystem::path& log_file,
                                                             const core::Environment& environment);

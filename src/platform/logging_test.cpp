@@ -47,7 +47,7 @@ TEST_F(Logging, WritesOneJsonObjectALineIntoTheFileOfTheDay) {
 
 TEST_F(Logging, ListensToTheWishedLevel) {
     {
-        const auto logging = init_logging(log_file, {{"SPDLOG_LEVEL", "debug"}}).value();
+        const auto logging = init_logging(log_file, {{"RAVO_LOG_LEVEL", "debug"}}).value();
         core::log::debug("heard");
     }
     EXPECT_THAT(newest_text(), HasSubstr("heard"));

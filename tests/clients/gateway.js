@@ -78,7 +78,7 @@ export async function startGateway(
             HOME: folder,
             PATH: process.env.PATH,
             RAVO_CONFIG_DIR: join(folder, 'config'),
-            SPDLOG_LEVEL: process.env.SPDLOG_LEVEL ?? 'off',
+            RAVO_LOG_LEVEL: process.env.RAVO_LOG_LEVEL ?? 'off',
         },
         stdio: ['ignore', 'pipe', 'inherit'],
     });
