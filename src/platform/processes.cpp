@@ -1,6 +1,7 @@
 #include "platform/processes.hpp"
 
 #include <fcntl.h>
+#include <malloc.h>
 #include <signal.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -37,6 +38,12 @@ void prepare_process() {
     ::signal(SIGCHLD, SIG_DFL);  // ignored, as some parents leave it, it would hide exit statuses
     for (int stream = 0; stream <= 2; ++stream)
         if (::fcntl(stream, F_GETFD) < 0) ::open("/dev/null", O_RDWR);  // takes the lowest number
+
+    // A long conversation needs some megabytes for a moment. Giving them back to the system after
+    // each request, and fetching them for the next, would cost more than all the rest.
+    constexpr int kKept = 16 * 1024 * 1024;
+    ::mallopt(M_TRIM_THRESHOLD, kKept);
+    ::mallopt(M_MMAP_THRESHOLD, kKept);
 }
 
 StopSignal::StopSignal() {
