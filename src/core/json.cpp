@@ -145,15 +145,36 @@ Result<json::value> read_value(std::string_view& text, std::size_t& keys_read) {
     return parser.handler().stack.release();
 }
 
+// How many characters from the start on can stand in a JSON string as they are. Most of what the
+// gateway writes is text, so it is looked at eight bytes at a time.
+std::size_t clean_length(std::string_view text) {
+    constexpr std::uint64_t kEach = 0x0101010101010101;
+    const auto below = [](std::uint64_t eight, std::uint64_t limit) {
+        return (eight - kEach * limit) & ~eight & kEach * 0x80;
+    };
+    std::size_t length = 0;
+    for (std::uint64_t eight; text.size() - length >= sizeof eight; length += sizeof eight) {
+        std::memcpy(&eight, text.data() + length, sizeof eight);
+        if (below(eight, 0x20) | below(eight ^ kEach * '"', 1) | below(eight ^ kEach * '\\', 1))
+            break;
+    }
+    while (length < text.size()) {
+        const auto c = static_cast<unsigned char>(text[length]);
+        if (c < 0x20 || c == '"' || c == '\\') break;
+        ++length;
+    }
+    return length;
+}
+
 void write_string(std::string_view text, std::string& out) {
     static constexpr char kHex[] = "0123456789abcdef";
     out += '"';
-    std::size_t clean_from = 0;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto c = static_cast<unsigned char>(text[i]);
-        if (c >= 0x20 && c != '"' && c != '\\') continue;
-        out.append(text, clean_from, i - clean_from);
-        clean_from = i + 1;
+    for (;;) {
+        const std::size_t clean = clean_length(text);
+        out.append(text, 0, clean);
+        if (clean == text.size()) break;
+        const auto c = static_cast<unsigned char>(text[clean]);
+        text.remove_prefix(clean + 1);
         switch (c) {
             case '"':
                 out += "\\\"";
@@ -182,7 +203,6 @@ void write_string(std::string_view text, std::string& out) {
                 out += kHex[c & 15];
         }
     }
-    out.append(text, clean_from);
     out += '"';
 }
 
