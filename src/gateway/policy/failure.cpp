@@ -54,8 +54,9 @@ std::optional<nanoseconds> hint_of_header(std::string_view header, const core::C
     if (std::any_of(header.begin(), header.end(), is_letter)) {
         const auto date = core::parse_header_time(header);
         if (!date) return std::nullopt;
-        const auto left = *date - clock.utc();
-        return left < milliseconds(1) ? nanoseconds(0) : left;
+        // Compared first: a date of the year 1 is too far back to be subtracted from.
+        const auto now = clock.utc();
+        return *date < now + milliseconds(1) ? nanoseconds(0) : *date - now;
     }
     double seconds = 0;
     const auto end = header.data() + header.size();
