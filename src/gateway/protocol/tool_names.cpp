@@ -159,8 +159,12 @@ std::string fit_tool_name(std::string_view name) {
     if (name.size() <= kLongest) return std::string(name);
     std::uint32_t number = 2166136261;
     for (const unsigned char c : name) number = (number ^ c) * 16777619;
-    std::string fit = fmt::format("{}_{:08x}_", name.substr(0, kStart), number);
-    return fit.append(name.substr(name.size() - (kLongest - fit.size())));
+    std::string_view start = name.substr(0, kStart);
+    while (!core::is_utf8(start)) start.remove_suffix(1);
+    std::string fit = fmt::format("{}_{:08x}_", start, number);
+    std::string_view end = name.substr(name.size() - (kLongest - fit.size()));
+    while (!core::is_utf8(end)) end.remove_prefix(1);
+    return fit.append(end);
 }
 
 std::string upstream_tool_name(const ToolName& client, const ChatToolMeta& meta) {

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/testing.hpp"
+#include "core/text.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -66,6 +67,8 @@ TEST(ToolNames, LongNamesAreCutAndStillFindTheirWayBack) {
         EXPECT_EQ(restore_tool_name(upstream, all.meta), declared.client);
         EXPECT_EQ(upstream_tool_name(declared.client, all.meta), upstream);
     }
+    EXPECT_TRUE(
+        core::is_utf8(fit_tool_name("查询今天上海和北京两地的天气预报以及未来一周的变化趋势")));
 }
 
 TEST(ToolNames, ACallWithoutNamespaceMeansTheOnlyToolOfItsName) {
