@@ -166,8 +166,9 @@ Task<void> Connection::serve() {
 Task<bool> Connection::read_head() {
     parser_.emplace();
     for (;;) {
-        skip_empty_lines();
-        const auto error = parse();
+        // What may be half of an empty line is no request yet.
+        const bool asks = skip_empty_lines();
+        const auto error = asks ? parse() : error_code();
         if (!error && parser_->is_header_done()) co_return true;
         if (error) {
             last_ = true;
@@ -338,11 +339,14 @@ Task<void> Connection::let_client_finish() {
     }
 }
 
-// Some old clients send one after a request.
-void Connection::skip_empty_lines() {
-    while (!parser_->got_some() && input_.size() >= 2 &&
-           std::memcmp(input_.data().data(), "\r\n", 2) == 0)
-        input_.consume(2);
+// Some old clients send one after a request. False when there is nothing but its first half.
+bool Connection::skip_empty_lines() {
+    const auto starts_with = [&](std::string_view text) {
+        return input_.size() >= text.size() &&
+               std::memcmp(input_.data().data(), text.data(), text.size()) == 0;
+    };
+    while (!parser_->got_some() && starts_with("\r\n")) input_.consume(2);
+    return input_.size() != 1 || !starts_with("\r");
 }
 
 error_code Connection::parse() {

@@ -68,7 +68,7 @@ private:
 
     Framing write_head(const Response& response);
     void drop_unwanted_body();
-    void skip_empty_lines();
+    bool skip_empty_lines();
     boost::beast::error_code parse();
 
     // Input.

@@ -171,6 +171,15 @@ TEST_F(NetServer, SpeaksHttp) {
     EXPECT_EQ(ask(port, "GET", "/still").body, "GET/still");
 }
 
+TEST_F(NetServer, AnEmptyLineMayComeInHalves) {
+    const auto port = serve(echo, 1);
+    auto client = Wire::to(port);
+    client.send("\r");
+    EXPECT_EQ(ask(port, "GET", "/other").body, "GET/other");  // by now the loop has seen it
+    client.send("\nGET /a HTTP/1.1\r\n\r\n");
+    EXPECT_EQ(client.read_message().body, "GET/a");
+}
+
 TEST_F(NetServer, AsksForABodyThatIsWithheld) {
     const auto port = serve(echo);
     auto client = Wire::to(port);
