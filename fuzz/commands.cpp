@@ -1,0 +1,27 @@
+// Command markup: what a model without tools writes becomes calls that a client can run.
+#include "core/text.hpp"
+#include "fuzz.hpp"
+#include "gateway/protocol/command_mode.hpp"
+
+using namespace ravo;
+
+void ravo::fuzz(std::string_view input) {
+    static const protocol::ChatToolMeta tools = [] {
+        protocol::ChatToolMeta meta;
+        json::array chat_tools;
+        for (
+            const char* tool :
+            {R"({"type":"function","name":"exec","parameters":{"properties":{"cmd":{"type":"array"}}}})",
+             R"({"type":"namespace","name":"n","tools":[{"type":"function","name":"f"}]})"})
+            protocol::push_response_tool_as_chat(*core::parse_json(tool), "", chat_tools, meta);
+        return meta;
+    }();
+    const std::string answer = core::to_utf8(input);
+    const auto output = protocol::materialize_command_mode_output(answer, "id", tools);
+    require(core::is_utf8(output.text), "text that is no UTF-8", output.text);
+    for (const auto& call : output.calls) {
+        require(!call.name.empty() && !call.id.empty(), "a call without a name", answer);
+        require(core::is_utf8(call.name + call.arguments), "a call that is no UTF-8", answer);
+    }
+    protocol::tools_unsupported_hint(input);
+}

@@ -1,0 +1,185 @@
+// Event streams of upstreams: whatever they hold and wherever the network cuts them, clients get
+// the same events, and events that make sense.
+#include <map>
+#include <set>
+
+#include "core/sse_lines.hpp"
+#include "gateway/policy/messages_forms.hpp"
+#include "gateway/policy/model_rewriter.hpp"
+#include "gateway/policy/responses_forms.hpp"
+#include "gateway/policy/tool_calls.hpp"
+#include "gateway/policy/usage_meter.hpp"
+#include "gateway/protocol/anthropic_answer.hpp"
+#include "gateway/protocol/anthropic_stream.hpp"
+#include "gateway/protocol/chat_stream_collector.hpp"
+#include "gateway/protocol/responses_answer.hpp"
+#include "gateway/protocol/responses_stream.hpp"
+#include "json_mutator.hpp"
+
+using namespace ravo;
+using core::as_count;
+using core::as_text;
+using core::find;
+
+namespace {
+
+std::vector<json::value> events_of(const std::string& stream) {
+    std::vector<json::value> events;
+    std::string name;
+    for (const std::string_view line : core::split(stream, '\n')) {
+        if (line.starts_with("event: ")) name = line.substr(7);
+        if (line.empty() || line.starts_with("event: ") || line == "data: [DONE]") continue;
+        require(line.starts_with("data: "), "a line that is no event", stream);
+        const auto event = core::parse_json(line.substr(6));
+        require(bool(event), "an event that is no JSON", stream);
+        require(as_text(find(&*event, "type")) == name, "an event under another name", stream);
+        events.push_back(*event);
+    }
+    return events;
+}
+
+// What a client of the Messages protocol relies on.
+void check_messages(const std::string& stream) {
+    std::set<std::uint64_t> open;
+    std::uint64_t blocks = 0;
+    std::string last;
+    for (const auto& event : events_of(stream)) {
+        const std::string type(*as_text(find(&event, "type")));
+        const auto index = as_count(find(&event, "index"));
+        require(last != "message_stop" && last != "error", "an event after the end", stream);
+        require(last.empty() == (type == "message_start") || type == "error", "no start", stream);
+        if (type == "content_block_start")
+            require(index == blocks++ && open.insert(*index).second, "a block again", stream);
+        if (type == "content_block_delta") require(open.contains(*index), "no block", stream);
+        if (type == "content_block_stop") require(open.erase(*index), "no block", stream);
+        if (type == "message_delta") require(open.empty(), "a block without an end", stream);
+        last = type;
+    }
+    require(last == "message_stop" || last == "error", "no end", stream);
+}
+
+// What a client of the Responses protocol relies on.
+void check_responses(const std::string& stream) {
+    std::map<std::uint64_t, std::string> open;
+    bool ended = false;
+    for (const auto& event : events_of(stream)) {
+        const std::string type(*as_text(find(&event, "type")));
+        require(!ended, "an event after the end", stream);
+        ended = type == "response.completed" || type == "response.failed";
+        const auto index = as_count(find(&event, "output_index"));
+        if (!index) continue;
+        const auto* id = find(&event, "item_id");
+        const std::string item(*as_text(id ? id : find(&event, "item", "id")));
+        if (type == "response.output_item.added")
+            require(open.emplace(*index, item).second, "an item again", stream);
+        require(open.contains(*index) && open[*index] == item, "another item", stream);
+    }
+    require(ended && stream.ends_with("data: [DONE]\n\n"), "no end", stream);
+}
+
+protocol::ChatToolMeta declared(bool command_mode) {
+    protocol::ChatToolMeta meta;
+    meta.has_declared_tools = true;
+    meta.command_mode = command_mode;
+    json::array chat_tools;
+    for (const char* tool :
+         {R"({"type":"function","name":"shell","parameters":{"properties":{"command":{}}}})",
+          R"({"type":"custom","name":"patch"})", R"({"type":"tool_search"})",
+          R"({"type":"namespace","name":"n","tools":[{"type":"function","name":"f"}]})"})
+        protocol::push_response_tool_as_chat(*core::parse_json(tool), "", chat_tools, meta);
+    return meta;
+}
+
+const core::Clock& clock_at_start() {
+    struct Start : core::Clock {
+        core::UtcTime utc() const override { return {}; }
+        core::SteadyTime steady() const override { return {}; }
+    };
+    static const Start clock;
+    return clock;
+}
+
+std::string to_messages(const std::vector<std::string_view>& pieces) {
+    protocol::AnthropicStreamAdapter stream("m");
+    std::string events;
+    for (const auto piece : pieces) events += stream.feed(piece);
+    events += stream.finish();
+    constexpr std::string_view kId = "\"id\":\"msg_";
+    if (const auto id = events.find(kId); id < events.find("\n\n"))
+        events.erase(id + kId.size(), 36);  // another one every time
+    return events;
+}
+
+std::string to_responses(const std::vector<std::string_view>& pieces, bool breaks, bool commands) {
+    protocol::ResponsesStream stream("m", declared(commands), clock_at_start());
+    std::string events = stream.start();
+    for (const auto piece : pieces) events += stream.feed(piece);
+    return events += breaks ? stream.fail("gone") : stream.finish();
+}
+
+std::string renamed(const std::vector<std::string_view>& pieces) {
+    policy::ModelRewriter rewriter("m");
+    std::string events;
+    for (const auto piece : pieces) events += rewriter.push(piece);
+    return events += rewriter.finish();
+}
+
+core::TokenUsage counted(const std::vector<std::string_view>& pieces) {
+    policy::UsageMeter meter("", "");
+    core::TokenUsage sum;
+    const auto add = [&](const std::optional<core::TokenUsage>& more) {
+        sum.input += more ? more->input : 0;
+        sum.output += more ? more->output : 0;
+    };
+    for (const auto piece : pieces) add(meter.push(piece));
+    add(meter.finish());
+    require(sum == meter.total(), "tokens counted twice");
+    return sum;
+}
+
+// A whole answer that was collected tells the same when it is streamed again.
+template <class Collect, class Replay>
+core::Result<std::string> there_and_back(std::string_view events, Collect collect, Replay replay) {
+    const auto answer = collect(events);
+    if (!answer) return answer;
+    const auto replayed = replay(*answer);
+    if (!replayed) return answer;
+    const auto again = collect(*replayed);
+    require(again && *again == *answer, "an answer changes", *answer + "\n" + *replayed);
+    return answer;
+}
+
+}  // namespace
+
+void ravo::fuzz(std::string_view input) {
+    const std::vector whole{input};
+    const auto pieces = cut(input);
+
+    const std::string messages = to_messages(whole);
+    require(to_messages(pieces) == messages, "Messages events depend on the cuts", messages);
+    check_messages(messages);
+
+    auto random = dice(input);
+    const bool breaks = random() % 4 == 0, commands = random() % 4 == 0;
+    const std::string responses = to_responses(whole, breaks, commands);
+    require(to_responses(pieces, breaks, commands) == responses,
+            "Responses events depend on the cuts", responses);
+    check_responses(responses);
+
+    require(renamed(pieces) == renamed(whole), "renamed events depend on the cuts");
+    require(counted(pieces) == counted(whole), "token counts depend on the cuts");
+
+    policy::ToolCallWatch at_once, bit_by_bit;
+    bool seen = false;
+    for (const auto piece : pieces) seen = bit_by_bit.push(piece);
+    require(seen || !at_once.push(input), "a tool call is missed");
+
+    there_and_back(messages, policy::collect_messages_stream, policy::replay_messages_answer);
+    there_and_back(input, policy::collect_messages_stream, policy::replay_messages_answer);
+    there_and_back(input, policy::collect_responses_stream, policy::replay_responses_answer);
+    const auto chat =
+        there_and_back(input, protocol::collect_chat_stream, protocol::replay_chat_answer);
+    if (!chat) return;
+    (void)protocol::openai_json_to_anthropic_json(*chat, "m");
+    protocol::chat_json_to_responses_body(*chat, "m", declared(commands), clock_at_start());
+}

@@ -1,0 +1,40 @@
+// Requests of clients: whatever a Responses client asks, a strict upstream takes the Chat request
+// that is made of it.
+#include "core/workspace_rules.hpp"
+#include "gateway/policy/workspace_injection.hpp"
+#include "gateway/protocol/anthropic_request.hpp"
+#include "gateway/protocol/command_mode.hpp"
+#include "gateway/protocol/responses_request.hpp"
+#include "gateway/protocol/testing.hpp"
+#include "json_mutator.hpp"
+
+using namespace ravo;
+
+void ravo::fuzz(std::string_view input) {
+    const auto request = core::parse_json(input);
+    if (!request) return;
+    const auto check = [](const json::value& chat, const std::string& refusal) {
+        // What a client makes up itself may be refused.
+        if (refusal.starts_with("not a function") || refusal.starts_with("unknown role")) return;
+        require(refusal.empty(), refusal, core::write_sorted(chat));
+    };
+
+    protocol::anthropic_to_openai_with_default(*request, "up", 100);
+
+    auto [chat, tools] = protocol::responses_to_chat(*request, "up", 100);
+    core::erase_member(chat.get_object(), "tool_choice");  // it may be of a kind we don't know
+    check(chat, protocol::refusal_of(chat));
+    protocol::prepare_chat_body_for_command_mode(chat, tools);
+    check(chat, protocol::refusal_without_tools(chat));
+
+    static const core::WorkspaceRules rules = [] {
+        core::WorkspaceRules rules;
+        rules.enabled = true;
+        return rules;
+    }();
+    for (const auto client : {policy::ClientProtocol::Chat, policy::ClientProtocol::Responses,
+                              policy::ClientProtocol::Messages}) {
+        json::value with_rules = *request;
+        policy::inject_workspace_rules(with_rules, rules, client);
+    }
+}

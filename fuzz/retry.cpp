@@ -1,0 +1,25 @@
+// Errors of upstreams: how long they ask us to wait, whatever they write. The first line is the
+// header, the rest the body.
+#include "core/error_hint.hpp"
+#include "core/text.hpp"
+#include "fuzz.hpp"
+#include "gateway/policy/failure.hpp"
+#include "gateway/protocol/anthropic_answer.hpp"
+
+using namespace ravo;
+
+void ravo::fuzz(std::string_view input) {
+    const auto end = std::min(input.find('\n'), input.size());
+    const std::string_view header = input.substr(0, end), body = input.substr(end);
+
+    using namespace std::chrono;
+    const auto wait = policy::retry_after_hint(header, body, seconds(5), core::Clock::system());
+    require(wait >= nanoseconds(0), "a wait that is over before it begins", header);
+    for (const int status : {200, 400, 401, 429, 500, 503})
+        policy::describe(
+            policy::classify_http({status, body, header, true, false}, core::Clock::system()));
+
+    const std::string text = core::to_utf8(body);
+    require(core::is_utf8(core::classify_http_error(500, text)), "a hint that is no UTF-8", text);
+    protocol::openai_error_to_anthropic_error(text);
+}
