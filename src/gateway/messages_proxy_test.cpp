@@ -37,6 +37,17 @@ TEST_F(MessagesProxy, UpstreamsWithoutMessagesGetChatCompletions) {
     EXPECT_EQ(gateway.state->last_hit.copy()->mode, "openai_adapter");
 }
 
+TEST_F(MessagesProxy, UpstreamsMayIgnoreTheWishForAStream) {
+    const Answer events = Answer::events(
+        {R"(data: {"choices":[{"delta":{"content":"Hello"},"finish_reason":"stop"}]})"
+         "\n\n"});
+    for (const auto& answer : {Answer{200, kAnswer}, events}) {
+        first.answers({answer});
+        EXPECT_THAT(ask(kHello), HasSubstr(R"("content":[{"text":"Hello","type":"text"}])"));
+        EXPECT_THAT(ask(kStreamed), HasSubstr(R"("delta":{"text":"Hello","type":"text_delta"})"));
+    }
+}
+
 TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
     gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::Anthropic; });
     const std::string events =

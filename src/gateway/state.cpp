@@ -95,8 +95,7 @@ void GatewayState::stop() {
 }
 
 bool GatewayState::is_running() const {
-    std::lock_guard lock(listening_);
-    return listener_ != nullptr;
+    return settings_.read([](const Settings& settings) { return settings.bound_port.has_value(); });
 }
 
 core::Result<std::unique_ptr<net::Server>> GatewayState::bind_with_fallback(

@@ -119,7 +119,9 @@ private:
     core::Guarded<Settings> settings_;
     core::Guarded<std::map<std::string, core::SteadyTime>> circuits_;
 
-    mutable std::mutex listening_;  // also keeps two starts from overlapping
+    // Keeps starts and stops from overlapping. They wait for the loops, so nothing on a loop may
+    // wait for them.
+    std::mutex listening_;
     std::unique_ptr<net::Server> listener_;
     std::vector<Listener> draining_;
 

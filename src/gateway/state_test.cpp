@@ -58,6 +58,16 @@ TEST_F(State, KnowsThePortOnWhichItListens) {
     EXPECT_FALSE(state.is_running());
 }
 
+TEST_F(State, StartsAgainOnItsPort) {
+    const auto port = gateway.port();
+    gateway.set([&](core::AppConfig& config) { config.port = port; });
+    for (int i = 0; i < 50; ++i) {
+        EXPECT_EQ(health(port), 200);
+        state.stop();
+        ASSERT_EQ(start_error(), "");
+    }
+}
+
 TEST_F(State, ListensOnAddressesOnly) {
     const struct {
         const char* host;

@@ -193,11 +193,12 @@ Server::~Server() {
 }
 
 void Server::stop(std::function<void()> drained) {
-    state_->loop.post([state = state_, drained = std::move(drained)]() mutable {
-        state->drained = std::move(drained);
-        for (auto& share : state->shares)
-            share.loop->post([state, &share] { state->enter(share, State::Phase::Finishing); });
-        state->close_listener();
+    run_on(state_->loop, [&] {
+        state_->drained = std::move(drained);
+        for (auto& share : state_->shares)
+            share.loop->post(
+                [state = state_, &share] { state->enter(share, State::Phase::Finishing); });
+        state_->close_listener();
     });
 }
 

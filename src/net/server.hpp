@@ -26,8 +26,9 @@ public:
     std::uint16_t port() const { return port_; }
     const std::string& address() const { return address_; }  // "127.0.0.1:8787"
 
-    // Takes no more connections; those that are open finish the answer they are in. `drained` is
-    // called on a loop when the last one has closed.
+    // Takes no more connections, and has given its port back when it returns. Connections that are
+    // open finish the answer they are in. `drained` is called on a loop when the last one has
+    // closed.
     void stop(std::function<void()> drained = {});
 
 private:
