@@ -8,18 +8,13 @@
 namespace ravo::gateway {
 namespace {
 
-constexpr std::uint64_t kCodexMaxTokens = 32768;
 constexpr CallTexts kTexts{"openai_direct", "proxying request", "provider request error",
                            "provider returned error"};
 
 std::string body_for(const ProxyRequest& request, const Attempt& attempt) {
-    const auto& effects = request.effects;
-    std::optional<std::uint64_t> default_max_tokens = effects.default_max_tokens;
-    if (!default_max_tokens && request.is_codex && !effects.codex_max_tokens_disabled)
-        default_max_tokens = kCodexMaxTokens;
     policy::RequestEdit body(request.body);
-    apply_rule_body_fields(body, effects, request.request_id);
-    policy::rewrite_model(body, attempt.provider.model_name, default_max_tokens,
+    apply_rule_body_fields(body, request.effects, request.request_id);
+    policy::rewrite_model(body, attempt.provider.model_name, default_max_tokens(request),
                           request.request_id);
     return body.text();
 }

@@ -64,6 +64,21 @@ TEST_F(ChatProxy, WaitsWithinItsBudgetAndThenTellsTheUser) {
     EXPECT_FALSE(gateway.state->last_hit.copy());
 }
 
+TEST_F(ChatProxy, GivesUpAfterEightPasses) {
+    first.answers({{503, "busy"}});
+    second.answers({{503, "busy"}});
+    EXPECT_THAT(chat(), HasSubstr("上游暂时不可用"));
+    EXPECT_EQ(asked(), Asked(8, 8));
+    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2000, 4000, 6000, 8000, 10'000, 12'000, 14'000}));
+}
+
+TEST_F(ChatProxy, AKeyThatNoHeaderCanHoldEndsTheRequest) {
+    gateway.set([](auto& config) { config.providers[0].api_key = "two\nlines"; });
+    EXPECT_THAT(chat(), HasSubstr("上游暂时不可用"));
+    EXPECT_EQ(asked(), Asked(0, 0));
+    EXPECT_EQ(gateway.state->traffic_stats().failed_count, 1u);
+}
+
 TEST_F(ChatProxy, AnUpstreamThatRefusesItsKeyRests) {
     first.answers({{401, "no"}, {200, kAnswer}});
     EXPECT_THAT(chat(), HasSubstr("上游密钥无效"));
@@ -92,6 +107,23 @@ TEST_F(ChatProxy, AModelThatOnlyTalksIsAskedAgain) {
     EXPECT_THAT(chat(streamed.insert(1, R"("stream":true,)")), HasSubstr("tool_calls"));
     EXPECT_EQ(asked(), Asked(2, 0));
     EXPECT_EQ(gateway.state->traffic_stats().total_output_tokens, 2u) << "of what was delivered";
+}
+
+TEST_F(ChatProxy, AnAnswerThatBreaksOffIsAskedForAgain) {
+    std::string request(kWithTools);
+    request.insert(1, R"("stream":true,)");
+    const std::string text = R"(data: {"choices":[{"delta":{"content":"Hello"}}]})"
+                             "\n\n";
+    Answer cut = Answer::events({text});
+    cut.end = Answer::End::Cut;
+    first.answers({cut});
+    EXPECT_THAT(chat(request), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(1, 1));
+    // Only the last bytes of the connection are missing, none of the answer.
+    cut.pieces = {text + "data: [DO", "NE]\n\n"};
+    first.answers({cut});
+    EXPECT_THAT(chat(request), HasSubstr("[DONE]"));
+    EXPECT_EQ(asked(), Asked(1, 0));
 }
 
 TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {

@@ -1,6 +1,7 @@
 #include "gateway/hold.hpp"
 
 #include "core/json.hpp"
+#include "core/text.hpp"
 #include "gateway/policy/tool_calls.hpp"
 #include "gateway/policy/usage_meter.hpp"
 
@@ -45,6 +46,15 @@ private:
     std::function<void(const core::TokenUsage&)> count_;
 };
 
+// Whether an event stream has come to its end.
+bool says_done(const std::vector<std::string>& pieces) {
+    constexpr std::string_view kDone = "[DONE]";
+    std::string end;
+    for (auto piece = pieces.rbegin(); piece != pieces.rend() && end.size() < 20; ++piece)
+        end.insert(0, *piece);
+    return core::trim(end).ends_with(kDone);
+}
+
 class Converted : public net::Body {
 public:
     Converted(net::BodyPtr body, Converter converter)
@@ -79,8 +89,9 @@ net::Task<core::Result<ChatHold>> hold_chat_sse(net::BodyPtr answer) {
     policy::ToolCallWatch watch;
     for (;;) {
         auto piece = co_await answer->next();
-        if (!piece) co_return piece.error();
-        if (piece->empty()) co_return hold;
+        // A connection that is closed rudely after the last word has lost nothing.
+        if (!piece && !says_done(hold.pieces)) co_return piece.error();
+        if (!piece || piece->empty()) co_return hold;
         hold.called_tool = watch.push(*piece);
         hold.pieces.push_back(std::move(*piece));
         if (hold.called_tool) break;

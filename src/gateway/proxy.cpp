@@ -100,6 +100,14 @@ void prepare(ProxyRequest& request) {
     request.started = request.state.clock.steady();
 }
 
+std::optional<std::uint64_t> default_max_tokens(const ProxyRequest& request) {
+    constexpr std::uint64_t kForCodex = 32768;
+    const auto& effects = request.effects;
+    if (effects.default_max_tokens || !request.is_codex || effects.codex_max_tokens_disabled)
+        return effects.default_max_tokens;
+    return kForCodex;
+}
+
 net::Task<core::Result<net::Response>> try_upstreams(const ProxyRequest& request, PassRules rules,
                                                      const AttemptFunction& attempt) {
     if (request.route.providers.empty()) co_return core::Error{"没有可用模型配置"};

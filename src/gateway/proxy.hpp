@@ -47,6 +47,10 @@ std::uint64_t milliseconds_since(const core::Clock& clock, core::SteadyTime star
 // The rest of a request's record, from its body and the settings.
 void prepare(ProxyRequest& request);
 
+// For OpenAI requests without a limit of their own. Codex sets none, and some upstreams then cut
+// its answers short.
+std::optional<std::uint64_t> default_max_tokens(const ProxyRequest& request);
+
 // How an attempt ends.
 struct Failed {
     policy::FailureClass failure;

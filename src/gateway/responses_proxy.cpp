@@ -20,7 +20,6 @@ namespace {
 
 using policy::RequestBody;
 
-constexpr std::uint64_t kCodexMaxTokens = 32768;
 constexpr CallTexts kNative{"responses_native",
                             "proxying codex responses to upstream Responses API",
                             "native responses request failed, will try chat/completions",
@@ -78,16 +77,12 @@ struct Conversation {
 };
 
 Conversation start_conversation(const ProxyRequest& request, const Attempt& attempt) {
-    const auto& effects = request.effects;
-    std::optional<std::uint64_t> default_max_tokens = effects.default_max_tokens;
-    if (!default_max_tokens && !effects.codex_max_tokens_disabled)
-        default_max_tokens = kCodexMaxTokens;
     auto chat = protocol::responses_to_chat(request.body.json(), attempt.provider.model_name,
-                                            default_max_tokens);
+                                            default_max_tokens(request));
     const bool offers_tools = policy::request_declares_tools(chat.body);
     const RequestBody converted(std::move(chat.body));
     policy::RequestEdit body(converted);
-    apply_rule_body_fields(body, effects, request.request_id);
+    apply_rule_body_fields(body, request.effects, request.request_id);
     return {body.text(), std::move(chat.tools), offers_tools};
 }
 
