@@ -1,7 +1,5 @@
 #include "gateway/responses_proxy.hpp"
 
-#include <fmt/format.h>
-
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/chat_upstream.hpp"
