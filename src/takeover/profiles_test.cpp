@@ -72,7 +72,7 @@ TEST_F(ProfilesTest, ChangesLieOverTheBuiltInProfile) {
     changes.name = " ";
     changes.protocol = "anthropic";
     changes.clear_vars = {"MY_KEY"};
-    changes.settings_path = "~/work/codex";
+    changes.settings_path = "~/other/codex";
     ASSERT_TRUE(upsert_profile(dir.path(), changes));
     EXPECT_THAT(ids(), ElementsAre("claude-code", "codex", "workbuddy", "dsh"));
     const auto codex = find_profile(dir.path(), "CODEX");
@@ -82,7 +82,7 @@ TEST_F(ProfilesTest, ChangesLieOverTheBuiltInProfile) {
     EXPECT_EQ(codex->protocol, "anthropic");
     EXPECT_EQ(codex->env_vars.size(), 3u);
     EXPECT_THAT(codex->clear_vars, ElementsAre("MY_KEY"));
-    EXPECT_EQ(codex->settings_path, "~/work/codex");
+    EXPECT_EQ(codex->settings_path, "~/other/codex");
     EXPECT_EQ(codex->launch_command, "codex");
     EXPECT_TRUE(codex->builtin);
     EXPECT_FALSE(find_profile(dir.path(), " codex"));

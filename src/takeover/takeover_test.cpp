@@ -73,9 +73,9 @@ TEST_F(TakeoverTest, TheSkillLeavesEveryAgentWithTheLastTakeover) {
 
 TEST_F(TakeoverTest, AgentsWithListsOfModelsGetThoseOfTheGateway) {
     const fs::path workbuddy = home / ".workbuddy/models.json";
-    const fs::path dsh = home / ".dsh/profiles/work/cordis.patch.yml";
+    const fs::path dsh = home / ".dsh/profiles/daily/cordis.patch.yml";
     write_text(workbuddy, "[]\n");
-    write_text(home / ".dsh/profiles/work/package.json", "{}");
+    write_text(home / ".dsh/profiles/daily/package.json", "{}");
     for (const auto& [id, file] : {std::pair("workbuddy", workbuddy), std::pair("dsh", dsh)}) {
         EXPECT_TRUE(probe_profile_drift(situation, id)->drifted) << id;
         ASSERT_TRUE(apply_profile(situation, id));
