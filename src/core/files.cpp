@@ -16,6 +16,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+constexpr std::string_view kTemporary = ".tmp";
+
 std::string fill(std::string_view text, const fs::path& path) {
     return replace_all(std::string(text), "{}", path.string());
 }
@@ -91,8 +93,8 @@ Result<void> replace_file(const fs::path& path, std::string_view text, Access ac
     if (exists && S_ISDIR(old.st_mode)) return Error{fill(texts.is_directory, path)};
     const mode_t mode = exists ? old.st_mode & (access == Access::OwnerOnly ? 0700 : 07777) : 0600;
 
-    std::string temporary = target.string() + ".XXXXXX.tmp";
-    const Descriptor file(::mkostemps(temporary.data(), 4, O_CLOEXEC));
+    std::string temporary = target.string() + ".XXXXXX" + std::string(kTemporary);
+    const Descriptor file(::mkostemps(temporary.data(), int(kTemporary.size()), O_CLOEXEC));
     if (auto written = fill_new_file(file, temporary, text, mode, exists ? &old : nullptr);
         !written)
         return wrap(fill(texts.cannot_write, temporary), written.error());
@@ -103,6 +105,19 @@ Result<void> replace_file(const fs::path& path, std::string_view text, Access ac
     }
     flush_directory(target.parent_path());
     return {};
+}
+
+void remove_leftovers(const fs::path& path) {
+    const fs::path target = resolve_links(path);
+    const std::string name = target.filename().string() + ".";
+    std::error_code error;
+    for (fs::directory_iterator entry(target.parent_path(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string other = entry->path().filename().string();
+        if (other.size() == name.size() + 6 + kTemporary.size() && other.starts_with(name) &&
+            other.ends_with(kTemporary))
+            fs::remove(entry->path(), error);
+    }
 }
 
 Result<void> make_directories(const fs::path& path) {

@@ -36,6 +36,10 @@ enum class Access {
 Result<void> replace_file(const std::filesystem::path& path, std::string_view text,
                           Access access = Access::OwnerOnly, const ReplaceTexts& texts = {});
 
+// Removes what a program left that was killed in the middle of replacing this file. Only for
+// whoever keeps others from replacing it now.
+void remove_leftovers(const std::filesystem::path& path);
+
 // With all missing parents; what is created belongs to the owner alone (0700).
 Result<void> make_directories(const std::filesystem::path& path);
 

@@ -64,6 +64,15 @@ TEST(ReplaceFile, LeavesTheFileToItsOwner) {
     EXPECT_EQ(status.st_uid, 1234u);
 }
 
+TEST(ReplaceFile, WhatAKilledProgramLeftCanBeRemoved) {
+    const TempDir dir;
+    for (const char* name : {"f.toml", "f.toml.aB3xY9.tmp", "f.toml.mine.tmp", "g.toml.aB3xY9.tmp"})
+        write_text(dir / name, "key");
+    remove_leftovers(dir / "f.toml");
+    EXPECT_FALSE(fs::exists(dir / "f.toml.aB3xY9.tmp"));
+    EXPECT_EQ(entries(dir.path()), 3u);
+}
+
 TEST(Files, DirectoriesAndAsidesBelongToTheOwner) {
     const TempDir dir;
     ASSERT_TRUE(make_directories(dir / "a" / "b"));
