@@ -1,5 +1,8 @@
 #include "net/curl_loop.hpp"
 
+#include <sys/socket.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <boost/asio/posix/stream_descriptor.hpp>
 #include <boost/asio/post.hpp>
@@ -43,6 +46,7 @@ struct CurlLoop::Socket {
     int wanted = 0;  // CURL_POLL_IN, CURL_POLL_OUT; 0 when libcurl has let go of it
     bool reading = false;
     bool writing = false;
+    bool is_connection = false;
 };
 
 CurlLoop::CurlLoop(asio::io_context& io, CurlShare& share)
@@ -65,30 +69,52 @@ void CurlLoop::open() {
 
 void CurlLoop::close() {
     curl_multi_cleanup(std::exchange(multi_, nullptr));
-    while (!sockets_.empty())
-        on_socket(nullptr, sockets_.begin()->first, CURL_POLL_REMOVE, this, nullptr);
+    while (!sockets_.empty()) drop_socket(sockets_.begin()->first);
     timer_.cancel();
     timer_set_to_ = due_ = kNever;
     idle_timer_.cancel();
 }
 
+// libcurl lets go of a connection after every request and wants it back for the next. As long as it
+// is open, the loop keeps it.
+curl_socket_t CurlLoop::open_socket(void* self, curlsocktype, curl_sockaddr* address) {
+    const int id = ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
+    if (id < 0) return CURL_SOCKET_BAD;
+    static_cast<CurlLoop*>(self)->add_socket(id).is_connection = true;
+    return id;
+}
+
+int CurlLoop::close_socket(void* self, curl_socket_t id) {
+    static_cast<CurlLoop*>(self)->drop_socket(id);
+    return ::close(id);
+}
+
+CurlLoop::Socket& CurlLoop::add_socket(curl_socket_t id) {
+    drop_socket(id);  // an older one of that number is closed by now
+    auto socket = std::make_shared<Socket>(Socket{asio::posix::stream_descriptor(io_, id)});
+    return *(sockets_[id] = std::move(socket));
+}
+
+void CurlLoop::drop_socket(curl_socket_t id) {
+    const auto found = sockets_.find(id);
+    if (found == sockets_.end()) return;
+    found->second->wanted = 0;
+    found->second->descriptor.release();
+    sockets_.erase(found);
+}
+
 int CurlLoop::on_socket(CURL*, curl_socket_t id, int wanted, void* self, void*) {
-    auto& sockets = static_cast<CurlLoop*>(self)->sockets_;
-    auto found = sockets.find(id);
-    if (wanted == CURL_POLL_REMOVE) {
-        if (found == sockets.end()) return 0;
-        found->second->wanted = 0;
-        found->second->descriptor.release();
-        sockets.erase(found);
-        return 0;
+    auto& loop = *static_cast<CurlLoop*>(self);
+    if (!loop.sockets_.contains(id)) {
+        if (wanted == CURL_POLL_REMOVE) return 0;
+        loop.add_socket(id);
     }
-    if (found == sockets.end()) {
-        auto& io = static_cast<CurlLoop*>(self)->io_;
-        auto socket = std::make_shared<Socket>(Socket{asio::posix::stream_descriptor(io, id)});
-        found = sockets.emplace(id, std::move(socket)).first;
-    }
-    found->second->wanted = wanted;
-    static_cast<CurlLoop*>(self)->wait_for(found->second);
+    const auto& socket = loop.sockets_[id];
+    socket->wanted = wanted == CURL_POLL_REMOVE ? 0 : wanted;
+    if (wanted == CURL_POLL_REMOVE && !socket->is_connection)
+        loop.drop_socket(id);
+    else
+        loop.wait_for(socket);
     return 0;
 }
 
@@ -110,6 +136,7 @@ void CurlLoop::wait_for(const std::shared_ptr<Socket>& socket) {
 
 int CurlLoop::on_timer(CURLM*, long milliseconds, void* self) {
     auto& loop = *static_cast<CurlLoop*>(self);
+    if (loop.starting_) return 0;
     if (milliseconds == 0) {
         asio::post(loop.io_, [&loop] { loop.run(CURL_SOCKET_TIMEOUT, 0); });
         return 0;
@@ -136,6 +163,12 @@ void CurlLoop::keep_time() {
 
 void CurlLoop::run(curl_socket_t id, int events) {
     if (!multi_) return;
+    advance(id, events);
+    wake_transfers();
+}
+
+// Lets libcurl do what there is to do. No task runs meanwhile.
+void CurlLoop::advance(curl_socket_t id, int events) {
     int running = 0;
     curl_multi_socket_action(multi_, id, events, &running);
     int left = 0;
@@ -147,6 +180,9 @@ void CurlLoop::run(curl_socket_t id, int events) {
         transfer->leave();
         transfer->wake();
     }
+}
+
+void CurlLoop::wake_transfers() {
     while (!to_wake_.empty()) {
         auto* transfer = to_wake_.back();
         to_wake_.pop_back();
@@ -185,6 +221,10 @@ CurlLoop::Transfer::Transfer(CurlLoop& loop)
     else
         loop.spare_.pop_back();
     curl_easy_setopt(easy, CURLOPT_PRIVATE, this);
+    curl_easy_setopt(easy, CURLOPT_OPENSOCKETFUNCTION, &CurlLoop::open_socket);
+    curl_easy_setopt(easy, CURLOPT_OPENSOCKETDATA, &loop);
+    curl_easy_setopt(easy, CURLOPT_CLOSESOCKETFUNCTION, &CurlLoop::close_socket);
+    curl_easy_setopt(easy, CURLOPT_CLOSESOCKETDATA, &loop);
     curl_easy_setopt(easy, CURLOPT_MAXAGE_CONN, long(kKeepIdleConnections.count()));
 }
 
@@ -201,7 +241,12 @@ CurlLoop::Transfer::~Transfer() {
 void CurlLoop::Transfer::start() {
     runs_ = true;
     loop_.count_transfers(+1);
+    // The request leaves before anything else happens on the loop.
+    loop_.starting_ = true;
     curl_multi_add_handle(loop_.multi_, easy);
+    loop_.starting_ = false;
+    loop_.advance(CURL_SOCKET_TIMEOUT, 0);
+    if (!loop_.to_wake_.empty()) asio::post(loop_.io_, [&loop = loop_] { loop.wake_transfers(); });
 }
 
 void CurlLoop::Transfer::leave() {

@@ -73,11 +73,17 @@ private:
     static constexpr auto kNever = Clock::time_point::max();
     struct Socket;
 
+    static curl_socket_t open_socket(void* self, curlsocktype, curl_sockaddr* address);
+    static int close_socket(void* self, curl_socket_t id);
     static int on_socket(CURL*, curl_socket_t id, int wanted, void* self, void*);
     static int on_timer(CURLM*, long milliseconds, void* self);
+    Socket& add_socket(curl_socket_t id);
+    void drop_socket(curl_socket_t id);
     void wait_for(const std::shared_ptr<Socket>& socket);
     void keep_time();
     void run(curl_socket_t id, int events);
+    void advance(curl_socket_t id, int events);
+    void wake_transfers();
     void open();
     void count_transfers(int change);
     void close_when_idle();
@@ -93,6 +99,7 @@ private:
     bool idle_timer_runs_ = false;
     Clock::time_point last_used_;
     long transfers_ = 0;  // that run
+    bool starting_ = false;
     std::vector<Transfer*> to_wake_;
     std::vector<CURL*> spare_;  // making a handle costs more than using one
 };
