@@ -18,9 +18,19 @@ public:
     SteadyTime steady() const override { return steady_clock::now(); }
 };
 
+// With zeros in front. Every request writes several times, so this doesn't go through fmt.
+void append_number(std::string& text, std::int64_t number, std::size_t digits) {
+    text.append(digits, '0');
+    for (auto digit = text.rbegin(); digits > 0; --digits, ++digit, number /= 10)
+        *digit = char('0' + number % 10);
+}
+
 std::string day_text(year_month_day day) {
-    return fmt::format("{:04}-{:02}-{:02}", int(day.year()), unsigned(day.month()),
-                       unsigned(day.day()));
+    std::string text;
+    append_number(text, int(day.year()), 4);
+    append_number(text += '-', unsigned(day.month()), 2);
+    append_number(text += '-', unsigned(day.day()), 2);
+    return text;
 }
 
 // Reads fixed-width numbers and separators from the front of a text.
@@ -94,16 +104,18 @@ const Clock& Clock::system() {
 std::string format_time(UtcTime time, Offset offset) {
     const auto day = floor<days>(time);
     const hh_mm_ss clock(time - day);
-    std::string text = fmt::format("{}T{:02}:{:02}:{:02}", day_text(day), clock.hours().count(),
-                                   clock.minutes().count(), clock.seconds().count());
+    std::string text = day_text(day);
+    append_number(text += 'T', clock.hours().count(), 2);
+    append_number(text += ':', clock.minutes().count(), 2);
+    append_number(text += ':', clock.seconds().count(), 2);
     const auto fraction = clock.subseconds().count();
     if (fraction % 1'000 != 0)
-        text += fmt::format(".{:09}", fraction);
+        append_number(text += '.', fraction, 9);
     else if (fraction % 1'000'000 != 0)
-        text += fmt::format(".{:06}", fraction / 1'000);
+        append_number(text += '.', fraction / 1'000, 6);
     else if (fraction != 0)
-        text += fmt::format(".{:03}", fraction / 1'000'000);
-    return text + (offset == Offset::Z ? "Z" : "+00:00");
+        append_number(text += '.', fraction / 1'000'000, 3);
+    return text += offset == Offset::Z ? "Z" : "+00:00";
 }
 
 std::optional<UtcTime> parse_time(std::string_view text) {

@@ -89,8 +89,12 @@ ConfigStore::ConfigStore(AppPaths paths, FreeRoutes free_routes, AppConfig confi
       newest_({std::make_shared<const AppConfig>(std::move(config)), std::nullopt}) {}
 
 ConfigSnapshot ConfigStore::config() {
+    auto stamp = FileStamp::of(paths_.config_file);
     return newest_.write([&](Newest& newest) {
-        const auto stamp = FileStamp::of(paths_.config_file);
+        // Every request comes here, and hardly any finds a new file: they don't wait for each other
+        // while they look.
+        if (!stamp || stamp == newest.seen) return newest.config;
+        stamp = FileStamp::of(paths_.config_file);
         if (!stamp || stamp == newest.seen) return newest.config;
         auto config = load_config_file(paths_.config_file);
         // Not readable now, perhaps the next time.

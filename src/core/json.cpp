@@ -418,6 +418,10 @@ std::string quoted(std::string_view text) {
     return out;
 }
 
+void append_quoted(std::string& out, std::string_view text) {
+    write_string(text, out);
+}
+
 const json::value* find(const json::value* from, std::string_view key) {
     const auto* object = as_object(from);
     return object ? object->if_contains(key) : nullptr;

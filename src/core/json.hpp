@@ -51,6 +51,7 @@ std::string number_text(double number);
 
 // `text` as a JSON string, quotes included.
 std::string quoted(std::string_view text);
+void append_quoted(std::string& out, std::string_view text);
 
 // The value at the end of a path of member names; null when there is none.
 const json::value* find(const json::value* from, std::string_view key);

@@ -34,7 +34,7 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
     const auto started = request.state.clock.steady();
     ChatQuestion question{kTexts,
                           policy::chat_target(attempt.provider, request.path, request.query),
-                          body_for(request, attempt), request.declares_tools};
+                          net::share(body_for(request, attempt)), request.declares_tools};
     auto answer = co_await ask_chat(request, attempt, std::move(question));
     if (!answer) co_return answer.error();
     if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))

@@ -11,7 +11,7 @@ namespace ravo::gateway {
 struct ChatQuestion {
     const CallTexts& texts;
     std::string url;
-    std::string body;
+    net::SharedText body;
     bool offers_tools = false;
 };
 

@@ -77,19 +77,19 @@ bool apply_workspace_rules(policy::RequestBody& body, const core::AppConfig& con
 }
 
 // A failure before any upstream was asked. A refused request has no start.
-void record_failure(GatewayState& state, const net::Headers& headers, std::string path,
+void record_failure(GatewayState& state, std::string client, std::string path,
                     std::optional<core::SteadyTime> started = {}) {
     std::optional<std::uint64_t> latency_ms;
     if (started) latency_ms = milliseconds_since(state.clock, *started);
-    state.stats.record({client_label_of(headers), std::string(policy::kNoProvider),
+    state.stats.record({std::move(client), std::string(policy::kNoProvider),
                         std::string(policy::kNoModel), std::move(path), latency_ms, false});
 }
 
 net::Task<net::Response> serve(ProxyRequest request) {
     GatewayState& state = request.state;
     const auto protocol = request.protocol;
-    const auto headers = request.headers;
-    const std::string id = request.request_id, model = request.model, path = request.path;
+    const std::string client = request.client_name, path = request.path;
+    const std::string id = request.request_id, model = request.model;
     const bool stream = request.wants_stream;
     const auto started = request.started;
 
@@ -99,7 +99,7 @@ net::Task<net::Response> serve(ProxyRequest request) {
     auto answer = co_await work;
     if (answer) co_return std::move(*answer);
     log::warning(failure_text(protocol), {{"request_id", id}, {"error", answer.error().message}});
-    record_failure(state, headers, path, started);
+    record_failure(state, client, path, started);
     co_return policy::notice_response(protocol, model, policy::NoticeKind::UpstreamDown, stream);
 }
 
@@ -114,7 +114,7 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
                                                 {"client", client},
                                                 {"path", path},
                                                 {"reason", "invalid gateway api key"}});
-        record_failure(state, request.headers, path);
+        record_failure(state, client, path);
         co_return for_messages ? policy::anthropic_error(401, kRefusedText)
                                : policy::json_error(401, kRefusedText);
     }
@@ -133,12 +133,12 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
         log::error(
             for_messages ? "读取 Anthropic 请求体失败" : "inbound request failed",
             {{"request_id", request_id}, {"client", client}, {"path", path}, {"error", error}});
-        record_failure(state, request.headers, path, started);
+        record_failure(state, client, path, started);
         co_return for_messages ? policy::anthropic_error(400, "请求体读取失败")
                                : policy::json_error(502, error);
     }
 
-    const auto config = state.config();
+    const auto& config = admission.config;
     policy::RequestBody body(std::move(*text));
     if (for_messages && core::as_object(core::find(&body.json(), "thread")))
         co_return policy::threads_unsupported_error();
@@ -151,6 +151,7 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
                          .query = std::move(request.query),
                          .headers = std::move(request.headers),
                          .body = std::move(body),
+                         .client_name = client,
                          .client = std::move(target),
                          .request_id = request_id,
                          .workspace_rules = with_rules};

@@ -1,8 +1,6 @@
 #include "gateway/forward.hpp"
 
 #include <algorithm>
-#include <array>
-#include <set>
 
 #include "core/log.hpp"
 #include "core/text.hpp"
@@ -10,9 +8,7 @@
 namespace ravo::gateway {
 namespace {
 
-using core::ascii_lower;
-
-constexpr std::array kOfTheConnection = {
+constexpr std::string_view kOfTheConnection[] = {
     "connection",
     "keep-alive",
     "proxy-connection",
@@ -25,10 +21,10 @@ constexpr std::array kOfTheConnection = {
     "expect",
     "content-length",
 };
-constexpr std::array kOfTheClient = {
+constexpr std::string_view kOfTheClient[] = {
     "host", "x-api-key", "authorization", "anthropic-beta", "anthropic-version", "accept-encoding",
 };
-constexpr std::array kNotForRules = {
+constexpr std::string_view kNotForRules[] = {
     "x-api-key",
     "authorization",
     "anthropic-beta",
@@ -37,22 +33,21 @@ constexpr std::array kNotForRules = {
 
 template <class List>
 bool is_in(const List& list, std::string_view name) {
-    return std::find(list.begin(), list.end(), name) != list.end();
+    return std::any_of(std::begin(list), std::end(list), [&](std::string_view known) {
+        return core::equal_ignoring_case(known, name);
+    });
 }
 
 // Without what only the two ends of one connection tell each other, by the standard list and by
 // what they name themselves.
 net::Headers end_to_end(const net::Headers& headers) {
-    std::set<std::string> named;
+    std::vector<std::string_view> named;
     for (const auto& [name, value] : headers)
-        if (ascii_lower(name) == "connection")
-            for (const auto token : core::split(value, ','))
-                named.insert(ascii_lower(core::trim(token)));
+        if (core::equal_ignoring_case(name, "connection"))
+            for (const auto token : core::split(value, ',')) named.push_back(core::trim(token));
     net::Headers kept;
     for (const auto& [name, value] : headers)
-        if (const auto lower = ascii_lower(name);
-            !is_in(kOfTheConnection, lower) && !named.contains(lower))
-            kept.add(name, value);
+        if (!is_in(kOfTheConnection, name) && !is_in(named, name)) kept.add(name, value);
     return kept;
 }
 
@@ -62,7 +57,7 @@ void add_rule_headers(net::Headers& headers, const policy::RuleEffects& effects,
         core::log::warning(why, {{"request_id", request_id}, {"header", name}});
     };
     for (const auto& [name, value] : effects.headers) {
-        if (is_in(kNotForRules, ascii_lower(name)))
+        if (is_in(kNotForRules, name))
             ignored("请求改写规则试图覆盖鉴权/协议头，已忽略", name);
         else if (!net::is_header_name(name))
             ignored("规则请求头名称非法，已忽略", name);
@@ -79,9 +74,8 @@ core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std:
                                                 Credentials credentials,
                                                 const policy::RuleEffects& effects,
                                                 std::string_view request_id) {
-    net::Headers headers;
-    for (const auto& [name, value] : end_to_end(client))
-        if (!is_in(kOfTheClient, ascii_lower(name))) headers.add(name, value);
+    net::Headers headers = end_to_end(client);
+    for (const auto name : kOfTheClient) headers.remove(name);
     add_rule_headers(headers, effects, request_id);
 
     if (!net::is_header_value(key)) return core::Error{"API Key 无法写入请求头"};
@@ -93,7 +87,7 @@ core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std:
     headers.set("anthropic-version", "2023-06-01");
     if (credentials == Credentials::AnthropicItself)
         for (const auto& [name, value] : client)
-            if (ascii_lower(name) == "anthropic-beta") headers.add(name, value);
+            if (core::equal_ignoring_case(name, "anthropic-beta")) headers.add(name, value);
     return headers;
 }
 

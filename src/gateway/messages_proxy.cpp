@@ -69,7 +69,7 @@ net::Task<core::Result<UpstreamAnswer>> ask_native(const ProxyRequest& request,
                                  ? Credentials::AnthropicItself
                                  : Credentials::AnthropicKey;
     UpstreamCall call{kNative, "POST", policy::build_target_url(base, "v1/messages"), credentials,
-                      native_body(request, provider)};
+                      net::share(native_body(request, provider))};
     auto answer = co_await ask_upstream(request, attempt, std::move(call));
     co_return answer;
 }
@@ -107,7 +107,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     if (!request.body.is_json())
         co_return Outcome(Failed{policy::Terminal{policy::NoticeKind::BadRequest}});
     ChatQuestion question{kAdapter, policy::chat_target(attempt.provider, "v1/chat/completions"),
-                          chat_body(request, attempt.provider), request.declares_tools};
+                          net::share(chat_body(request, attempt.provider)), request.declares_tools};
     auto answer = co_await ask_chat(request, attempt, std::move(question));
     if (!answer) co_return Outcome(note_unsendable(request, attempt));
     if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))

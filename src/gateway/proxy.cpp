@@ -41,7 +41,7 @@ net::Response give_up(const ProxyRequest& request, const ProviderConfig* last, N
     const auto& state = request.state;
     const std::string provider(last ? last->name : policy::kNoProvider);
     const std::string model(last ? last->model_name : policy::kNoModel);
-    const std::string client = client_label_of(request.headers);
+    const std::string& client = request.client_name;
     const auto latency = milliseconds_since(state.clock, request.started);
     log::warning("inbound request failed (non-2xx upstream)", {{"request_id", request.request_id},
                                                                {"client", client},
@@ -64,21 +64,20 @@ void note_key_attempt(const ProxyRequest& request, const ProviderConfig& provide
 }
 
 auto charger(const ProxyRequest& request, const Attempt& attempt) {
-    return
-        [&state = request.state, label = client_label_of(request.headers), client = request.client,
-         provider = attempt.provider.name, provider_id = attempt.provider.id,
-         key = attempt.provider.api_key](const core::TokenUsage& usage) {
-            state.stats.record_tokens_attributed(usage, label, provider);
-            const std::uint64_t tokens = usage.input + usage.output;
-            state.key_pools.count([&](auto& file) {
-                return policy::record_tokens(file.pools, provider_id, key, tokens);
-            });
-            if (!client) return;
-            state.client_keys.count([&](auto& file) {
-                return policy::record_tokens(file.keys, client->client_key, client->client_label,
-                                             client->client_ip, tokens, state.clock.utc());
-            });
-        };
+    return [&state = request.state, label = request.client_name, client = request.client,
+            provider = attempt.provider.name, provider_id = attempt.provider.id,
+            key = attempt.provider.api_key](const core::TokenUsage& usage) {
+        state.stats.record_tokens_attributed(usage, label, provider);
+        const std::uint64_t tokens = usage.input + usage.output;
+        state.key_pools.count([&](auto& file) {
+            return policy::record_tokens(file.pools, provider_id, key, tokens);
+        });
+        if (!client) return;
+        state.client_keys.count([&](auto& file) {
+            return policy::record_tokens(file.keys, client->client_key, client->client_label,
+                                         client->client_ip, tokens, state.clock.utc());
+        });
+    };
 }
 
 }  // namespace
@@ -92,7 +91,7 @@ void prepare(ProxyRequest& request) {
     request.model = policy::client_visible_model(body);
     request.wants_stream = core::is_true(core::find(&body, "stream"));
     request.declares_tools = policy::request_declares_tools(body);
-    const std::string client = client_label_of(request.headers);
+    const std::string& client = request.client_name;
     request.is_codex = request.protocol == policy::ClientProtocol::Responses ||
                        core::equal_ignoring_case(client, "codex");
     request.effects = request_rule_effects(request.state, {client, request.is_codex});
@@ -174,7 +173,8 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
                                    {"attempt", attempt.index},
                                    {"mode", call.texts.mode}});
 
-    net::Call upstream(call.method, std::move(call.url), std::move(*headers), std::move(call.body));
+    net::Call upstream(call.method, std::move(call.url), std::move(*headers));
+    upstream.body = std::move(call.body);
     auto response = co_await net::send(std::move(upstream));
     if (attempt.has_key) note_key_attempt(request, provider);
 
@@ -261,7 +261,7 @@ void note_success(const ProxyRequest& request, const Attempt& attempt, std::stri
             [&](policy::StrategyRuntime& runtime) { runtime.record_success(member, latency); });
     }
 
-    const std::string client = client_label_of(request.headers);
+    const std::string& client = request.client_name;
     const bool failover = attempt.position != 0;
     const auto latency = milliseconds_since(state.clock, request.started);
     log::info("inbound request ok", {{"request_id", request.request_id},

@@ -28,6 +28,7 @@ struct ProxyRequest {
     std::string query;  // "?" and what follows, or empty
     net::Headers headers;
     policy::RequestBody body;
+    std::string client_name;  // of the program that asks
     std::optional<InboundTarget> client;
     std::string request_id;
     bool workspace_rules = false;  // the user's rules are in the body
@@ -85,7 +86,7 @@ struct UpstreamCall {
     std::string method = "POST";
     std::string url;
     Credentials credentials = Credentials::Bearer;
-    std::string body;
+    net::SharedText body;
 };
 
 // What an upstream said to one request.

@@ -45,7 +45,7 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
     const std::string base(core::trim(provider.base_url));
     UpstreamCall call{kNative, request.method,
                       policy::build_target_url(base, "v1/responses", request.query),
-                      Credentials::Bearer, native_body(request, provider)};
+                      Credentials::Bearer, net::share(native_body(request, provider))};
     auto answer = co_await ask_upstream(request, attempt, std::move(call));
     if (!answer) co_return answer.error();
     if (answer->ok()) {
@@ -69,7 +69,7 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
 // ---- As Chat Completions
 
 struct Conversation {
-    std::string body;
+    net::SharedText body;
     protocol::ChatToolMeta tools;
     bool offers_tools = false;
 };
@@ -81,16 +81,16 @@ Conversation start_conversation(const ProxyRequest& request, const Attempt& atte
     const RequestBody converted(std::move(chat.body));
     policy::RequestEdit body(converted);
     apply_rule_body_fields(body, request.effects, request.request_id);
-    return {body.text(), std::move(chat.tools), offers_tools};
+    return {net::share(body.text()), std::move(chat.tools), offers_tools};
 }
 
 void enter_command_mode(Conversation& conversation) {
-    RequestBody body(std::move(conversation.body));
+    RequestBody body(*conversation.body);
     body.edit([&](json::value& chat) {
         protocol::prepare_chat_body_for_command_mode(chat, conversation.tools);
         return true;
     });
-    conversation.body = body.text();
+    conversation.body = net::share(body.text());
     conversation.tools.command_mode = true;
     conversation.offers_tools = false;
 }

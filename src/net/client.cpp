@@ -182,9 +182,9 @@ void Exchange::prepare_method() {
     }
     const bool usually_has_body =
         call_.method == "POST" || call_.method == "PUT" || call_.method == "PATCH";
-    if (!call_.body.empty() || usually_has_body) {
-        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(call_.body.size()));
-        curl_easy_setopt(easy, CURLOPT_POSTFIELDS, call_.body.data());
+    if (!call_.body->empty() || usually_has_body) {
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(call_.body->size()));
+        curl_easy_setopt(easy, CURLOPT_POSTFIELDS, call_.body->data());
     }
     curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, call_.method.c_str());
 }
@@ -198,6 +198,10 @@ Task<core::Result<Response>> Exchange::head() {
     transfer_.start();
     while (!head_complete_ && !transfer_.finished) co_await transfer_.changed;
     if (!head_complete_) co_return failure_text();
+    // The answer may take minutes, and long conversations need not stay in memory that long.
+    curl_off_t sent = 0;
+    curl_easy_getinfo(transfer_.easy, CURLINFO_SIZE_UPLOAD_T, &sent);
+    if (std::uint64_t(sent) == call_.body->size()) call_.body.reset();
     co_return Response{status_, std::move(headers_), nullptr};
 }
 

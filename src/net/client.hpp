@@ -19,13 +19,13 @@ struct Call {
         : method(std::move(method)),
           url(std::move(url)),
           headers(std::move(headers)),
-          body(std::move(body)),
+          body(share(std::move(body))),
           time_limit(time_limit) {}
 
     std::string method = "GET";
     std::string url;
     Headers headers;
-    std::string body;
+    SharedText body = share({});
     std::optional<std::chrono::milliseconds> time_limit;  // for the whole exchange
 };
 

@@ -58,9 +58,12 @@ void Headers::remove(std::string_view name) {
 }
 
 bool is_header_name(std::string_view name) {
-    return !name.empty() && std::all_of(name.begin(), name.end(), [](unsigned char c) {
-        return c > ' ' && c < 0x7f &&
-               std::string_view("\"(),/:;<=>?@[\\]{}").find(c) == std::string_view::npos;
+    const auto is_common = [](char c) {
+        return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+               c == '-';
+    };
+    return !name.empty() && std::all_of(name.begin(), name.end(), [&](char c) {
+        return is_common(c) || core::contains("!#$%&'*+.^_`|~", {&c, 1});
     });
 }
 

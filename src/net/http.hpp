@@ -54,6 +54,12 @@ public:
 };
 using BodyPtr = std::unique_ptr<Body>;
 
+// A text that is sent several times, without a copy for each.
+using SharedText = std::shared_ptr<const std::string>;
+inline SharedText share(std::string text) {
+    return std::make_shared<const std::string>(std::move(text));
+}
+
 BodyPtr text_body(std::string text);
 // The pieces one by one, for replaying what was held.
 BodyPtr pieces_body(std::vector<std::string> pieces);

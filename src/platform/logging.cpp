@@ -60,12 +60,20 @@ void write_all(int file, std::string_view text) {
 
 struct Event {
     Event(log::Level level, std::string_view message, std::span<const log::Field> fields)
-        : level(level), line(message), object("{\"message\":" + core::quoted(message)) {
+        : level(level) {
+        constexpr std::size_t kUsualSize = 250;
+        line.reserve(kUsualSize);
+        object.reserve(kUsualSize);
+        line = message;
+        core::append_quoted(object = "{\"message\":", message);
         for (const auto& field : fields) {
-            const auto* text = std::get_if<std::string_view>(&field.value);
-            const std::string value = text ? core::quoted(core::to_utf8(*text)) : field.text();
-            line.append(" ").append(field.key).append("=").append(value);
-            object.append(",\"").append(field.key).append("\":").append(value);
+            object.append(",\"").append(field.key).append("\":");
+            const std::size_t value = object.size();
+            if (const auto* text = std::get_if<std::string_view>(&field.value))
+                core::append_quoted(object, core::is_utf8(*text) ? *text : core::to_utf8(*text));
+            else
+                object += field.text();
+            line.append(" ").append(field.key).append("=").append(object, value);
         }
         object += "}";
     }
