@@ -15,6 +15,7 @@ namespace bench {
 namespace {
 
 constexpr int kPatience = 30'000;  // milliseconds without a byte from anybody
+constexpr int kSettled = 50;       // events of an answer, after which the rush of the start is over
 
 class Clients {
 public:
@@ -52,6 +53,7 @@ private:
         int answers = 0;
         std::int64_t asked = 0;
         std::int64_t latest_event = 0;
+        int events = 0;
         Message answer;
     };
 
@@ -100,7 +102,7 @@ private:
             const std::int64_t time = now();
             if (client.latest_event < client.asked)
                 seen_.first_events.push_back(double(time - client.asked) / 1000);
-            seen_.delays.push_back(double(time - written) / 1000);
+            if (++client.events > kSettled) seen_.delays.push_back(double(time - written) / 1000);
             client.latest_event = written;
             ++found;
         }

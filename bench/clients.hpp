@@ -13,7 +13,7 @@ namespace bench {
 struct Seen {
     std::vector<double> answers;       // from the question to the end of its answer
     std::vector<double> first_events;  // and to the first event in it
-    std::vector<double> delays;        // of each event, since the upstream wrote it
+    std::vector<double> delays;        // of later events, since the upstream wrote them
 };
 
 // Asks on so many connections at once, all on this thread. After each answer `again` decides

@@ -66,7 +66,8 @@ std::function<bool()> times(int count) {
 
 std::vector<double> time_one_at_a_time(const Target& target) {
     const Seen whole = ask(target.port, small_request(), 1, times(200));
-    const Seen stream = ask(target.port, stream_request(Protocol::Chat, 1), 1, times(200));
+    // The second event comes later, so that the first is alone on its way.
+    const Seen stream = ask(target.port, stream_request(Protocol::Chat, 2), 1, times(30));
     return {median(whole.answers), median(stream.first_events)};
 }
 
