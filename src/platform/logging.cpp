@@ -58,36 +58,53 @@ void write_all(int file, std::string_view text) {
     }
 }
 
+// A copy of what was told. Putting it into words is the writer's work.
 struct Event {
-    Event(log::Level level, std::string_view message, std::span<const log::Field> fields)
-        : level(level) {
-        constexpr std::size_t kUsualSize = 250;
-        line.reserve(kUsualSize);
-        object.reserve(kUsualSize);
-        line = message;
-        core::append_quoted(object = "{\"message\":", message);
-        for (const auto& field : fields) {
-            object.append(",\"").append(field.key).append("\":");
-            const std::size_t value = object.size();
-            if (const auto* text = std::get_if<std::string_view>(&field.value))
-                core::append_quoted(object, core::is_utf8(*text) ? *text : core::to_utf8(*text));
-            else
-                object += field.text();
-            line.append(" ").append(field.key).append("=").append(object, value);
-        }
-        object += "}";
+    Event(log::Level level, std::string_view message, std::span<const log::Field> told)
+        : level(level), fields(told.begin(), told.end()) {
+        std::size_t size = message.size();
+        for_each_text([&](std::string_view text) { size += text.size(); });
+        texts = std::make_unique<char[]>(size);
+        char* end = texts.get();
+        const auto keep = [&](std::string_view& text) {
+            text = {end, text.copy(end, text.size())};
+            end += text.size();
+        };
+        keep(this->message = message);
+        for_each_text(keep);
+        bytes = size + fields.size() * sizeof(log::Field);
     }
-    std::size_t size() const { return line.size() + object.size(); }
+
+    template <class Use>
+    void for_each_text(Use use) {
+        for (auto& field : fields) {
+            use(field.key);
+            if (auto* text = std::get_if<std::string_view>(&field.value)) use(*text);
+        }
+    }
 
     log::Level level;
     core::UtcTime time = core::Clock::system().utc();
-    std::string line;    // for the terminal
-    std::string object;  // for the file
+    std::string_view message;
+    std::vector<log::Field> fields;
+    std::unique_ptr<char[]> texts;  // what the views show
+    std::size_t bytes = 0;
 };
 
-// Whoever has something to tell only hands it over. The writer wakes up, waits a moment for more
-// and writes all of it at once: a busy gateway tells a lot, and one call of the system costs more
-// than many lines.
+// " key=value" for the terminal, ",\"key\":value" for the file.
+void append_field(const log::Field& field, std::string& console, std::string& file) {
+    file.append(",\"").append(field.key).append("\":");
+    const std::size_t value = file.size();
+    if (const auto* text = std::get_if<std::string_view>(&field.value))
+        core::append_quoted(file, core::is_utf8(*text) ? *text : core::to_utf8(*text));
+    else
+        file += field.text();
+    console.append(" ").append(field.key).append("=").append(file, value);
+}
+
+// Whoever has something to tell only hands it over. The writer waits a moment for more and writes
+// all of it at once: a busy gateway tells a lot, and one call of the system costs more than many
+// lines.
 class Pipeline : public log::Sink {
 public:
     Pipeline(fs::path log_file, const core::Environment& environment)
@@ -108,9 +125,9 @@ public:
             ++lost_;
             return;
         }
-        waiting_bytes_ += event.size();
+        waiting_bytes_ += event.bytes;
         waiting_.push_back(std::move(event));
-        if (waiting_.size() == 1) arrived_.notify_one();
+        if (std::exchange(writer_sleeps_, false)) arrived_.notify_one();
     }
 
 private:
@@ -119,18 +136,27 @@ private:
     static constexpr std::size_t kMostWaiting = 16 * 1024 * 1024;
     static constexpr auto kGatherFor = std::chrono::milliseconds(50);
 
+    // Waking a thread takes longer than telling it something, and a request would have to wait for
+    // it. So the writer looks by itself for a while before it sleeps.
     void write_events(const std::stop_token& ended) {
+        constexpr int kLooks = 20;
         std::unique_lock lock(mutex_);
-        while (arrived_.wait(lock, ended, [&] { return !waiting_.empty(); })) {
+        for (int looks = kLooks; !ended.stop_requested() || !waiting_.empty(); ++looks) {
+            if (looks >= kLooks) {
+                writer_sleeps_ = true;
+                arrived_.wait(lock, ended, [&] { return !waiting_.empty(); });
+            }
             arrived_.wait_for(lock, ended, kGatherFor, [] { return false; });
-            const auto events = std::exchange(waiting_, {});
+            if (waiting_.empty()) continue;
+            looks = 0;
+            auto events = std::exchange(waiting_, {});
             const auto lost = std::exchange(lost_, 0);
             waiting_bytes_ = 0;
             lock.unlock();
-            write_out(events);
             if (lost > 0)
-                write_out({Event(log::Level::Warning, "log events lost",
-                                 std::array{log::Field("count", lost)})});
+                events.emplace_back(log::Level::Warning, "log events lost",
+                                    std::array{log::Field("count", lost)});
+            write_out(events);
             lock.lock();
         }
     }
@@ -149,12 +175,15 @@ private:
             const auto microseconds = (event.time - time) / std::chrono::microseconds(1);
             file.append(R"({"timestamp":")").append(second_.utc);
             file.append(fmt::format(R"(.{:06}Z","level":")", microseconds)).append(level);
-            file.append(R"(","target":"ravo","fields":)").append(event.object).append("}\n");
+            core::append_quoted(file += R"(","target":"ravo","fields":{"message":)", event.message);
 
             console.append(second_.local).append(" ");
             if (in_colour_) console.append(kColours[int(event.level)]);
-            console.append(level).append(in_colour_ ? "\x1b[m " : " ");
-            console.append(event.line).append("\n");
+            console.append(level).append(in_colour_ ? "\x1b[m " : " ").append(event.message);
+
+            for (const auto& field : event.fields) append_field(field, console, file);
+            file += "}}\n";
+            console += "\n";
         }
         // A terminal can stand still, so the file comes first. Both programs may write there: whole
         // lines in one call.
@@ -177,6 +206,7 @@ private:
     std::vector<Event> waiting_;
     std::size_t waiting_bytes_ = 0;
     std::uint64_t lost_ = 0;
+    bool writer_sleeps_ = false;
 
     // The writer's own.
     core::Descriptor file_;
