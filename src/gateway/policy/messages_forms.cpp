@@ -26,10 +26,10 @@ std::string block_events(std::size_t index, const json::value& block) {
     std::string deltas;
     for (const auto& [member, type, piece] : kPiecewise) {
         json::value* value = find(&begun, member);
-        if (!value) continue;
-        const bool is_text = value->is_string();
-        const json::value told = is_text ? *value : json::value(core::write_sorted(*value));
-        *value = is_text ? json::value("") : json::value(json::object());
+        const bool is_json = member == "input";
+        if (!value || !(is_json || value->is_string())) continue;
+        const json::value told = is_json ? json::value(core::write_sorted(*value)) : *value;
+        *value = is_json ? json::value(json::object()) : json::value("");
         deltas += core::format_sse_data({{"type", "content_block_delta"},
                                          {"index", index},
                                          {"delta", {{"type", type}, {piece, told}}}});

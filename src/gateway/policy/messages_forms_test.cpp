@@ -12,7 +12,8 @@ using testing::HasSubstr;
 const std::string kAnswer =
     R"({"content":[{"signature":"s","thinking":"Hm.","type":"thinking"},)"
     R"({"text":"I run it.","type":"text"},)"
-    R"({"id":"c","input":{"a":[1]},"name":"run","type":"tool_use"},{"data":"x","type":"redacted"}],)"
+    R"({"id":"c","input":{"a":[1]},"name":"run","type":"tool_use"},)"
+    R"({"id":"d","input":"ls","name":"run","type":"tool_use"},{"data":"x","type":"redacted"}],)"
     R"("id":"m","role":"assistant","stop_reason":"tool_use","stop_sequence":null,)"
     R"("type":"message","usage":{"input_tokens":3,"output_tokens":9}})";
 
