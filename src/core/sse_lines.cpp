@@ -32,9 +32,10 @@ std::string_view data_of_line(std::string_view line) {
 
 std::string format_sse_data(const json::value& event) {
     std::string frame;
-    if (const auto type = as_text(find(&event, "type")); type && !type->empty()) {
+    const auto type = as_text(find(&event, "type")).value_or("");
+    if (!type.empty() && type.find_first_of("\r\n") == type.npos) {
         frame += "event: ";
-        frame += *type;
+        frame += type;
         frame += '\n';
     }
     return frame + "data: " + write_sorted(event) + "\n\n";

@@ -30,8 +30,8 @@ private:
 // Empty for every other line.
 std::string_view data_of_line(std::string_view line);
 
-// "event: TYPE" and "data: JSON", where TYPE is the event's own `type`; without a type the data
-// alone.
+// "event: TYPE" and "data: JSON", where TYPE is the event's own `type`; without a type that fits
+// into a line the data alone.
 std::string format_sse_data(const json::value& event);
 
 }  // namespace ravo::core

@@ -41,7 +41,8 @@ TEST(SseLines, CarryDataWithAndWithoutABlank) {
 TEST(SseLines, FramesNameTheTypeOfTheirEvent) {
     EXPECT_EQ(format_sse_data(parsed(R"({"type":"ping","a":1})")),
               "event: ping\ndata: {\"a\":1,\"type\":\"ping\"}\n\n");
-    EXPECT_EQ(format_sse_data(parsed(R"({"type":""})")), "data: {\"type\":\"\"}\n\n");
+    for (const std::string event : {R"({"type":""})", R"({"type":"a\n\ndata: b"})"})
+        EXPECT_EQ(format_sse_data(parsed(event)), "data: " + event + "\n\n");
 }
 
 }  // namespace
