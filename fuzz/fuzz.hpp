@@ -42,11 +42,6 @@ inline std::vector<std::string_view> cut(std::string_view input) {
 
 }  // namespace ravo
 
-// Without these, half of the time goes into memory that nobody looks at.
-extern "C" const char* __asan_default_options() {
-    return "max_malloc_fill_size=0:quarantine_size_mb=16:malloc_context_size=8";
-}
-
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     ravo::fuzz({reinterpret_cast<const char*>(data), size});
     return 0;

@@ -26,29 +26,41 @@ inline std::string mutated(std::string_view text) {
     return core::to_utf8(changed);
 }
 
-inline void mutate(json::value& root, std::minstd_rand& random) {
-    static const json::value kPlain[] = {
+template <class List>
+auto one_of(const List& list, std::minstd_rand& random) {
+    return *(list.begin() + random() % list.size());
+}
+
+// Changes one place of `root`, often to something from `donor`.
+inline void mutate(json::value& root, json::value& donor, std::minstd_rand& random) {
+    static const std::vector<json::value> kPlain = {
         nullptr, true, 0, -1, 1.5, UINT64_MAX, "", "{}", json::array(), json::object()};
-    std::vector<json::value*> all;
-    collect(root, all);
-    json::value& target = *all[random() % all.size()];
-    const json::value other = *all[random() % all.size()];
+    std::vector<json::value*> places, gifts;
+    collect(root, places);
+    collect(donor, gifts);
+    json::value& place = *one_of(places, random);
+    const json::value gift = *one_of(gifts, random);
 
     if (random() % 4 == 0) {
-        target = random() % 2 ? other : kPlain[random() % std::size(kPlain)];
-    } else if (auto* text = target.if_string()) {
+        place = random() % 2 ? gift : one_of(kPlain, random);
+    } else if (auto* text = place.if_string()) {
         *text = mutated(*text);
-    } else if (auto* array = target.if_array()) {
+    } else if (auto* array = place.if_array()) {
         const auto at = array->begin() + random() % (array->size() + 1);
         if (random() % 2 && at != array->end())
             array->erase(at);
         else
-            array->insert(at, other);
-    } else if (auto* object = target.if_object(); object && !object->empty()) {
-        const auto at = object->begin() + random() % object->size();
-        const json::key_value_pair member = *at;
-        if (random() % 2) object->erase(at);
-        if (random() % 2) (*object)[mutated(member.key())] = member.value();
+            array->insert(at, gift);
+    } else if (auto* object = place.if_object()) {
+        const auto* given = gift.if_object();
+        if (given && !given->empty() && random() % 2) {
+            const auto member = one_of(*given, random);
+            (*object)[member.key()] = member.value();
+        } else if (!object->empty()) {
+            const auto member = one_of(*object, random);
+            if (random() % 2) object->erase(member.key());
+            if (random() % 2) (*object)[mutated(member.key())] = member.value();
+        }
     }
 }
 
@@ -60,15 +72,21 @@ extern "C" std::size_t LLVMFuzzerCustomMutator(std::uint8_t* data, std::size_t s
     std::minstd_rand random(seed);
     const std::string text(reinterpret_cast<char*>(data), size);
     const auto lines = core::split(text, '\n');
-    const std::string_view line = lines[random() % lines.size()];
-    const std::string_view written = line.substr(std::min(line.find('{'), line.size()));
-    auto value = core::parse_json(written);
-    if (!value || random() % 4 == 0) return LLVMFuzzerMutate(data, size, most);
-
-    mutate(*value, random);
-    const std::size_t from = written.data() - text.data();
-    const std::string changed =
-        text.substr(0, from) + core::write_compact(*value) + text.substr(from + written.size());
+    const auto json_of = [](std::string_view line) {
+        return line.substr(std::min(line.find('{'), line.size()));
+    };
+    const std::string_view line = one_of(lines, random), other = one_of(lines, random);
+    const std::string_view written = json_of(line);
+    std::string changed = text;
+    if (random() % 8 == 0) {
+        changed.insert(line.data() - text.data(), std::string(other) + "\n\n");
+    } else if (auto value = core::parse_json(written); value && random() % 4) {
+        auto donor = core::parse_json(json_of(other));
+        mutate(*value, donor ? *donor : *value, random);
+        changed.replace(written.data() - text.data(), written.size(), core::write_compact(*value));
+    } else {
+        return LLVMFuzzerMutate(data, size, most);
+    }
     if (changed.size() > most) return LLVMFuzzerMutate(data, size, most);
     return changed.copy(reinterpret_cast<char*>(data), changed.size());
 }
