@@ -216,7 +216,7 @@ const messages = {
                     ...message,
                     content: [],
                     stop_reason: null,
-                    usage: { ...usage, output_tokens: 1 },
+                    usage: { ...usage, output_tokens: Math.min(usage.output_tokens, 1) },
                 },
             },
         ];
