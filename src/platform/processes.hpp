@@ -15,8 +15,8 @@
 namespace ravo::platform {
 
 // Call it first in main(): a vanished reader is then an error of write() and not the end of the
-// program, no file is ever opened in the place of a closed standard stream, and memory that was
-// needed once is kept for the next time.
+// program, no file is ever opened in the place of a closed standard stream, as many connections may
+// be open as the system allows, and memory that was needed once is kept for the next time.
 void prepare_process();
 
 // Notices when somebody wants the program to end: Ctrl-C, or the system going down. A second Ctrl-C

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 #include <signal.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
 #include <thread>
@@ -135,6 +136,16 @@ TEST(CommandSearch, FindsRegularFilesInTheOrderOfThePath) {
     fs::create_directories(home / ".nvm/versions/node/v18");
     EXPECT_EQ(default_cli_search_paths("codex", home.path()).size(), 5u);
     EXPECT_THAT(default_cli_search_paths("codex", ""), IsEmpty());
+}
+
+TEST(PrepareProcess, AllowsAsManyConnectionsAsTheSystemDoes) {
+    rlimit limit{};
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    limit.rlim_cur = 256;
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+    prepare_process();
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_EQ(limit.rlim_cur, limit.rlim_max);
 }
 
 TEST(LoginShell, HasOneStartUpFile) {
