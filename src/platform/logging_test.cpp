@@ -60,7 +60,7 @@ TEST_F(Logging, SaysHowManyEventsAStoppedTerminalCost) {
     ::dup2(terminal[1], STDERR_FILENO);
     ::close(terminal[1]);
 
-    constexpr std::uint64_t kEvents = 25;
+    constexpr std::uint64_t kEvents = 50;
     auto logging = init_logging(log_file, {}).value();
     const std::string text(1'000'000, 'x');
     for (std::uint64_t i = 0; i < kEvents; ++i) core::log::info("event", {{"text", text}});
