@@ -18,6 +18,8 @@ public:
     SteadyTime steady() const override { return steady_clock::now(); }
 };
 
+constexpr std::string_view kMonths = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec";
+
 // With zeros in front. Every request writes several times, so this doesn't go through fmt.
 void append_number(std::string& text, std::int64_t number, std::size_t digits) {
     text.append(digits, '0');
@@ -55,8 +57,7 @@ struct Scanner {
             rest.remove_prefix(1);
     }
     unsigned month_name() {
-        constexpr std::string_view kNames = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec";
-        const auto at = kNames.find(rest.substr(0, 3));
+        const auto at = kMonths.find(rest.substr(0, 3));
         if (rest.size() < 3 || at % 4 != 0) return fail();
         rest.remove_prefix(3);
         return at / 4 + 1;
@@ -169,6 +170,21 @@ std::optional<UtcTime> parse_header_time(std::string_view text) {
     const year_month_day date{year(y), month(m), day(d)};
     if (!in.ok || !in.rest.empty() || !date.ok()) return std::nullopt;
     return saturated(sys_days(date) + time - east);
+}
+
+std::string format_header_time(UtcTime time) {
+    constexpr std::string_view kDays = "Sun, Mon, Tue, Wed, Thu, Fri, Sat, ";
+    const auto day = floor<days>(time);
+    const year_month_day date(day);
+    const hh_mm_ss clock(floor<seconds>(time - day));
+    std::string text(kDays.substr(weekday(day).c_encoding() * 5, 5));
+    append_number(text, unsigned(date.day()), 2);
+    text.append(" ").append(kMonths.substr((unsigned(date.month()) - 1) * 4, 3));
+    append_number(text += ' ', int(date.year()), 4);
+    append_number(text += ' ', clock.hours().count(), 2);
+    append_number(text += ':', clock.minutes().count(), 2);
+    append_number(text += ':', clock.seconds().count(), 2);
+    return text += " GMT";
 }
 
 std::int64_t unix_milliseconds(UtcTime time) {

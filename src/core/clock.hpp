@@ -33,6 +33,7 @@ std::string format_time(UtcTime time, Offset offset = Offset::Z);
 std::optional<UtcTime> parse_time(std::string_view text);
 // The form of HTTP and mail headers: "Tue, 06 Jan 2026 08:49:37 GMT".
 std::optional<UtcTime> parse_header_time(std::string_view text);
+std::string format_header_time(UtcTime time);
 
 std::int64_t unix_milliseconds(UtcTime time);
 

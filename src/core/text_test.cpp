@@ -63,7 +63,7 @@ TEST(Time, IsWrittenWithTheFewestDigitsAndReadFromAnyOffset) {
         EXPECT_FALSE(parse_time(text)) << text;
 }
 
-TEST(Time, IsReadFromHeaders) {
+TEST(Time, IsReadFromHeadersAndWrittenIntoThem) {
     const struct {
         const char *read, *written;
     } cases[] = {
@@ -76,6 +76,8 @@ TEST(Time, IsReadFromHeaders) {
         ASSERT_TRUE(time) << c.read;
         EXPECT_EQ(format_time(*time), c.written);
     }
+    for (const char* text : {"Thu, 01 Jan 1970 00:00:00 GMT", "Sat, 31 Dec 2016 23:59:09 GMT"})
+        EXPECT_EQ(format_header_time(*parse_header_time(text)), text);
     for (const char* text :
          {"", "Tue,", "Tue, 06 an  2026 08:49:37 GMT", "31 Feb 2026 08:49:37 GMT",
           "06 Jan 2026 08:49:37", "06 Jan 2026 24:00:00 GMT", "1e3"})

@@ -1,6 +1,5 @@
 #include "net/connection.hpp"
 
-#include <fmt/chrono.h>
 #include <fmt/format.h>
 
 #include <algorithm>
@@ -262,21 +261,21 @@ Connection::Framing Connection::write_head(const Response& response) {
     last_ = last_ || framing == Framing::Close || !parser_->keep_alive();
 
     const auto reason = http::obsolete_reason(http::int_to_status(status));
-    auto out = fmt::format_to(std::back_inserter(output_), "HTTP/1.1 {} {}\r\n", status,
-                              std::string_view(reason.data(), reason.size()));
+    output_.append("HTTP/1.1 ").append(std::to_string(status)).append(" ");
+    output_.append(reason.data(), reason.size()).append("\r\n");
     for (const auto& [name, value] : response.headers) {
         if (is_framing(name)) continue;
         if (is_header_name(name) && is_header_value(value))
-            out = fmt::format_to(out, "{}: {}\r\n", name, value);
+            output_.append(name).append(": ").append(value).append("\r\n");
         else
             core::log::warning("invalid header left out of an answer", {{"name", name}});
     }
     if (!response.headers.has("date")) {
-        const std::time_t now = core::unix_milliseconds(core::Clock::system().utc()) / 1000;
-        out = fmt::format_to(out, "date: {:%a, %d %b %Y %H:%M:%S} GMT\r\n", fmt::gmtime(now));
+        const auto now = core::format_header_time(core::Clock::system().utc());
+        output_.append("date: ").append(now).append("\r\n");
     }
     if (!bodyless && framing == Framing::Length)
-        out = fmt::format_to(out, "content-length: {}\r\n", *length);
+        output_.append("content-length: ").append(std::to_string(*length)).append("\r\n");
     if (!bodyless && framing == Framing::Chunks) output_ += "transfer-encoding: chunked\r\n";
     if (last_) output_ += "connection: close\r\n";
     if (!last_ && parser_->http_1_0) output_ += "connection: keep-alive\r\n";
