@@ -2,20 +2,14 @@
 #include "core/text.hpp"
 #include "fuzz.hpp"
 #include "gateway/protocol/command_mode.hpp"
+#include "gateway/protocol/testing.hpp"
 
 using namespace ravo;
 
 void ravo::fuzz(std::string_view input) {
-    static const protocol::ChatToolMeta tools = [] {
-        protocol::ChatToolMeta meta;
-        json::array chat_tools;
-        for (
-            const char* tool :
-            {R"({"type":"function","name":"exec","parameters":{"properties":{"cmd":{"type":"array"}}}})",
-             R"({"type":"namespace","name":"n","tools":[{"type":"function","name":"f"}]})"})
-            protocol::push_response_tool_as_chat(*core::parse_json(tool), "", chat_tools, meta);
-        return meta;
-    }();
+    static const auto tools = protocol::declare_tools(
+        {R"({"type":"function","name":"exec","parameters":{"properties":{"cmd":{"type":"array"}}}})",
+         R"({"type":"namespace","name":"n","tools":[{"type":"function","name":"f"}]})"});
     const std::string answer = core::to_utf8(input);
     const auto output = protocol::materialize_command_mode_output(answer, "id", tools);
     require(core::is_utf8(output.text), "text that is no UTF-8", output.text);

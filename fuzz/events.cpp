@@ -14,6 +14,7 @@
 #include "gateway/protocol/chat_stream_collector.hpp"
 #include "gateway/protocol/responses_answer.hpp"
 #include "gateway/protocol/responses_stream.hpp"
+#include "gateway/protocol/testing.hpp"
 #include "json_mutator.hpp"
 
 using namespace ravo;
@@ -82,15 +83,11 @@ void check_responses(const std::string& stream) {
 }
 
 protocol::ChatToolMeta declared(bool command_mode) {
-    protocol::ChatToolMeta meta;
-    meta.has_declared_tools = true;
+    auto meta = protocol::declare_tools(
+        {R"({"type":"function","name":"shell","parameters":{"properties":{"command":{}}}})",
+         R"({"type":"custom","name":"patch"})", R"({"type":"tool_search"})",
+         R"({"type":"namespace","name":"n","tools":[{"type":"function","name":"f"}]})"});
     meta.command_mode = command_mode;
-    json::array chat_tools;
-    for (const char* tool :
-         {R"({"type":"function","name":"shell","parameters":{"properties":{"command":{}}}})",
-          R"({"type":"custom","name":"patch"})", R"({"type":"tool_search"})",
-          R"({"type":"namespace","name":"n","tools":[{"type":"function","name":"f"}]})"})
-        protocol::push_response_tool_as_chat(*core::parse_json(tool), "", chat_tools, meta);
     return meta;
 }
 

@@ -14,14 +14,6 @@ using core::parsed;
 
 const std::string kNotice(kCommandModeNotice);
 
-ChatToolMeta declared(std::string_view tool) {
-    ChatToolMeta meta;
-    meta.has_declared_tools = true;
-    json::array chat_tools;
-    push_response_tool_as_chat(parsed(tool), "", chat_tools, meta);
-    return meta;
-}
-
 TEST(CommandMode, KnowsWhenAnUpstreamTakesNoTools) {
     for (const char* error :
          {"Tool_Choice is invalid", "tools: unsupported", "This model does not support tools",
@@ -84,7 +76,7 @@ TEST(CommandMode, CommandsReachTheClientsOwnShellTool) {
         {R"({"type":"function","name":"read_file"})", "shell_command", R"({"command":"ls"})"},
     };
     for (const auto& c : cases) {
-        const ChatToolMeta meta = declared(c.tool);
+        const ChatToolMeta meta = declare_tools({c.tool});
         json::value chat = json::object();
         prepare_chat_body_for_command_mode(chat, meta);
         const std::string told(*core::as_text(&chat.at("messages").at(0).at("content")));

@@ -8,6 +8,7 @@
 #include "gateway/protocol/chat_stream_collector.hpp"
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/responses_answer.hpp"
+#include "gateway/protocol/testing.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -22,15 +23,11 @@ using testing::Not;
 const core::FakeClock kClock("1970-01-01T00:00:00.001Z");
 
 ChatToolMeta declared(bool command_mode = false) {
-    ChatToolMeta meta;
-    meta.has_declared_tools = true;
+    ChatToolMeta meta = declare_tools(
+        {R"({"type":"function","name":"exec_command","parameters":{"properties":{"cmd":{}}}})",
+         R"({"type":"custom","name":"apply_patch"})", R"({"type":"tool_search"})",
+         R"({"type":"namespace","name":"goals","tools":[{"type":"function","name":"create"}]})"});
     meta.command_mode = command_mode;
-    json::array chat_tools;
-    for (const char* tool :
-         {R"({"type":"function","name":"exec_command","parameters":{"properties":{"cmd":{}}}})",
-          R"({"type":"custom","name":"apply_patch"})", R"({"type":"tool_search"})",
-          R"({"type":"namespace","name":"goals","tools":[{"type":"function","name":"create"}]})"})
-        push_response_tool_as_chat(parsed(tool), "", chat_tools, meta);
     return meta;
 }
 

@@ -1,12 +1,24 @@
-// How strict Chat Completions upstreams judge a request, for tests of everything that builds one.
+// For tests of the conversions: tools that a client has declared, and how strict Chat Completions
+// upstreams judge a request.
 #pragma once
 
 #include <set>
 #include <string>
 
 #include "core/json.hpp"
+#include "gateway/protocol/tool_names.hpp"
 
 namespace ravo::protocol {
+
+// What is known after a Responses request with these tools.
+inline ChatToolMeta declare_tools(std::initializer_list<const char*> tools) {
+    ChatToolMeta meta;
+    meta.has_declared_tools = true;
+    json::array chat_tools;
+    for (const char* tool : tools)
+        push_response_tool_as_chat(core::parse_json(tool).value(), "", chat_tools, meta);
+    return meta;
+}
 
 // Why a strict upstream would refuse this Chat body; empty when it would take it.
 inline std::string refusal_of(const json::value& body) {
