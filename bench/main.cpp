@@ -130,7 +130,7 @@ std::vector<double> measure_memory(const Target& target) {
 std::vector<double> measure_memory_after(const Target& target, int requests) {
     if (target.processes.empty()) return {kNothing};
     ask(target.port, small_request(), 32, times(requests));
-    std::this_thread::sleep_for(2s);
+    std::this_thread::sleep_for(25s);  // time to tidy up
     return measure_memory(target);
 }
 

@@ -10,6 +10,7 @@
 #include "core/text.hpp"
 #include "gateway/routes.hpp"
 #include "gateway/upstreams.hpp"
+#include "platform/processes.hpp"
 
 namespace ravo::gateway {
 
@@ -174,7 +175,10 @@ void GatewayState::flush_usage() {
 
 void GatewayState::flush_regularly() {
     std::unique_lock lock(flushing_);
-    while (!ending_.wait_for(lock, kFlushEvery, [&] { return ended_; })) flush_usage();
+    while (!ending_.wait_for(lock, kFlushEvery, [&] { return ended_; })) {
+        flush_usage();
+        if (active_requests == 0) platform::return_unused_memory();
+    }
 }
 
 void GatewayState::trip_circuit(const std::string& route_key) {

@@ -54,6 +54,10 @@ void prepare_process() {
     ::mallopt(M_MMAP_THRESHOLD, kKept);
 }
 
+void return_unused_memory() {
+    ::malloc_trim(0);
+}
+
 StopSignal::StopSignal() {
     if (::pipe2(stop_pipe, O_CLOEXEC) != 0) throw std::runtime_error("no pipe for signals");
     struct sigaction action {};

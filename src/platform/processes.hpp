@@ -18,6 +18,8 @@ namespace ravo::platform {
 // program, no file is ever opened in the place of a closed standard stream, as many connections may
 // be open as the system allows, and memory that was needed once is kept for the next time.
 void prepare_process();
+// Gives that memory back. For quiet moments: it takes milliseconds.
+void return_unused_memory();
 
 // Notices when somebody wants the program to end: Ctrl-C, or the system going down. A second Ctrl-C
 // ends it on the spot.
