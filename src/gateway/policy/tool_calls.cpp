@@ -12,12 +12,6 @@ bool is_filled_list(const json::value* value) {
     return list && !list->empty();
 }
 
-// Null when the answer has no choice.
-const json::value* first_choice(const json::value& answer) {
-    const json::value* choices = core::find(&answer, "choices");
-    return is_filled_list(choices) ? &choices->get_array().front() : nullptr;
-}
-
 bool calls_tool(const json::value& choice) {
     return core::as_text(core::find(&choice, "finish_reason")) == "tool_calls" ||
            is_filled_list(core::find(&choice, "message", "tool_calls")) ||
@@ -33,6 +27,11 @@ bool data_calls_tool(std::string_view data) {
 }
 
 }  // namespace
+
+const json::value* first_choice(const json::value& answer) {
+    const json::value* choices = core::find(&answer, "choices");
+    return is_filled_list(choices) ? &choices->get_array().front() : nullptr;
+}
 
 bool request_declares_tools(const json::value& request) {
     return is_filled_list(core::find(&request, "tools"));

@@ -14,6 +14,9 @@ namespace ravo::policy {
 // For requests of every protocol. False for a body that is no JSON object.
 bool request_declares_tools(const json::value& request);
 
+// The first of `choices` in a Chat Completions answer or event; null when there is none.
+const json::value* first_choice(const json::value& answer);
+
 // A whole Chat Completions answer without a tool call. False for everything that is no answer.
 bool assistant_text_omits_tools(const json::value& answer);
 

@@ -7,11 +7,6 @@ namespace ravo::protocol {
 using core::as_text;
 using core::find;
 
-const json::value* first_choice(const json::value& answer) {
-    const auto* choices = core::as_array(find(&answer, "choices"));
-    return choices && !choices->empty() ? &choices->front() : nullptr;
-}
-
 const json::value* delta_of(const json::value* choice, bool nothing_yet) {
     const json::value* delta = find(choice, "delta");
     const auto* members = core::as_object(delta);

@@ -10,11 +10,11 @@
 #include <string_view>
 
 #include "core/json.hpp"
+#include "gateway/policy/tool_calls.hpp"
 
 namespace ravo::protocol {
 
-// The first of `choices`; null when there is none.
-const json::value* first_choice(const json::value& answer);
+using policy::first_choice;
 
 // What a chunk adds to the answer. Some upstreams write `message` in place of `delta`. Beside the
 // finish reason it is the whole answer, which counts only when `nothing_yet` came before.
