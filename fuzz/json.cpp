@@ -1,5 +1,7 @@
-// JSON: what is read and written comes back the same.
+// JSON: what is read and written comes back the same, and what is read is JSON to others too.
 #include "core/json.hpp"
+
+#include <boost/json/parse.hpp>
 
 #include "core/text.hpp"
 #include "fuzz.hpp"
@@ -7,8 +9,18 @@
 using namespace ravo;
 
 void ravo::fuzz(std::string_view input) {
+    const auto value = core::parse_json(input);
+    boost::system::error_code error;
+    json::parse_options options;
+    options.max_depth = 128;
+    const auto theirs = json::parse(input, error, {}, options);
+    // Numbers that no double can hold, and endless exponents.
+    const bool odd_number = error == json::error::exponent_overflow ||
+                            (!value && core::contains(value.error().message, "out of range"));
+    require(value.has_value() == !error || odd_number, "only one reader takes this");
+
     using Write = std::string (*)(const json::value&);
-    if (const auto value = core::parse_json(input))
+    if (value)
         for (Write write : {Write(core::write_sorted), core::write_compact, core::write_pretty}) {
             const std::string text = write(*value);
             const auto again = core::parse_json(text);

@@ -27,14 +27,17 @@ enum class RepeatedKeys {
 // One JSON value with nothing but white space around it, nested at most 128 deep.
 Result<json::value> parse_json(std::string_view text,
                                RepeatedKeys repeated = RepeatedKeys::LastWins);
+// The same in memory of the caller's, which must outlive the value.
+Result<json::value> parse_json(std::string_view text, json::storage_ptr memory);
 // The value that `text` begins with, which is taken off it together with the white space around.
 Result<json::value> take_json(std::string_view& text);
 
 // Compact, the members of every object in byte order of their names.
 std::string write_sorted(const json::value& value);
 // The same with some members of `object` replaced or added: for large bodies that are sent several
-// times, a little different each time.
-std::string write_sorted(const json::object& object, const json::object& changed);
+// times, a little different each time. About `size` bytes are expected.
+std::string write_sorted(const json::object& object, const json::object& changed,
+                         std::size_t size = 0);
 // Compact, members in the order in which they stand.
 std::string write_compact(const json::value& value);
 // Indented by two spaces, members in the order in which they stand, no line end after the last.

@@ -26,11 +26,27 @@ TEST(Json, NumbersComeBackAsTheyWereSent) {
 }
 
 TEST(Json, RefusesWhatIsNotOneValue) {
-    for (const char* text : {"", "  ", "{", "[1,]", "{} {}", "nul", "1e400", "\"\xff\"", "'a'"})
+    for (const char* text :
+         {"", "  ", "{", "[1,]", "{} {}", "nul", "1e400", "\"\xff\"", "'a'", "01", "1.", "\"\n\"",
+          R"("\ud83d")", R"("\x")", R"("\u12")", R"({"a" 1})", R"({"a":1,})"})
         EXPECT_FALSE(parse_json(text)) << text;
     const std::string deep(128, '[');
     EXPECT_TRUE(parse_json(deep + std::string(128, ']')));
     EXPECT_FALSE(parse_json("[" + deep + std::string(129, ']')));
+}
+
+// They are read and written many characters at a time.
+TEST(Json, TextsOfAnyLengthKeepTheirCharacters) {
+    const std::string special = "\"\\/\n\x01é中😀";
+    for (std::size_t before = 0; before < 200; ++before)
+        for (const std::size_t after : {0, 1, 70}) {
+            const std::string text = std::string(before, 'a') + special + std::string(after, 'b');
+            const std::string written = write_compact(json::value(text));
+            EXPECT_EQ(written, "\"" + std::string(before, 'a') + R"(\"\\/\n\u0001é中😀)" +
+                                   std::string(after, 'b') + "\"");
+            EXPECT_EQ(parsed(written), json::value(text));
+        }
+    EXPECT_EQ(parsed(R"("\ud83d\ude00\u00e9\/\b")"), json::value("😀é/\b"));
 }
 
 TEST(Json, TakesTheFirstOfSeveralValues) {

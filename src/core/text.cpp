@@ -1,6 +1,7 @@
 #include "core/text.hpp"
 
 #include <algorithm>
+#include <bit>
 #include <cstdint>
 #include <cstring>
 
@@ -42,22 +43,31 @@ Character decode(std::string_view text) {
     return {code, length};
 }
 
+// How many ASCII characters a text begins with. Every streamed line comes through here, so they are
+// looked at many at a time.
+std::size_t ascii_length(std::string_view text) {
+    constexpr std::uint64_t kNotAscii = 0x8080808080808080;
+    std::size_t length = 0;
+    for (std::uint64_t some[4]; text.size() - length >= sizeof some; length += sizeof some) {
+        std::memcpy(some, text.data() + length, sizeof some);
+        if ((some[0] | some[1] | some[2] | some[3]) & kNotAscii) break;
+    }
+    for (std::uint64_t eight; text.size() - length >= sizeof eight; length += sizeof eight) {
+        std::memcpy(&eight, text.data() + length, sizeof eight);
+        if (eight & kNotAscii) return length + std::countr_zero(eight & kNotAscii) / 8;
+    }
+    while (length < text.size() && !(text[length] & 0x80)) ++length;
+    return length;
+}
+
 // How many bytes from the start on are whole characters.
 std::size_t valid_length(std::string_view text) {
-    std::size_t length = 0;
+    std::size_t length = ascii_length(text);
     while (length < text.size()) {
-        // Every streamed line comes through here, and most of it is ASCII: eight bytes at a time.
-        std::uint64_t eight = 0;
-        if (text.size() - length >= sizeof eight) {
-            std::memcpy(&eight, text.data() + length, sizeof eight);
-            if ((eight & 0x8080808080808080) == 0) {
-                length += sizeof eight;
-                continue;
-            }
-        }
         const auto character = decode(text.substr(length));
         if (character.length == 0) break;
         length += character.length;
+        if (character.length == 1) length += ascii_length(text.substr(length));
     }
     return length;
 }

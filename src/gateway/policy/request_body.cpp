@@ -1,11 +1,26 @@
 #include "gateway/policy/request_body.hpp"
 
 namespace ravo::policy {
+namespace {
 
-RequestBody::RequestBody(std::string text) : text_(std::move(text)) {
-    auto json = core::parse_json(text_);
+// What the gateway's own additions to a request hardly ever exceed.
+constexpr std::size_t kAdded = 4096;
+
+}  // namespace
+
+RequestBody::RequestBody(std::string text)
+    : text_(std::move(text)), size_(text_.size()), tree_(std::make_unique<Tree>(2 * size_)) {
+    auto json = core::parse_json(text_, &tree_->memory);
     is_json_ = json.has_value();
-    if (json) json_ = std::move(*json);
+    // A value that is assigned, not made, would be copied out of that memory.
+    if (json)
+        tree_->json.emplace(std::move(*json));
+    else
+        tree_->json.emplace();
+}
+
+RequestBody::RequestBody(json::value json) : tree_(std::make_unique<Tree>(0)) {
+    tree_->json.emplace(std::move(json));
 }
 
 const json::value* RequestEdit::find(std::string_view key) const {
@@ -20,7 +35,7 @@ void RequestEdit::set(std::string_view key, json::value value) {
 
 std::string RequestEdit::text() const {
     if (!object_ || changed_.empty()) return body_.text();
-    return core::write_sorted(*object_, changed_);
+    return core::write_sorted(*object_, changed_, body_.size_ + kAdded);
 }
 
 }  // namespace ravo::policy

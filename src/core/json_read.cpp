@@ -1,0 +1,337 @@
+// Reading JSON. Our own, because a body of many texts with many escaped characters is what the
+// gateway reads most, and because numbers must come back exactly as they were sent.
+#include <algorithm>
+#include <boost/json/value_stack.hpp>
+#include <charconv>
+#include <memory>
+
+#include "core/json.hpp"
+#include "core/json_characters.hpp"
+#include "core/text.hpp"
+
+namespace ravo::core {
+namespace {
+
+constexpr std::size_t kMaxDepth = 128;
+
+// Whether a number that no double can hold is too large for one, and not too small.
+bool is_too_large(std::string_view number) {
+    const auto exponent_at = std::min(number.find_first_of("eE"), number.size());
+    const std::string_view digits = number.substr(0, exponent_at);
+    number.remove_prefix(std::min(exponent_at + 1, number.size()));
+    if (number.starts_with('+')) number.remove_prefix(1);
+    long exponent = 0;
+    const auto read = std::from_chars(number.data(), number.data() + number.size(), exponent);
+    if (read.ec == std::errc::result_out_of_range) return !number.starts_with('-');
+    const auto point = std::min(digits.find('.'), digits.size());
+    return exponent + long(point) > long(digits.find_first_of("123456789"));
+}
+
+std::size_t count_members(const json::value& value) {
+    std::size_t count = 0;
+    if (const auto* object = value.if_object()) {
+        count = object->size();
+        for (const auto& member : *object) count += count_members(member.value());
+    } else if (const auto* array = value.if_array()) {
+        for (const auto& element : *array) count += count_members(element);
+    }
+    return count;
+}
+
+// Takes one value off the front of a text.
+class Reader {
+public:
+    Reader(std::string_view text, bool numbers_as_written, json::storage_ptr memory)
+        : begin_(text.data()),
+          at_(begin_),
+          end_(begin_ + text.size()),
+          numbers_as_written_(numbers_as_written) {
+        stack_.reset(std::move(memory));
+    }
+
+    Result<json::value> read() {
+        if (!read_value(0)) return fault(fault_);
+        skip_blanks();
+        return stack_.release();
+    }
+    std::string_view rest() const { return {at_, std::size_t(end_ - at_)}; }
+    std::size_t keys_read() const { return keys_read_; }
+    Error fault(std::string_view what) const {
+        return Error{std::string(what) + " at byte " + std::to_string(at_ - begin_)};
+    }
+
+private:
+    bool fail(std::string_view fault) {
+        fault_ = fault;
+        return false;
+    }
+    bool comes(char c) const { return at_ != end_ && *at_ == c; }
+    bool take(char c) {
+        if (!comes(c)) return false;
+        ++at_;
+        return true;
+    }
+    void skip_blanks() {
+        while (at_ != end_ && (*at_ == ' ' || *at_ == '\n' || *at_ == '\r' || *at_ == '\t')) ++at_;
+    }
+
+    bool read_value(std::size_t depth) {
+        skip_blanks();
+        if (at_ == end_) return fail("incomplete JSON");
+        switch (*at_) {
+            case '{':
+                return read_object(depth + 1);
+            case '[':
+                return read_array(depth + 1);
+            case '"': {
+                std::string_view text;
+                if (!read_string(text)) return false;
+                stack_.push_string(text);
+                return true;
+            }
+            case 't':
+                stack_.push_bool(true);
+                return read_word("true");
+            case 'f':
+                stack_.push_bool(false);
+                return read_word("false");
+            case 'n':
+                stack_.push_null();
+                return read_word("null");
+            default:
+                return read_number();
+        }
+    }
+
+    bool read_word(std::string_view word) {
+        if (!rest().starts_with(word)) return fail("syntax error");
+        at_ += word.size();
+        return true;
+    }
+
+    // The commas between elements or members, and what closes them. False when there is no more.
+    bool another(char close, std::size_t read_so_far) {
+        skip_blanks();
+        return read_so_far == 0 ? !comes(close) : take(',');
+    }
+    bool read_end(char close) {
+        if (take(close)) return true;
+        return fail(at_ == end_ ? "incomplete JSON" : "syntax error");
+    }
+
+    bool read_array(std::size_t depth) {
+        if (depth > kMaxDepth) return fail("JSON nested too deep");
+        ++at_;
+        std::size_t count = 0;
+        for (; another(']', count); ++count)
+            if (!read_value(depth)) return false;
+        stack_.push_array(count);
+        return read_end(']');
+    }
+
+    bool read_object(std::size_t depth) {
+        if (depth > kMaxDepth) return fail("JSON nested too deep");
+        ++at_;
+        std::size_t count = 0;
+        for (; another('}', count); ++count) {
+            skip_blanks();
+            std::string_view key;
+            if (!comes('"')) return fail(at_ == end_ ? "incomplete JSON" : "syntax error");
+            if (!read_string(key)) return false;
+            stack_.push_key(key);
+            skip_blanks();
+            if (!take(':')) return fail(at_ == end_ ? "incomplete JSON" : "syntax error");
+            if (!read_value(depth)) return false;
+        }
+        keys_read_ += count;
+        stack_.push_object(count);
+        return read_end('}');
+    }
+
+    // A text without escaped characters stays where it is; any other is good until the next.
+    bool read_string(std::string_view& text) {
+        const char* const start = ++at_;
+        skip_plain();
+        if (comes('\\')) {
+            if (!unescape(start, text)) return false;
+        } else {
+            text = {start, std::size_t(at_ - start)};
+        }
+        if (!take('"')) return fail(at_ == end_ ? "incomplete JSON" : "control character in JSON");
+        return is_utf8(text) || fail("invalid UTF-8 in JSON");
+    }
+
+    void skip_plain() {
+        while (end_ - at_ >= std::ptrdiff_t(kBlock)) {
+            const auto plain = std::countr_zero(special_characters(at_));
+            at_ += plain;
+            if (plain < int(kBlock)) return;
+        }
+        while (at_ != end_ && !is_special(*at_)) ++at_;
+    }
+
+    bool unescape(const char* start, std::string_view& text) {
+        if (!unescaped_) unescaped_ = std::make_unique_for_overwrite<char[]>(end_ - start + kStep);
+        char* to = std::copy(start, at_, unescaped_.get());
+        for (;;) {
+            unescape_blocks(to);
+            while (at_ != end_ && !is_special(*at_)) *to++ = *at_++;
+            if (!take('\\')) break;
+            if (!read_escaped(to)) return false;
+        }
+        text = {unescaped_.get(), std::size_t(to - unescaped_.get())};
+        return true;
+    }
+
+    // Goes on to the end of the string, to what is not just a letter behind a backslash, or near
+    // the end of everything.
+    void unescape_blocks(char*& to) {
+        while (end_ - at_ >= std::ptrdiff_t(kBlock + kStep)) {
+            const char* const block = at_;
+            auto special = special_characters(block);
+            while (special) {
+                const auto place = std::countr_zero(special);
+                to = copy_steps(at_, block + place, to);
+                at_ = block + place;
+                const char meaning =
+                    *at_ == '\\' ? kMeaningOf[static_cast<unsigned char>(at_[1])] : 0;
+                if (!meaning) return;
+                *to++ = meaning;
+                at_ += 2;
+                special &= ~(std::uint64_t(3) << place);  // the letter may look special, too
+            }
+            if (at_ >= block + kBlock) continue;
+            to = copy_steps(at_, block + kBlock, to);
+            at_ = block + kBlock;
+        }
+    }
+
+    bool read_escaped(char*& to) {
+        if (take('u')) return read_code_point(to);
+        const char c = at_ == end_ ? 0 : kMeaningOf[static_cast<unsigned char>(*at_)];
+        if (c == 0) return fail("syntax error");
+        *to++ = c;
+        ++at_;
+        return true;
+    }
+
+    bool read_code_point(char*& to) {
+        std::uint32_t point = 0;
+        if (!read_hex(point)) return false;
+        if (point >= 0xD800 && point < 0xE000) {  // half of a pair
+            std::uint32_t low = 0;
+            const bool high = point < 0xDC00 && take('\\') && take('u') && read_hex(low);
+            if (!high || low < 0xDC00 || low >= 0xE000) return fail("half a character in JSON");
+            point = 0x10000 + ((point - 0xD800) << 10) + (low - 0xDC00);
+        }
+        const auto continuation = [&](int shift) { return char(0x80 | (point >> shift & 0x3F)); };
+        if (point < 0x80) {
+            *to++ = char(point);
+        } else if (point < 0x800) {
+            *to++ = char(0xC0 | point >> 6);
+            *to++ = continuation(0);
+        } else if (point < 0x10000) {
+            *to++ = char(0xE0 | point >> 12);
+            *to++ = continuation(6);
+            *to++ = continuation(0);
+        } else {
+            *to++ = char(0xF0 | point >> 18);
+            *to++ = continuation(12);
+            *to++ = continuation(6);
+            *to++ = continuation(0);
+        }
+        return true;
+    }
+
+    bool read_hex(std::uint32_t& number) {
+        if (end_ - at_ < 4) return fail("incomplete JSON");
+        const auto read = std::from_chars(at_, at_ + 4, number, 16);
+        if (read.ptr != at_ + 4) return fail("syntax error");
+        at_ += 4;
+        return true;
+    }
+
+    bool read_digits() {
+        const char* const start = at_;
+        while (at_ != end_ && *at_ >= '0' && *at_ <= '9') ++at_;
+        return at_ != start || fail("syntax error");
+    }
+
+    bool read_number() {
+        const char* const start = at_;
+        take('-');
+        if (!take('0') && !read_digits()) return false;
+        const char* const whole_end = at_;
+        if (take('.') && !read_digits()) return false;
+        if (take('e') || take('E')) {
+            if (!take('+')) take('-');
+            if (!read_digits()) return false;
+        }
+        push_number({start, std::size_t(at_ - start)}, at_ == whole_end);
+        return fault_.empty();
+    }
+
+    void push_number(std::string_view text, bool whole) {
+        const auto read = [&](auto& number) {
+            return std::from_chars(text.data(), text.data() + text.size(), number).ec;
+        };
+        if (numbers_as_written_) {
+            stack_.push_chars(kNumberMark);
+            return stack_.push_string(text);
+        }
+        std::int64_t integer = 0;
+        std::uint64_t large = 0;
+        double number = 0;
+        if (whole && text != "-0") {
+            if (read(integer) == std::errc()) return stack_.push_int64(integer);
+            if (read(large) == std::errc()) return stack_.push_uint64(large);
+        }
+        if (read(number) == std::errc::result_out_of_range) {
+            if (is_too_large(text)) fail("number out of range");
+            number = text.starts_with('-') ? -0.0 : 0.0;
+        }
+        stack_.push_double(number);
+    }
+
+    const char* const begin_;
+    const char* at_;
+    const char* const end_;
+    const bool numbers_as_written_;
+    std::string_view fault_;
+    std::size_t keys_read_ = 0;
+    std::unique_ptr<char[]> unescaped_;
+    json::value_stack stack_;
+};
+
+Result<json::value> parse(std::string_view text, RepeatedKeys repeated, bool numbers_as_written,
+                          json::storage_ptr memory) {
+    Reader reader(text, numbers_as_written, std::move(memory));
+    auto value = reader.read();
+    if (value && !reader.rest().empty()) return reader.fault("extra characters behind the JSON");
+    if (value && repeated == RepeatedKeys::Refuse && count_members(*value) != reader.keys_read())
+        return Error{"an object holds the same key twice"};
+    return value;
+}
+
+}  // namespace
+
+Result<json::value> parse_json(std::string_view text, RepeatedKeys repeated) {
+    return parse(text, repeated, false, {});
+}
+
+Result<json::value> parse_json(std::string_view text, json::storage_ptr memory) {
+    return parse(text, RepeatedKeys::LastWins, false, std::move(memory));
+}
+
+Result<json::value> take_json(std::string_view& text) {
+    Reader reader(text, false, {});
+    auto value = reader.read();
+    if (value) text = reader.rest();
+    return value;
+}
+
+Result<json::value> parse_foreign_json(std::string_view text) {
+    return parse(text, RepeatedKeys::LastWins, true, {});
+}
+
+}  // namespace ravo::core
