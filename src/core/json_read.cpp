@@ -52,6 +52,8 @@ public:
     Result<json::value> read() {
         if (!read_value(0)) return fault(fault_);
         skip_blanks();
+        // All at once: most texts in it are a few letters.
+        if (!is_utf8({begin_, std::size_t(at_ - begin_)})) return Error{"invalid UTF-8 in JSON"};
         return stack_.release();
     }
     std::string_view rest() const { return {at_, std::size_t(end_ - at_)}; }
@@ -158,7 +160,7 @@ private:
             text = {start, std::size_t(at_ - start)};
         }
         if (!take('"')) return fail(at_ == end_ ? "incomplete JSON" : "control character in JSON");
-        return is_utf8(text) || fail("invalid UTF-8 in JSON");
+        return true;
     }
 
     void skip_plain() {

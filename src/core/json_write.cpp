@@ -22,37 +22,35 @@ char* write_escaped(char c, char* to) {
     return to;
 }
 
-// Writes 64 characters and returns where they end.
-char* write_block(const char* const block, char* to) {
+// Writes up to 64 characters and returns where they end. All 64 can be read, and some more.
+char* write_block(const char* const block, std::size_t size, char* to) {
     const char* from = block;
-    for (auto special = special_characters(block); special; special &= special - 1) {
+    auto special = special_characters(block);
+    if (size < kBlock) special &= (std::uint64_t(1) << size) - 1;
+    for (; special; special &= special - 1) {
         const char* const at = block + std::countr_zero(special);
         to = write_escaped(*at, copy_steps(from, at, to));
         from = at + 1;
     }
-    return copy_steps(from, block + kBlock, to);
+    return copy_steps(from, block + size, to);
 }
 
 void write_string(std::string_view text, std::string& out) {
     constexpr std::size_t kPortion = 16 * kBlock, kLongest = 6;  // "\u0001"
-    char portion[kPortion * kLongest + kStep];
-    out += '"';
+    char portion[kPortion * kLongest + kStep], last[kBlock + kStep];
+    char* to = portion;
+    *to++ = '"';
     while (!text.empty()) {
-        char* to = portion;
-        const char* from = text.data();
-        const char* const stop = from + std::min(text.size(), kPortion);
-        for (; text.data() + text.size() - from >= std::ptrdiff_t(kBlock + kStep) && from < stop;
-             from += kBlock)
-            to = write_block(from, to);
-        for (; from < stop; ++from)
-            if (is_special(*from))
-                to = write_escaped(*from, to);
-            else
-                *to++ = *from;
-        out.append(portion, to - portion);
-        text.remove_prefix(from - text.data());
+        const std::size_t size = std::min(text.size(), kBlock);
+        const char* block = text.data();
+        if (text.size() < sizeof last) block = static_cast<char*>(std::memcpy(last, block, size));
+        to = write_block(block, size, to);
+        text.remove_prefix(size);
+        if (to - portion >= std::ptrdiff_t(kPortion))
+            out.append(portion, std::exchange(to, portion) - portion);
     }
-    out += '"';
+    *to++ = '"';
+    out.append(portion, to - portion);
 }
 
 template <class Integer>

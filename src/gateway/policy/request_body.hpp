@@ -1,7 +1,6 @@
 // What a client asks, read once and sent to any number of upstreams, a little different each time.
 #pragma once
 
-#include <boost/json/monotonic_resource.hpp>
 #include <memory>
 #include <optional>
 #include <string>

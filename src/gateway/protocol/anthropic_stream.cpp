@@ -54,7 +54,8 @@ std::string AnthropicStreamAdapter::finish() {
 std::string AnthropicStreamAdapter::handle_openai_line(std::string_view line) {
     const std::string_view data = core::data_of_line(line);
     if (data == "[DONE]") return end_message();
-    const auto chunk = core::parse_json(data);
+    core::ShortMemory memory;
+    const auto chunk = core::parse_json(data, memory);
     if (!chunk) return {};
     const auto usage = core::extract_usage_from_json(*chunk);
     if (usage) {
