@@ -43,20 +43,19 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
     if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
 
     auto response = std::move(std::get<net::Response>(*answer));
-    net::Response relayed{response.status, answer_headers(response.headers), nullptr};
     if (request.path.ends_with("chat/completions")) {
         auto body = co_await in_wanted_form(request, std::move(response));
         if (!body) co_return Outcome(note_broken_answer(request, attempt, body.error()));
         response.body = std::move(*body);
     }
     note_success(request, attempt, kTexts.mode, started);
-    relayed.body = rename_model(charge(request, attempt, std::move(response.body)), request.model);
-    co_return Outcome(std::move(relayed));
+    auto relayed = charge(request, attempt, std::move(response.body));
+    co_return Outcome(rename_model(std::move(relayed), request.model));
 }
 
 }  // namespace
 
-net::Task<core::Result<net::Response>> proxy_chat_upstream(ProxyRequest request) {
+net::Task<core::Result<net::BodyPtr>> proxy_chat_upstream(const ProxyRequest& request) {
     const PassRules rules{.opens_circuits = true, .waits_for_circuits = true};
     const AttemptFunction attempt = [&](const Attempt& upstream) { return ask(request, upstream); };
     auto answer = co_await try_upstreams(request, rules, attempt);

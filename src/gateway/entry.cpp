@@ -85,22 +85,16 @@ void record_failure(GatewayState& state, std::string client, std::string path,
                         std::string(policy::kNoModel), std::move(path), latency_ms, false});
 }
 
-net::Task<net::Response> serve(ProxyRequest request) {
-    GatewayState& state = request.state;
-    const auto protocol = request.protocol;
-    const std::string client = request.client_name, path = request.path;
-    const std::string id = request.request_id, model = request.model;
-    const bool stream = request.wants_stream;
-    const auto started = request.started;
-
-    auto work = protocol == ClientProtocol::Messages ? proxy_anthropic_request(std::move(request))
-                : protocol == ClientProtocol::Responses ? proxy_responses(std::move(request))
-                                                        : proxy_chat_upstream(std::move(request));
+net::Task<net::BodyPtr> serve(ProxyRequest request) {
+    auto work = request.protocol == ClientProtocol::Messages    ? proxy_anthropic_request(request)
+                : request.protocol == ClientProtocol::Responses ? proxy_responses(request)
+                                                                : proxy_chat_upstream(request);
     auto answer = co_await work;
     if (answer) co_return std::move(*answer);
-    log::warning(failure_text(protocol), {{"request_id", id}, {"error", answer.error().message}});
-    record_failure(state, client, path, started);
-    co_return policy::notice_response(protocol, model, policy::NoticeKind::UpstreamDown, stream);
+    log::warning(failure_text(request.protocol),
+                 {{"request_id", request.request_id}, {"error", answer.error().message}});
+    record_failure(request.state, request.client_name, request.path, request.started);
+    co_return notice(request, policy::NoticeKind::UpstreamDown);
 }
 
 net::Task<net::Response> enter(GatewayState& state, net::Request request, ClientProtocol protocol,

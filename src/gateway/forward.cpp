@@ -39,15 +39,16 @@ bool is_in(const List& list, std::string_view name) {
 }
 
 // Without what only the two ends of one connection tell each other, by the standard list and by
-// what they name themselves.
-net::Headers end_to_end(const net::Headers& headers) {
+// what they name themselves, and without what is said anew to each upstream.
+net::Headers forwarded(const net::Headers& client) {
     std::vector<std::string_view> named;
-    for (const auto& [name, value] : headers)
+    for (const auto& [name, value] : client)
         if (core::equal_ignoring_case(name, "connection"))
             for (const auto token : core::split(value, ',')) named.push_back(core::trim(token));
     net::Headers kept;
-    for (const auto& [name, value] : headers)
-        if (!is_in(kOfTheConnection, name) && !is_in(named, name)) kept.add(name, value);
+    for (const auto& [name, value] : client)
+        if (!is_in(kOfTheConnection, name) && !is_in(kOfTheClient, name) && !is_in(named, name))
+            kept.add(name, value);
     return kept;
 }
 
@@ -74,8 +75,7 @@ core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std:
                                                 Credentials credentials,
                                                 const policy::RuleEffects& effects,
                                                 std::string_view request_id) {
-    net::Headers headers = end_to_end(client);
-    for (const auto name : kOfTheClient) headers.remove(name);
+    net::Headers headers = forwarded(client);
     add_rule_headers(headers, effects, request_id);
 
     if (!net::is_header_value(key)) return core::Error{"API Key 无法写入请求头"};
@@ -89,10 +89,6 @@ core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std:
         for (const auto& [name, value] : client)
             if (core::equal_ignoring_case(name, "anthropic-beta")) headers.add(name, value);
     return headers;
-}
-
-net::Headers answer_headers(const net::Headers& upstream) {
-    return end_to_end(upstream);
 }
 
 void apply_rule_body_fields(policy::RequestEdit& body, const policy::RuleEffects& effects,

@@ -1,5 +1,5 @@
-// What travels with a request to its upstream, and with the answer back: the sender's own headers,
-// but neither its credentials nor what belongs to its connection.
+// What travels with a request to its upstream: the client's own headers, but neither its
+// credentials nor what belongs to its connection.
 #pragma once
 
 #include <string_view>
@@ -23,9 +23,6 @@ core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std:
                                                 Credentials credentials,
                                                 const policy::RuleEffects& effects,
                                                 std::string_view request_id);
-
-// The upstream's headers as the client may see them. The length is open: bodies change on the way.
-net::Headers answer_headers(const net::Headers& upstream);
 
 // Sets the members that the user's rules name.
 void apply_rule_body_fields(policy::RequestEdit& body, const policy::RuleEffects& effects,

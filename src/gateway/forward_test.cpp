@@ -55,8 +55,6 @@ TEST(Forward, KeepsWhatBelongsToTheClientAlone) {
                   c.sent);
     EXPECT_EQ(copy_forward_headers(client, "a\nb", Credentials::Bearer, {}, "-").error().message,
               "API Key 无法写入请求头");
-    EXPECT_EQ(text_of(answer_headers({{"Connection", "x-a"}, {"X-A", "1"}, {"x-b", "2"}})),
-              "x-b=2|");
 }
 
 TEST(Forward, RulesMayNotTouchCredentials) {

@@ -9,7 +9,7 @@ constexpr auto kKeepAliveEvery = 15s;
 
 class HeldBody : public net::Body {
 public:
-    HeldBody(net::Task<net::Response> work, AnswerForm form, net::Sleep sleep)
+    HeldBody(net::Task<net::BodyPtr> work, AnswerForm form, net::Sleep sleep)
         : work_(std::move(work)),
           keep_alive_(form == AnswerForm::Stream ? ": ping\n\n" : "\n"),
           sleep_(std::move(sleep)) {}
@@ -19,7 +19,7 @@ public:
             if (!job_) job_.emplace(std::move(work_));
             const bool ready = co_await job_->wait_beside(sleep_(kKeepAliveEvery));
             if (!ready) co_return std::string(keep_alive_);
-            answer_ = job_->take().body;
+            answer_ = job_->take();
             job_.reset();
         }
         auto piece = co_await answer_->next();
@@ -27,10 +27,10 @@ public:
     }
 
 private:
-    net::Task<net::Response> work_;
+    net::Task<net::BodyPtr> work_;
     const std::string_view keep_alive_;
     const net::Sleep sleep_;
-    std::optional<net::Job<net::Response>> job_;
+    std::optional<net::Job<net::BodyPtr>> job_;
     net::BodyPtr answer_;
 };
 
@@ -42,7 +42,7 @@ net::Response answer(AnswerForm form, net::BodyPtr body) {
             std::move(body)};
 }
 
-net::Response hold_until_ready(net::Task<net::Response> work, AnswerForm form, net::Sleep sleep) {
+net::Response hold_until_ready(net::Task<net::BodyPtr> work, AnswerForm form, net::Sleep sleep) {
     return answer(form, std::make_unique<HeldBody>(std::move(work), form, std::move(sleep)));
 }
 

@@ -1,8 +1,8 @@
 // Answering at once, however long the work takes.
 //
 // The client gets its head and, while the work runs, a few bytes every 15 seconds that mean
-// nothing in its format; then the bytes of the real answer. What head that answer has no longer
-// matters: everything it needs to say is in its body.
+// nothing in its format; then the bytes of the real answer. Everything that has to be said from
+// then on is said in the body.
 #pragma once
 
 #include <string_view>
@@ -22,7 +22,7 @@ constexpr std::string_view content_type(AnswerForm form) {
 net::Response answer(AnswerForm form, net::BodyPtr body);
 
 // The work starts when the body is read and ends with it, at the latest.
-net::Response hold_until_ready(net::Task<net::Response> work, AnswerForm form,
+net::Response hold_until_ready(net::Task<net::BodyPtr> work, AnswerForm form,
                                net::Sleep sleep = net::sleep);
 
 }  // namespace ravo::gateway

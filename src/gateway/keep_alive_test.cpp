@@ -44,11 +44,11 @@ TEST(KeepAlive, FillsTheTimeUntilTheAnswer) {
     for (const auto& c : cases) {
         Sleepers sleepers;
         int begun = 0;
-        const auto work = [&]() -> net::Task<net::Response> {
+        const auto work = [&]() -> net::Task<net::BodyPtr> {
             ++begun;
             auto pause = sleepers.sleep(c.work);
             co_await pause;
-            co_return net::text_response(429, "text/plain", "answer");
+            co_return net::text_body("answer");
         };
         const auto response = hold_until_ready(work(), c.form, sleepers.sleep);
         EXPECT_EQ(response.status, 200);
@@ -64,10 +64,10 @@ TEST(KeepAlive, FillsTheTimeUntilTheAnswer) {
 
 TEST(KeepAlive, EndsItsWorkWithTheBody) {
     Sleepers sleepers;
-    const auto work = [&]() -> net::Task<net::Response> {
+    const auto work = [&]() -> net::Task<net::BodyPtr> {
         auto pause = sleepers.sleep(40s);
         co_await pause;
-        co_return net::Response();
+        co_return net::text_body({});
     };
     auto response = hold_until_ready(work(), AnswerForm::Stream, sleepers.sleep);
     {

@@ -124,7 +124,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     if (request.wants_stream) {
         note_success(request, attempt, kAdapter.mode, started);
         auto events = charge(request, attempt, std::move(*chat));
-        co_return Outcome(net::Response(200, {}, to_anthropic_stream(std::move(events), request)));
+        co_return Outcome(to_anthropic_stream(std::move(events), request));
     }
     const auto text = co_await net::read_all(**chat);
     if (!text) co_return broken(text.error());
@@ -133,7 +133,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     if (!message) co_return broken(message.error());
     note_success(request, attempt, kAdapter.mode, started);
     charge(request, attempt, *text);
-    co_return Outcome(net::Response(200, {}, net::text_body(std::move(*message))));
+    co_return Outcome(net::text_body(std::move(*message)));
 }
 
 net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
@@ -149,14 +149,11 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
         auto answer = co_await ask_native(request, attempt);
         if (!answer) co_return Outcome(note_unsendable(request, attempt));
         if (answer->ok()) {
-            net::Response response{answer->status, answer_headers(answer->response.headers),
-                                   nullptr};
             auto body =
                 co_await in_wanted_form(request, std::move(answer->response), kMessagesForms);
             if (!body) co_return Outcome(note_broken_answer(request, attempt, body.error()));
             note_success(request, attempt, kNative.mode, started);
-            response.body = charge(request, attempt, std::move(*body));
-            co_return Outcome(std::move(response));
+            co_return Outcome(charge(request, attempt, std::move(*body)));
         }
         const bool no_such_endpoint = answer->status == 404 || answer->status == 405;
         if (way == Way::Native || !no_such_endpoint)
@@ -174,7 +171,7 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
 
 }  // namespace
 
-net::Task<core::Result<net::Response>> proxy_anthropic_request(ProxyRequest request) {
+net::Task<core::Result<net::BodyPtr>> proxy_anthropic_request(const ProxyRequest& request) {
     const PassRules rules{.each_alone = true};
     const AttemptFunction attempt = [&](const Attempt& upstream) { return ask(request, upstream); };
     auto answer = co_await try_upstreams(request, rules, attempt);

@@ -9,6 +9,6 @@
 namespace ravo::gateway {
 
 // Fails only when there is no provider.
-net::Task<core::Result<net::Response>> proxy_anthropic_request(ProxyRequest request);
+net::Task<core::Result<net::BodyPtr>> proxy_anthropic_request(const ProxyRequest& request);
 
 }  // namespace ravo::gateway

@@ -37,7 +37,7 @@ net::Task<std::string> read_error(net::BodyPtr body) {
 }
 
 // The request ends without an answer.
-net::Response give_up(const ProxyRequest& request, const ProviderConfig* last, NoticeKind kind) {
+net::BodyPtr give_up(const ProxyRequest& request, const ProviderConfig* last, NoticeKind kind) {
     const auto& state = request.state;
     const std::string provider(last ? last->name : policy::kNoProvider);
     const std::string model(last ? last->model_name : policy::kNoModel);
@@ -107,8 +107,8 @@ std::optional<std::uint64_t> default_max_tokens(const ProxyRequest& request) {
     return kForCodex;
 }
 
-net::Task<core::Result<net::Response>> try_upstreams(const ProxyRequest& request, PassRules rules,
-                                                     const AttemptFunction& attempt) {
+net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request, PassRules rules,
+                                                    const AttemptFunction& attempt) {
     if (request.route.providers.empty()) co_return core::Error{"没有可用模型配置"};
 
     GatewayState& state = request.state;
@@ -135,7 +135,7 @@ net::Task<core::Result<net::Response>> try_upstreams(const ProxyRequest& request
             last = &upstream.provider;
             auto outcome = co_await attempt(upstream);
             if (!outcome) co_return outcome.error();
-            if (auto* answer = std::get_if<net::Response>(&*outcome)) co_return std::move(*answer);
+            if (auto* answer = std::get_if<net::BodyPtr>(&*outcome)) co_return std::move(*answer);
             const auto* failed = std::get_if<Failed>(&*outcome);
             if (!failed) continue;
 
@@ -288,8 +288,9 @@ void charge(const ProxyRequest& request, const Attempt& attempt, std::string_vie
     if (meter.finish()) charger(request, attempt)(meter.total());
 }
 
-net::Response notice(const ProxyRequest& request, NoticeKind kind) {
-    return policy::notice_response(request.protocol, request.model, kind, request.wants_stream);
+net::BodyPtr notice(const ProxyRequest& request, NoticeKind kind) {
+    return policy::notice_response(request.protocol, request.model, kind, request.wants_stream)
+        .body;
 }
 
 }  // namespace ravo::gateway

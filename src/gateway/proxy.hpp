@@ -52,13 +52,13 @@ void prepare(ProxyRequest& request);
 // its answers short.
 std::optional<std::uint64_t> default_max_tokens(const ProxyRequest& request);
 
-// How an attempt ends.
+// How an attempt ends. Of an answer only the body is left to send.
 struct Failed {
     policy::FailureClass failure;
     bool ends_pass = false;  // the other upstreams of this pass are not asked
 };
 struct TryNext {};  // this upstream answered, but not usefully: nothing failed
-using Outcome = std::variant<net::Response, Failed, TryNext>;
+using Outcome = std::variant<net::BodyPtr, Failed, TryNext>;
 
 // Where the paths differ.
 struct PassRules {
@@ -70,8 +70,8 @@ struct PassRules {
 // Tries the upstreams of the route until one answers, or until it is time to tell the client why
 // none does. Fails only when there is no upstream at all or `attempt` fails.
 using AttemptFunction = std::function<net::Task<core::Result<Outcome>>(const Attempt&)>;
-net::Task<core::Result<net::Response>> try_upstreams(const ProxyRequest& request, PassRules rules,
-                                                     const AttemptFunction& attempt);
+net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request, PassRules rules,
+                                                    const AttemptFunction& attempt);
 
 // What the log says about the requests of one path.
 struct CallTexts {
@@ -127,6 +127,6 @@ void note_success(const ProxyRequest& request, const Attempt& attempt, std::stri
 net::BodyPtr charge(const ProxyRequest& request, const Attempt& attempt, net::BodyPtr answer);
 void charge(const ProxyRequest& request, const Attempt& attempt, std::string_view answer);
 
-net::Response notice(const ProxyRequest& request, policy::NoticeKind kind);
+net::BodyPtr notice(const ProxyRequest& request, policy::NoticeKind kind);
 
 }  // namespace ravo::gateway

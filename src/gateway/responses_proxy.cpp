@@ -49,13 +49,11 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
     auto answer = co_await ask_upstream(request, attempt, std::move(call));
     if (!answer) co_return answer.error();
     if (answer->ok()) {
-        net::Response response{answer->status, answer_headers(answer->response.headers), nullptr};
         auto body = co_await in_wanted_form(request, std::move(answer->response), kResponsesForms);
         if (!body)
             co_return std::optional<Outcome>(note_broken_answer(request, attempt, body.error()));
         note_success(request, attempt, kNative.mode, started);
-        response.body = charge(request, attempt, std::move(*body));
-        co_return std::optional<Outcome>(std::move(response));
+        co_return std::optional<Outcome>(charge(request, attempt, std::move(*body)));
     }
     if (answer->status == 0 || answer->status >= 500 || attempt.free_route) {
         note_key_error(request, attempt, *answer);
@@ -161,15 +159,12 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
         note_success(request, attempt, kAdapter.mode, started);
         if (request.wants_stream) {
             chat = charge(request, attempt, std::move(chat));
-            co_return Outcome(net::Response(
-                200, {},
-                to_responses_stream(std::move(chat), request, std::move(conversation.tools))));
+            co_return Outcome(
+                to_responses_stream(std::move(chat), request, std::move(conversation.tools)));
         }
         charge(request, attempt, whole);
-        co_return Outcome(
-            net::Response(200, {},
-                          net::text_body(protocol::chat_json_to_responses_body(
-                              whole, request.model, conversation.tools, request.state.clock))));
+        co_return Outcome(net::text_body(protocol::chat_json_to_responses_body(
+            whole, request.model, conversation.tools, request.state.clock)));
     }
 }
 
@@ -195,7 +190,7 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
 
 }  // namespace
 
-net::Task<core::Result<net::Response>> proxy_responses(ProxyRequest request) {
+net::Task<core::Result<net::BodyPtr>> proxy_responses(ProxyRequest& request) {
     if (!request.body.is_json()) {
         if (!request.body.text().empty()) co_return core::Error{"request body is no JSON"};
         request.body = RequestBody(json::value(json::object()));

@@ -9,19 +9,13 @@
 namespace ravo::gateway {
 namespace {
 
-net::Task<net::Response> no_page() {
-    co_return net::Response(404);
-}
-
 // What the gateway says about itself is for its clients alone.
 net::Handler guard_own_endpoints(GatewayState& state, net::Handler inner) {
-    return [&state, inner = std::move(inner)](net::Request request) -> net::Task<net::Response> {
+    return [&state, inner = std::move(inner)](net::Request request) {
         const bool guarded = request.path == "/v1/models" || request.path.starts_with("/v1/_ravo/");
-        if (guarded && !admit(state, request).admitted)
-            co_return policy::json_error(401, kRefusedText);
-        auto answer = inner(std::move(request));
-        auto response = co_await answer;
-        co_return response;
+        return guarded && !admit(state, request).admitted
+                   ? net::at_once(policy::json_error(401, kRefusedText))
+                   : inner(std::move(request));
     };
 }
 
@@ -31,9 +25,7 @@ net::Handler routes(GatewayState& state) {
     net::Router router;
     const auto add = [&](std::string method, std::string path, auto endpoint) {
         router.add(std::move(method), std::move(path),
-                   [&state, endpoint](net::Request) -> net::Task<net::Response> {
-                       co_return endpoint(state);
-                   });
+                   [&state, endpoint](net::Request) { return net::at_once(endpoint(state)); });
     };
     add("GET", "/health", health);
     add("GET", "/v1/models", models);
@@ -48,11 +40,12 @@ net::Handler routes(GatewayState& state) {
     // Every model counts differently, and clients that hear so estimate. Sent on like other paths,
     // the question would reach Anthropic with a key in the wrong header, and the provider would
     // rest.
-    router.add("POST", "/v1/messages/count_tokens", [](net::Request) -> net::Task<net::Response> {
-        co_return policy::anthropic_error(404, "网关不统计 token，请由客户端估算");
+    router.add("POST", "/v1/messages/count_tokens", [](net::Request) {
+        return net::at_once(policy::anthropic_error(404, "网关不统计 token，请由客户端估算"));
     });
     router.otherwise([&state](net::Request request) {
-        return request.path == "/" ? no_page() : proxy_openai(state, std::move(request));
+        return request.path == "/" ? net::at_once(net::Response(404))
+                                   : proxy_openai(state, std::move(request));
     });
     router.wrap(
         [&state](net::Handler inner) { return guard_own_endpoints(state, std::move(inner)); });

@@ -104,4 +104,8 @@ Response text_response(int status, std::string_view content_type, std::string te
     return {status, {{"content-type", std::string(content_type)}}, text_body(std::move(text))};
 }
 
+Task<Response> at_once(Response response) {
+    co_return response;
+}
+
 }  // namespace ravo::net

@@ -94,6 +94,8 @@ struct Response {
 };
 
 Response text_response(int status, std::string_view content_type, std::string text);
+// For handlers that have nothing to wait for.
+Task<Response> at_once(Response response);
 
 // Called on the connection's loop; the handler outlives its tasks, so they may use what it
 // captured. The head goes out as soon as the handler returns; work that takes long belongs into the

@@ -17,26 +17,20 @@ void Router::wrap(Layer layer) {
 }
 
 Handler Router::handler() const {
-    Handler handler = [paths = paths_, otherwise = otherwise_](Request request) -> Task<Response> {
+    Handler handler = [paths = paths_, otherwise = otherwise_](Request request) {
         const auto path = paths.find(request.path);
-        if (path == paths.end()) {
-            if (!otherwise) co_return Response{404};
-            Response response = co_await otherwise(std::move(request));
-            co_return response;
-        }
+        if (path == paths.end())
+            return otherwise ? otherwise(std::move(request)) : at_once(Response{404});
         const auto& methods = path->second;
         auto method = methods.find(request.method);
         if (method == methods.end() && request.method == "HEAD") method = methods.find("GET");
-        if (method == methods.end()) {
-            std::vector<std::string> allowed;
-            for (const auto& [name, _] : methods) {
-                allowed.push_back(name);
-                if (name == "GET" && !methods.contains("HEAD")) allowed.push_back("HEAD");
-            }
-            co_return Response{405, {{"allow", core::join(allowed, ", ")}}};
+        if (method != methods.end()) return method->second(std::move(request));
+        std::vector<std::string> allowed;
+        for (const auto& [name, _] : methods) {
+            allowed.push_back(name);
+            if (name == "GET" && !methods.contains("HEAD")) allowed.push_back("HEAD");
         }
-        Response response = co_await method->second(std::move(request));
-        co_return response;
+        return at_once(Response{405, {{"allow", core::join(allowed, ", ")}}});
     };
     for (const auto& layer : layers_) handler = layer(std::move(handler));
     return handler;
