@@ -1,6 +1,7 @@
 #include "net/client.hpp"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "core/text.hpp"
 #include "net/loop_parts.hpp"
@@ -45,9 +46,20 @@ std::errc kind_of(CURLcode result) {
     }
 }
 
-bool is_loopback(std::string_view host) {
-    return host == "localhost" || host.ends_with(".localhost") || host.starts_with("127.") ||
-           host == "[::1]";
+// Whom no proxy is asked for: this machine, and whom the user's environment names.
+const std::string& direct_hosts() {
+    static const std::string hosts = [] {
+        const char* named = std::getenv("no_proxy");
+        if (!named) named = std::getenv("NO_PROXY");
+        const std::string own = named ? named : "";
+        return own == "*" ? own : "localhost,127.0.0.0/8,::1," + own;
+    }();
+    return hosts;
+}
+
+bool is_http(std::string_view url) {
+    const std::string start = core::ascii_lower(url.substr(0, 8));
+    return start.starts_with("http://") || start == "https://";
 }
 
 std::string_view without_blanks(std::string_view text) {
@@ -55,9 +67,6 @@ std::string_view without_blanks(std::string_view text) {
     return text.substr(std::min(text.find_first_not_of(" \t"), text.size()));
 }
 
-struct FreeUrl {
-    void operator()(CURLU* url) const { curl_url_cleanup(url); }
-};
 struct FreeList {
     void operator()(curl_slist* list) const { curl_slist_free_all(list); }
 };
@@ -72,7 +81,6 @@ public:
     std::optional<std::uint64_t> length() const;
 
 private:
-    core::Result<void> prepare_url();
     core::Result<void> prepare_headers();
     void prepare_method();
     core::Error failure_text() const;
@@ -81,7 +89,6 @@ private:
     static std::size_t on_data(char* data, std::size_t, std::size_t size, void* self);
 
     Call call_;
-    std::unique_ptr<CURLU, FreeUrl> url_;
     std::unique_ptr<curl_slist, FreeList> header_list_;
     std::array<char, CURL_ERROR_SIZE> error_text_{};
 
@@ -97,11 +104,15 @@ private:
 core::Result<void> Exchange::prepare() {
     if (!is_header_name(call_.method))  // the same characters
         return failure(std::errc::invalid_argument, "invalid method");
-    if (auto url = prepare_url(); !url) return url;
+    if (!is_http(call_.url))
+        return failure(std::errc::invalid_argument, "the address is neither http nor https");
     if (auto headers = prepare_headers(); !headers) return headers;
     prepare_method();
 
     auto* easy = transfer_.easy;
+    curl_easy_setopt(easy, CURLOPT_URL, call_.url.c_str());
+    curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
+    curl_easy_setopt(easy, CURLOPT_NOPROXY, direct_hosts().c_str());
     curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, error_text_.data());
     curl_easy_setopt(easy, CURLOPT_HEADERDATA, this);
     curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, &Exchange::on_head_line);
@@ -122,30 +133,6 @@ core::Result<void> Exchange::prepare() {
     // Without it, dropping a call whose name is still being looked up would block the loop until
     // the resolver answers.
     curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);
-    return {};
-}
-
-core::Result<void> Exchange::prepare_url() {
-    url_.reset(curl_url());
-    const auto problem = curl_url_set(url_.get(), CURLUPART_URL, call_.url.c_str(), 0);
-    if (problem != CURLUE_OK)
-        return failure(std::errc::invalid_argument, curl_url_strerror(problem));
-
-    char* scheme = nullptr;
-    curl_url_get(url_.get(), CURLUPART_SCHEME, &scheme, 0);
-    const bool http = scheme && std::string_view(scheme).starts_with("http");
-    curl_free(scheme);
-    if (!http) return failure(std::errc::invalid_argument, "the address is neither http nor https");
-
-    char* host = nullptr;
-    curl_url_get(url_.get(), CURLUPART_HOST, &host, 0);
-    const bool loopback = host && is_loopback(core::ascii_lower(host));
-    curl_free(host);
-
-    auto* easy = transfer_.easy;
-    curl_easy_setopt(easy, CURLOPT_CURLU, url_.get());
-    curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
-    if (loopback) curl_easy_setopt(easy, CURLOPT_PROXY, "");
     return {};
 }
 
