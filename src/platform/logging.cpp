@@ -135,6 +135,7 @@ private:
     // nobody may wait for them.
     static constexpr std::size_t kMostWaiting = 16 * 1024 * 1024;
     static constexpr auto kGatherFor = std::chrono::milliseconds(50);
+    static constexpr std::size_t kMostAtOnce = 500;
 
     // Waking a thread takes longer than telling it something, and a request would have to wait for
     // it. So the writer looks by itself for a while before it sleeps.
@@ -156,12 +157,17 @@ private:
             if (lost > 0)
                 events.emplace_back(log::Level::Warning, "log events lost",
                                     std::array{log::Field("count", lost)});
-            write_out(events);
+            // In portions: a busy gateway tells megabytes in that moment.
+            for (std::span<const Event> rest = events; !rest.empty();) {
+                const auto portion = rest.first(std::min(rest.size(), kMostAtOnce));
+                write_out(portion);
+                rest = rest.subspan(portion.size());
+            }
             lock.lock();
         }
     }
 
-    void write_out(const std::vector<Event>& events) {
+    void write_out(std::span<const Event> events) {
         std::string file, console;
         for (const auto& event : events) {
             const auto time = std::chrono::floor<std::chrono::seconds>(event.time);
