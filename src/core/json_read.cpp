@@ -67,6 +67,7 @@ private:
         fault_ = fault;
         return false;
     }
+    bool fail_here() { return fail(at_ == end_ ? "incomplete JSON" : "syntax error"); }
     bool comes(char c) const { return at_ != end_ && *at_ == c; }
     bool take(char c) {
         if (!comes(c)) return false;
@@ -79,7 +80,7 @@ private:
 
     bool read_value(std::size_t depth) {
         skip_blanks();
-        if (at_ == end_) return fail("incomplete JSON");
+        if (at_ == end_) return fail_here();
         switch (*at_) {
             case '{':
                 return read_object(depth + 1);
@@ -116,11 +117,6 @@ private:
         skip_blanks();
         return read_so_far == 0 ? !comes(close) : take(',');
     }
-    bool read_end(char close) {
-        if (take(close)) return true;
-        return fail(at_ == end_ ? "incomplete JSON" : "syntax error");
-    }
-
     bool read_array(std::size_t depth) {
         if (depth > kMaxDepth) return fail("JSON nested too deep");
         ++at_;
@@ -128,7 +124,7 @@ private:
         for (; another(']', count); ++count)
             if (!read_value(depth)) return false;
         stack_.push_array(count);
-        return read_end(']');
+        return take(']') || fail_here();
     }
 
     bool read_object(std::size_t depth) {
@@ -138,16 +134,16 @@ private:
         for (; another('}', count); ++count) {
             skip_blanks();
             std::string_view key;
-            if (!comes('"')) return fail(at_ == end_ ? "incomplete JSON" : "syntax error");
+            if (!comes('"')) return fail_here();
             if (!read_string(key)) return false;
             stack_.push_key(key);
             skip_blanks();
-            if (!take(':')) return fail(at_ == end_ ? "incomplete JSON" : "syntax error");
+            if (!take(':')) return fail_here();
             if (!read_value(depth)) return false;
         }
         keys_read_ += count;
         stack_.push_object(count);
-        return read_end('}');
+        return take('}') || fail_here();
     }
 
     // A text without escaped characters stays where it is; any other is good until the next.
@@ -211,7 +207,7 @@ private:
     bool read_escaped(char*& to) {
         if (take('u')) return read_code_point(to);
         const char c = at_ == end_ ? 0 : kMeaningOf[static_cast<unsigned char>(*at_)];
-        if (c == 0) return fail("syntax error");
+        if (c == 0) return fail_here();
         *to++ = c;
         ++at_;
         return true;
@@ -256,7 +252,7 @@ private:
     bool read_digits() {
         const char* const start = at_;
         while (at_ != end_ && *at_ >= '0' && *at_ <= '9') ++at_;
-        return at_ != start || fail("syntax error");
+        return at_ != start || fail_here();
     }
 
     bool read_number() {

@@ -37,7 +37,7 @@ char* write_block(const char* const block, std::size_t size, char* to) {
 
 void write_string(std::string_view text, std::string& out) {
     constexpr std::size_t kPortion = 16 * kBlock, kLongest = 6;  // "\u0001"
-    char portion[kPortion * kLongest + kStep], last[kBlock + kStep];
+    char portion[kPortion + kBlock * kLongest + kStep], last[kBlock + kStep];
     char* to = portion;
     *to++ = '"';
     while (!text.empty()) {
