@@ -50,6 +50,7 @@ TEST(MemberOrder, FollowsTheModeOfTheBox) {
         {box(M::Weighted, {5, 3, 2}), 12, "ACB BAC BAC ABC BAC BAC ABC BAC ABC CAB ABC ACB"},
         {box(M::Weighted, {1, 1, 1}), 12, "BCA BAC ACB ABC ACB CAB CBA CAB BCA BAC BCA ABC"},
         {box(M::Weighted, {1, 3, 0}), 4, "AB BA BA BA"},
+        {box(M::Weighted, {50, 50}), 6, "AB BA AB BA AB BA"},
         {box(M::Weighted, {0, 0}), 1, ""},
         {box(M::SpeedThreshold, {1, 1, 1}), 1, "ABC"},
     };
