@@ -112,8 +112,8 @@ net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request,
     if (request.route.providers.empty()) co_return core::Error{"没有可用模型配置"};
 
     GatewayState& state = request.state;
-    const auto upstreams = upstream_attempts(request.route, *request.config,
-                                             state.config_store->free_routes(), rules.each_alone);
+    auto upstreams = upstream_attempts(request.route, *request.config,
+                                       state.config_store->free_routes(), rules.each_alone);
     policy::RetryBudget budget(policy::retry_limits(*request.config));
     PassRecord record;
     const ProviderConfig* last = nullptr;
@@ -122,7 +122,7 @@ net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request,
         record.begin_pass();
         bool asked = false;
         std::optional<nanoseconds> first_to_close;
-        for (const auto& upstream : upstreams) {
+        for (auto& upstream : upstreams) {
             if (upstream.free_route) record.note_free_route();
             if (const auto left = state.circuit_remaining(upstream.route_key)) {
                 log::warning(
@@ -133,6 +133,7 @@ net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request,
             }
             asked = true;
             last = &upstream.provider;
+            draw_key(state, upstream);
             auto outcome = co_await attempt(upstream);
             if (!outcome) co_return outcome.error();
             if (auto* answer = std::get_if<net::BodyPtr>(&*outcome)) co_return std::move(*answer);
@@ -176,7 +177,7 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
     net::Call upstream(call.method, std::move(call.url), std::move(*headers));
     upstream.body = std::move(call.body);
     auto response = co_await net::send(std::move(upstream));
-    if (attempt.has_key) note_key_attempt(request, provider);
+    if (attempt.has_key()) note_key_attempt(request, provider);
 
     UpstreamAnswer answer;
     if (!response) {
@@ -210,9 +211,9 @@ Failed note_failure(const ProxyRequest& request, const Attempt& attempt,
                     const UpstreamAnswer& answer) {
     policy::FailureClass failure = policy::kNoAnswer;
     if (answer.status != 0)
-        failure = policy::classify_http(
-            {answer.status, answer.error, answer.retry_after, attempt.has_key, attempt.free_route},
-            request.state.clock);
+        failure = policy::classify_http({answer.status, answer.error, answer.retry_after,
+                                         attempt.has_key(), attempt.free_route},
+                                        request.state.clock);
     note_key_error(request, attempt, answer);
     const bool chat = request.protocol == policy::ClientProtocol::Chat;
     note_member_failure(request, attempt, chat ? policy::describe(failure) : answer.failure());
@@ -221,7 +222,7 @@ Failed note_failure(const ProxyRequest& request, const Attempt& attempt,
 
 void note_key_error(const ProxyRequest& request, const Attempt& attempt,
                     const UpstreamAnswer& answer) {
-    if (!attempt.has_key) return;
+    if (!attempt.has_key()) return;
     request.state.key_pools.count([&](auto& file) {
         return policy::record_error(file.pools, attempt.provider.id, attempt.provider.api_key,
                                     answer.failure());

@@ -25,7 +25,7 @@ TEST_F(Routing, FilesWrittenByHandShapeEveryRequest) {
         "mode":"round_robin","members":[{"providerId":"a","modelName":"one"},
                                         {"providerId":"b","modelName":"two"}]}]})");
     write("api-key-pools.json", R"({"pools":[{"name":"Keys","providerId":"b",
-        "keys":[{"key":"k1"},{"key":"k2"},{"key":"k3"}]}]})");
+        "keys":[{"key":"k1"},{"key":"k2"}]}]})");
     write("request-rules.json", R"({"rules":[{"id":"r","name":"Mark","enabled":true,
         "scope":{"kind":"global"},"actions":[{"type":"setHeader","key":"x-mark","value":"1"},
         {"type":"setBodyField","key":"seed","value":"7"}]}]})");
@@ -48,8 +48,8 @@ TEST_F(Routing, FilesWrittenByHandShapeEveryRequest) {
                 keys.emplace_back(request.headers.get("authorization").substr(7));
         }
     EXPECT_EQ(first.requests().size(), 6u);
-    // Every member gets the key whose turn it is, also when another one answers.
-    EXPECT_EQ(keys, (Texts{"k1", "k3", "k2", "k1", "k3", "k2"}));
+    // A key doesn't miss its turn because another member answers.
+    EXPECT_EQ(keys, (Texts{"k1", "k2", "k1", "k2", "k1", "k2"}));
 }
 
 TEST_F(Routing, AMemberThatStopsRestsAndComesBack) {

@@ -52,19 +52,11 @@ std::vector<ProviderConfig> expand_box_chain(GatewayState& state, const AppConfi
     return chain;
 }
 
-// A provider with a pool gets the key whose turn it is.
-void draw_key(GatewayState& state, ProviderConfig& provider) {
-    state.key_pools.read([&](const policy::ApiKeyPoolsFile& file) {
-        const auto* pool = policy::pool_of(file.pools, provider.id);
-        if (!pool) return;
-        state.key_cursors.write([&](policy::KeyCursors& cursors) {
-            if (const auto* entry = policy::select_entry(*pool, cursors))
-                provider.api_key = entry->key;
-        });
-    });
-}
-
 }  // namespace
+
+bool Attempt::has_key() const {
+    return !core::trim(provider.api_key).empty();
+}
 
 const ProviderConfig* primary_provider(const AppConfig& config) {
     if (config.active_provider_id)
@@ -106,7 +98,6 @@ Route request_route(GatewayState& state, const AppConfig& config, std::string_vi
         }
     }
     if (route.providers.empty()) route.providers = ordered_providers(config);
-    for (auto& provider : route.providers) draw_key(state, provider);
     return route;
 }
 
@@ -114,8 +105,8 @@ std::vector<Attempt> upstream_attempts(const Route& route, const AppConfig& conf
                                        const core::FreeRoutes& free_routes, bool each_alone) {
     std::vector<Attempt> attempts;
     const auto add = [&](const ProviderConfig& provider, std::size_t position, std::size_t index) {
-        attempts.push_back({provider, route_key(provider), core::is_experimental_free(provider),
-                            !core::trim(provider.api_key).empty(), position, index});
+        attempts.push_back(
+            {provider, route_key(provider), core::is_experimental_free(provider), position, index});
     };
     for (std::size_t place = 0; place < route.providers.size(); ++place) {
         const std::size_t first = attempts.size();
@@ -139,6 +130,19 @@ std::vector<Attempt> upstream_attempts(const Route& route, const AppConfig& conf
     if (!each_alone)
         for (auto& attempt : attempts) attempt.count = attempts.size();
     return attempts;
+}
+
+void draw_key(GatewayState& state, Attempt& attempt) {
+    // Free routes have keys of their own.
+    if (attempt.free_route || std::exchange(attempt.key_drawn, true)) return;
+    state.key_pools.read([&](const policy::ApiKeyPoolsFile& file) {
+        const auto* pool = policy::pool_of(file.pools, attempt.provider.id);
+        if (!pool) return;
+        state.key_cursors.write([&](policy::KeyCursors& cursors) {
+            if (const auto* entry = policy::select_entry(*pool, cursors))
+                attempt.provider.api_key = entry->key;
+        });
+    });
 }
 
 policy::RuleEffects request_rule_effects(GatewayState& state, const policy::RuleContext& request) {

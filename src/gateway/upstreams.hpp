@@ -1,7 +1,8 @@
 // Which upstreams a request may use, in which order, with which model and key.
 //
 // A request for a strategy box goes to the box's members; any other goes to the active provider
-// and, with failover, to the rest. Everything is decided once, when the request comes in.
+// and, with failover, to the rest. All that is decided once, when the request comes in. A key is
+// drawn only when its upstream is about to be asked.
 #pragma once
 
 #include <optional>
@@ -16,7 +17,7 @@
 namespace ravo::gateway {
 
 struct Route {
-    std::vector<core::ProviderConfig> providers;  // with the model and the key that they get
+    std::vector<core::ProviderConfig> providers;  // with the model that they get
     std::optional<std::string> box_id;
     std::optional<std::uint64_t> cooldown_ms;  // of the box
 };
@@ -26,10 +27,12 @@ struct Attempt {
     core::ProviderConfig provider;
     std::string route_key;
     bool free_route = false;
-    bool has_key = false;
     std::size_t position = 0;  // in the pass; what is not first is a failover
     std::size_t index = 0;     // among those that share a patience for missing tool calls
     std::size_t count = 1;     // of them
+    bool key_drawn = false;
+
+    bool has_key() const;
 };
 
 // The enabled provider that the user made active, else the first enabled one; null when there is
@@ -50,6 +53,11 @@ Route request_route(GatewayState& state, const core::AppConfig& config, std::str
 // all of them do.
 std::vector<Attempt> upstream_attempts(const Route& route, const core::AppConfig& config,
                                        const core::FreeRoutes& free_routes, bool each_alone);
+
+// Gives an attempt the key whose turn it is when its provider has a pool; it keeps that in all
+// passes. Not to be called sooner than needed: a key that is drawn for nothing misses its turn, and
+// beside members that take turns as well it might miss every one.
+void draw_key(GatewayState& state, Attempt& attempt);
 
 // What the user's rules do to a request.
 policy::RuleEffects request_rule_effects(GatewayState& state, const policy::RuleContext& request);

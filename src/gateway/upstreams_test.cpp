@@ -86,13 +86,19 @@ TEST_F(Upstreams, GetTheKeysOfTheirPoolInTurn) {
     edit(gateway.state->strategy_boxes, [](auto& file) {
         file.boxes = {box("one", {{"b", "x"}, {"b", "y"}, {"c", "z"}})};
     });
+    const core::FreeRoutes free_routes({});
     core::Guarded<std::map<std::string, int>> counts;
     std::vector<std::thread> requests;
     for (int i = 0; i < 50; ++i)
         requests.emplace_back([&] {
-            for (const auto& provider :
-                 request_route(*gateway.state, config, "one-model").providers)
-                counts.write([&](auto& counts) { ++counts[provider.api_key]; });
+            const auto route = request_route(*gateway.state, config, "one-model");
+            for (auto& attempt : upstream_attempts(route, config, free_routes, false)) {
+                draw_key(*gateway.state, attempt);
+                const std::string key = attempt.provider.api_key;
+                draw_key(*gateway.state, attempt);
+                EXPECT_EQ(attempt.provider.api_key, key) << "the same in every pass";
+                counts.write([&](auto& counts) { ++counts[key]; });
+            }
         });
     for (auto& request : requests) request.join();
     EXPECT_EQ(counts.copy(),
@@ -105,7 +111,7 @@ TEST_F(Upstreams, TheFreeProviderStandsForAllFreeRoutes) {
     Route route;
     route.providers = {config.providers[0], free_routes.make_experimental_free_provider(),
                        config.providers[1]};
-    route.providers[1].api_key = "drawn from a pool";
+    route.providers[1].api_key = "of no use";
     const std::size_t routes = free_routes.all().size();
 
     const auto together = upstream_attempts(route, config, free_routes, false);
@@ -114,7 +120,7 @@ TEST_F(Upstreams, TheFreeProviderStandsForAllFreeRoutes) {
               "ravo-free|http://one/api/gateway|" + free_routes.all()[1].model);
     EXPECT_EQ(together[2].provider.api_key, "");
     EXPECT_TRUE(together[2].free_route);
-    EXPECT_FALSE(together[2].has_key);
+    EXPECT_FALSE(together[2].has_key());
     EXPECT_EQ(together[2].position, 2u);
     EXPECT_EQ(together[2].index, 2u);
     EXPECT_EQ(together[2].count, routes + 2);
