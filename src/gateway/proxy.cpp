@@ -176,8 +176,8 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
 
     net::Call upstream(call.method, std::move(call.url), std::move(*headers));
     upstream.body = std::move(call.body);
-    auto response = co_await net::send(std::move(upstream));
     if (attempt.has_key()) note_key_attempt(request, provider);
+    auto response = co_await net::send(std::move(upstream));
 
     UpstreamAnswer answer;
     if (!response) {

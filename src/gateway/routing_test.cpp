@@ -52,6 +52,23 @@ TEST_F(Routing, FilesWrittenByHandShapeEveryRequest) {
     EXPECT_EQ(keys, (Texts{"k1", "k2", "k1", "k2", "k1", "k2"}));
 }
 
+TEST_F(Routing, AKeyIsUsedFromTheMomentItIsSent) {
+    edit(gateway.state->key_pools, [](policy::ApiKeyPoolsFile& file) {
+        file.pools = {{"pool", "pool", "a", policy::KeySelection::LeastUsed, {}}};
+        for (const char* key : {"k1", "k2", "k3"})
+            file.pools[0].keys.push_back({key, key, true, {}, {}});
+    });
+    first.answers({Answer::silence()});
+    Texts keys;
+    for (std::size_t asked = 1; asked <= 3; ++asked) {
+        auto client = net::Wire::to(gateway.port());
+        client.send(post_request("/v1/chat/completions", "{}"));
+        ASSERT_TRUE(net::eventually([&] { return first.requests().size() == asked; }));
+        keys.emplace_back(first.requests().back().headers.get("authorization").substr(7));
+    }
+    EXPECT_EQ(keys, (Texts{"k1", "k2", "k3"}));
+}
+
 TEST_F(Routing, AMemberThatStopsRestsAndComesBack) {
     policy::StrategyBox box;
     box.id = "box";
