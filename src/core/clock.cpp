@@ -194,6 +194,7 @@ std::int64_t unix_milliseconds(UtcTime time) {
 std::string local_day(UtcTime time) {
     const time_t seconds_since_epoch = floor<seconds>(time).time_since_epoch().count();
     tm local{};
+    tzset();  // by itself, localtime_r stays in the time zone in which the program started
     localtime_r(&seconds_since_epoch, &local);
     return fmt::format("{:04}-{:02}-{:02}", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday);
 }

@@ -95,6 +95,15 @@ TEST_F(TrafficStatsTest, StartsTodayAtLocalMidnight) {
     EXPECT_EQ(view().total_input_tokens, 11u);
 }
 
+TEST_F(TrafficStatsTest, TodayFollowsAMachineThatTravels) {
+    setenv("TZ", "west12", 1);
+    request("a", "p");  // on the evening of the 4th
+    EXPECT_EQ(view().today_requests, 1u);
+    setenv("TZ", "east-12", 1);  // on the evening of the 5th
+    EXPECT_EQ(view().today_requests, 0u);
+    unsetenv("TZ");
+}
+
 TEST_F(TrafficStatsTest, KeepsTheLatestClientsAndChannels) {
     request("first", "first");
     for (int i = 0; i < 40; ++i) {
