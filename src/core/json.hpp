@@ -5,7 +5,6 @@
 // gateway builds or edits go out with sorted members; records in the order they declare.
 #pragma once
 
-#include <boost/json/monotonic_resource.hpp>
 #include <boost/json/value.hpp>
 #include <cstdint>
 #include <optional>
@@ -28,19 +27,6 @@ enum class RepeatedKeys {
 // One JSON value with nothing but white space around it, nested at most 128 deep.
 Result<json::value> parse_json(std::string_view text,
                                RepeatedKeys repeated = RepeatedKeys::LastWins);
-
-// The same in memory of the caller's, which must outlive the value and whatever is moved out of it.
-Result<json::value> parse_json(std::string_view text, json::storage_ptr memory);
-// Such memory for a value that only one function looks at, as events of a stream are.
-class ShortMemory {
-public:
-    operator json::storage_ptr() { return &memory_; }
-
-private:
-    unsigned char first_[4096];
-    json::monotonic_resource memory_{first_, sizeof first_};
-};
-
 // The value that `text` begins with, which is taken off it together with the white space around.
 Result<json::value> take_json(std::string_view& text);
 

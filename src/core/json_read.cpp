@@ -41,12 +41,12 @@ std::size_t count_members(const json::value& value) {
 // Takes one value off the front of a text.
 class Reader {
 public:
-    Reader(std::string_view text, bool numbers_as_written, json::storage_ptr memory)
+    Reader(std::string_view text, bool numbers_as_written)
         : begin_(text.data()),
           at_(begin_),
           end_(begin_ + text.size()),
           numbers_as_written_(numbers_as_written) {
-        stack_.reset(std::move(memory));
+        stack_.reset();
     }
 
     Result<json::value> read() {
@@ -301,9 +301,8 @@ private:
     json::value_stack stack_;
 };
 
-Result<json::value> parse(std::string_view text, RepeatedKeys repeated, bool numbers_as_written,
-                          json::storage_ptr memory) {
-    Reader reader(text, numbers_as_written, std::move(memory));
+Result<json::value> parse(std::string_view text, RepeatedKeys repeated, bool numbers_as_written) {
+    Reader reader(text, numbers_as_written);
     auto value = reader.read();
     if (value && !reader.rest().empty()) return reader.fault("extra characters behind the JSON");
     if (value && repeated == RepeatedKeys::Refuse && count_members(*value) != reader.keys_read())
@@ -314,22 +313,18 @@ Result<json::value> parse(std::string_view text, RepeatedKeys repeated, bool num
 }  // namespace
 
 Result<json::value> parse_json(std::string_view text, RepeatedKeys repeated) {
-    return parse(text, repeated, false, {});
-}
-
-Result<json::value> parse_json(std::string_view text, json::storage_ptr memory) {
-    return parse(text, RepeatedKeys::LastWins, false, std::move(memory));
+    return parse(text, repeated, false);
 }
 
 Result<json::value> take_json(std::string_view& text) {
-    Reader reader(text, false, {});
+    Reader reader(text, false);
     auto value = reader.read();
     if (value) text = reader.rest();
     return value;
 }
 
 Result<json::value> parse_foreign_json(std::string_view text) {
-    return parse(text, RepeatedKeys::LastWins, true, {});
+    return parse(text, RepeatedKeys::LastWins, true);
 }
 
 }  // namespace ravo::core

@@ -13,8 +13,7 @@ namespace {
 std::optional<std::string> with_model(std::string_view text, std::string_view client_model) {
     // Most events of some streams name no model: they are spared the parser.
     if (!core::contains(text, "\"model\"")) return std::nullopt;
-    core::ShortMemory memory;
-    auto answer = core::parse_json(text, memory);
+    auto answer = core::parse_json(text);
     json::value* model = answer ? core::find(&*answer, "model") : nullptr;
     if (!model) return std::nullopt;
     *model = client_model;

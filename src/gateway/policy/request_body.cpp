@@ -8,19 +8,10 @@ constexpr std::size_t kAdded = 4096;
 
 }  // namespace
 
-RequestBody::RequestBody(std::string text)
-    : text_(std::move(text)), size_(text_.size()), tree_(std::make_unique<Tree>(2 * size_)) {
-    auto json = core::parse_json(text_, &tree_->memory);
+RequestBody::RequestBody(std::string text) : text_(std::move(text)), size_(text_.size()) {
+    auto json = core::parse_json(text_);
     is_json_ = json.has_value();
-    // A value that is assigned, not made, would be copied out of that memory.
-    if (json)
-        tree_->json.emplace(std::move(*json));
-    else
-        tree_->json.emplace();
-}
-
-RequestBody::RequestBody(json::value json) : tree_(std::make_unique<Tree>(0)) {
-    tree_->json.emplace(std::move(json));
+    if (json) json_ = std::move(*json);
 }
 
 const json::value* RequestEdit::find(std::string_view key) const {

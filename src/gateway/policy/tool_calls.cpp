@@ -21,8 +21,7 @@ bool calls_tool(const json::value& choice) {
 bool data_calls_tool(std::string_view data) {
     // Most events are text, and a line that is still growing rarely ends like this.
     if (!data.ends_with('}') || !core::contains(data, "tool_calls")) return false;
-    core::ShortMemory memory;
-    const auto event = core::parse_json(data, memory);
+    const auto event = core::parse_json(data);
     const json::value* choice = event ? first_choice(*event) : nullptr;
     return choice && calls_tool(*choice);
 }

@@ -40,8 +40,7 @@ void UsageMeter::read(std::string_view data) {
     // All counts have names like "input_tokens". Hardly any event holds one, and only those that
     // do are worth the parser.
     if (!core::contains(data, "_tokens\"")) return;
-    core::ShortMemory memory;
-    const auto answer = core::parse_json(data, memory);
+    const auto answer = core::parse_json(data);
     const auto usage = answer ? core::extract_usage_from_json(*answer) : std::nullopt;
     if (!usage) return;
     if (usage->estimated) {

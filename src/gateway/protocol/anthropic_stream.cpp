@@ -54,8 +54,7 @@ std::string AnthropicStreamAdapter::finish() {
 std::string AnthropicStreamAdapter::handle_openai_line(std::string_view line) {
     const std::string_view data = core::data_of_line(line);
     if (data == "[DONE]") return end_message();
-    core::ShortMemory memory;
-    const auto chunk = core::parse_json(data, memory);
+    const auto chunk = core::parse_json(data);
     if (!chunk) return {};
     const auto usage = core::extract_usage_from_json(*chunk);
     if (usage) {

@@ -65,8 +65,7 @@ void ResponsesStream::read(std::string_view data) {
     if (data.empty()) return;
     if (data == "[DONE]") return end();
     if (samples_.size() < kMostSamples) samples_.push_back(sample_of(data));
-    core::ShortMemory memory;
-    const auto chunk = core::parse_json(data, memory);
+    const auto chunk = core::parse_json(data);
     if (!chunk) {
         log::warning(
             "跳过无法解析的上游 SSE 分片",
