@@ -7,6 +7,22 @@ namespace ravo::protocol {
 using core::as_text;
 using core::find;
 
+namespace {
+
+bool begins_another_call(const StreamedToolCall& more, const StreamedToolCall& call,
+                         bool told_by_id) {
+    const bool other_id = !more.id.empty() && more.id != call.id;
+    if (told_by_id && other_id && !call.id.empty()) return true;
+    if (more.name.empty() || call.name.empty()) return false;
+    // A name may be repeated beside the same id, or where there is nothing else to say.
+    const bool says_more = more.name != call.name || !core::trim(more.arguments).empty();
+    if (!other_id && (!more.id.empty() || !says_more)) return false;
+    const std::string_view arguments = core::trim(call.arguments);
+    return arguments.ends_with('}') && core::parse_json(arguments);
+}
+
+}  // namespace
+
 const json::value* delta_of(const json::value* choice, bool nothing_yet) {
     const json::value* delta = find(choice, "delta");
     const auto* members = core::as_object(delta);
@@ -55,13 +71,20 @@ bool StreamedToolCall::is_cut_off() const {
 }
 
 std::uint64_t ToolCallNumbering::number_of(const json::value& fragment) {
-    const auto id = as_text(find(&fragment, "id")).value_or("");
-    if (const auto index = core::as_count(find(&fragment, "index")))
-        current_ = *index;
-    else if (!id.empty() && !id_.empty() && id != id_)
-        ++current_;
-    if (!id.empty()) id_ = id;
-    return current_;
+    StreamedToolCall more;
+    more.add(fragment);
+    const auto index = core::as_count(find(&fragment, "index"));
+    if (index) index_ = *index;
+
+    const auto known = latest_.find(index_);
+    if (known == latest_.end() || begins_another_call(more, known->second.call, !index)) {
+        std::uint64_t number = index_;
+        while (!taken_.insert(number).second) ++number;
+        latest_[index_] = {number, std::move(more)};
+        return number;
+    }
+    known->second.call.add(fragment);
+    return known->second.number;
 }
 
 std::optional<std::string> upstream_error(const json::value& answer) {

@@ -5,7 +5,9 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -48,14 +50,20 @@ struct StreamedToolCall {
 };
 
 // Tells which tool call of a streamed answer the next fragment belongs to. Upstreams number them
-// by `index`; where one doesn't, another id begins another call.
+// by `index`; where one doesn't, another id begins another call. Some give all calls the same
+// number, with or without ids: then a call ends where its arguments are whole and a name follows.
 class ToolCallNumbering {
 public:
     std::uint64_t number_of(const json::value& fragment);
 
 private:
-    std::uint64_t current_ = 0;
-    std::string id_;
+    struct Numbered {
+        std::uint64_t number = 0;
+        StreamedToolCall call;
+    };
+    std::uint64_t index_ = 0;
+    std::map<std::uint64_t, Numbered> latest_;  // by the upstream's index
+    std::set<std::uint64_t> taken_;
 };
 
 // The message of an error that an upstream sent in place of an answer or of a chunk.

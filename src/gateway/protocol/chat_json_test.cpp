@@ -18,6 +18,17 @@ TEST(ChatJson, FragmentsFindTheirToolCall) {
         {"numbered", R"([{"index":1,"id":"a"},{"index":0,"id":"b"},{"index":1}])", {1, 0, 1}},
         {"told apart by id alone", R"([{"id":"a"},{},{"id":"a"},{"id":"b"},{}])", {0, 0, 0, 1, 1}},
         {"the id comes late", R"([{},{"id":"a"},{"id":""}])", {0, 0, 0}},
+        {"one number for all calls",
+         R"([{"index":0,"id":"a","function":{"name":"f","arguments":"{\"x\":"}},
+             {"index":0,"id":"b","function":{"name":"f","arguments":"1}"}},
+             {"index":0,"id":"c","function":{"name":"f","arguments":""}},
+             {"index":0,"function":{"arguments":"{}"}},
+             {"index":1,"id":"d","function":{"name":"f"}}])",
+         {0, 0, 1, 1, 2}},
+        {"neither numbers nor ids",
+         R"([{"function":{"name":"f","arguments":"{}"}},{"function":{"name":"f","arguments":"{}"}},
+             {"id":"","function":{"name":"g","arguments":{}}},{"function":{"name":"g"}}])",
+         {0, 1, 2, 2}},
     };
     for (const auto& c : cases) {
         ToolCallNumbering numbering;

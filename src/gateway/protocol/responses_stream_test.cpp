@@ -155,6 +155,11 @@ const Transcript kTranscripts[] = {
                                           {"id":"b","function":{"name":"f","arguments":"{}"}}]},
                  "finish_reason":"stop"})"}),
      {R"("arguments":"{\"x\":1}","call_id":"a")", R"("arguments":"{}","call_id":"b")"}},
+    {"calls that share one number",
+     chunks(
+         {R"({"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"f","arguments":"{\"x\":1}"}}]}})",
+          R"({"delta":{"tool_calls":[{"index":0,"id":"b","function":{"name":"g","arguments":"{}"}}]},"finish_reason":"stop"})"}),
+     {R"("arguments":"{\"x\":1}","call_id":"a")", R"("arguments":"{}","call_id":"b")"}},
     {"the whole answer repeated at the end, from an upstream that leaves out data: and line ends",
      "{\"choices\":[{\"delta\":{\"content\":\"Hi\"}}]}\r\n: note\r\ndata: {broken\r\n"
      "{\"choices\":[{\"message\":{\"content\":\"Hi\"},\"finish_reason\":\"stop\"}]}",
