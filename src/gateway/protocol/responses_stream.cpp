@@ -46,11 +46,7 @@ std::string ResponsesStream::feed(std::string_view bytes) {
 
 std::string ResponsesStream::finish() {
     read(core::data_of_line(lines_.take_rest()));
-    const auto is_cut = [](const auto& call) { return !core::parse_json(call.arguments); };
-    if (!has_finish_reason_ && std::any_of(calls_.begin(), calls_.end(), is_cut))
-        break_off("上游在工具调用中途中断");
-    else
-        end();
+    end();
     report();
     return take_events();
 }
@@ -122,6 +118,10 @@ void ResponsesStream::read_tool_call(const json::value& fragment) {
 
 void ResponsesStream::end() {
     if (finished_) return;
+    // Relays say [DONE] even when their own upstream broke off.
+    const auto is_cut = [](const auto& call) { return call.is_cut_off(); };
+    if (!has_finish_reason_ && std::any_of(calls_.begin(), calls_.end(), is_cut))
+        return break_off("上游在工具调用中途中断");
     if (!text_.empty() || !reasoning_.empty() || !calls_.empty()) return complete();
     log::warning("上游流式响应为空（无正文/工具/推理），降级为 Responses failed");
     break_off("上游返回空流式响应（无正文/工具/推理）");

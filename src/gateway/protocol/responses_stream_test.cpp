@@ -271,6 +271,7 @@ TEST(ResponsesStream, NeverDeliversHalfACall) {
     EXPECT_THAT(output_of_stream(events), ElementsAre("So"));
     // An end without a finish reason is no end either, unless nothing is cut.
     EXPECT_THAT(output_of_stream(convert(half_call)), ElementsAre(notice));
+    EXPECT_THAT(output_of_stream(convert(half_call + "data: [DONE]\n\n")), ElementsAre(notice));
     EXPECT_THAT(output_of_stream(convert(whole_call)), ElementsAre("a"));
 }
 
