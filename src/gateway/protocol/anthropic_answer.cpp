@@ -71,13 +71,15 @@ core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
     if (const auto error = upstream_error(*completion)) return core::Error{*error};
 
     const json::value* choice = first_choice(*completion);
+    json::array content = content_blocks(find(choice, "message"), long_names);
+    const bool calls_tool = as_text(find(&content.back(), "type")) == "tool_use";
     const auto usage = core::extract_usage_from_json(*completion).value_or(core::TokenUsage{});
     return core::write_sorted(json::object{
-        {"content", content_blocks(find(choice, "message"), long_names)},
+        {"content", std::move(content)},
         {"id", as_text(find(&*completion, "id")).value_or("msg_ravo")},
         {"model", model},
         {"role", "assistant"},
-        {"stop_reason", anthropic_stop_reason(finish_reason(choice).value_or(""))},
+        {"stop_reason", anthropic_stop_reason(finish_reason(choice).value_or(""), calls_tool)},
         {"stop_sequence", nullptr},
         {"type", "message"},
         {"usage", {{"input_tokens", usage.input}, {"output_tokens", usage.output}}},
@@ -97,9 +99,9 @@ std::string openai_error_to_anthropic_error(std::string_view body) {
     });
 }
 
-std::string_view anthropic_stop_reason(std::string_view finish_reason) {
+std::string_view anthropic_stop_reason(std::string_view finish_reason, bool calls_tool) {
     if (finish_reason == "length") return "max_tokens";
-    if (finish_reason == "tool_calls") return "tool_use";
+    if (calls_tool || finish_reason == "tool_calls") return "tool_use";
     return "end_turn";
 }
 

@@ -19,7 +19,8 @@ core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
 // The error document for whatever an upstream sent as its error.
 std::string openai_error_to_anthropic_error(std::string_view body);
 
-// "end_turn", "max_tokens" or "tool_use".
-std::string_view anthropic_stop_reason(std::string_view finish_reason);
+// "end_turn", "max_tokens" or "tool_use". Clients run the tools of a message only for "tool_use",
+// while some upstreams finish their calls with "stop" or with nothing.
+std::string_view anthropic_stop_reason(std::string_view finish_reason, bool calls_tool);
 
 }  // namespace ravo::protocol

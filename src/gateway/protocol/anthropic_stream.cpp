@@ -1,5 +1,7 @@
 #include "gateway/protocol/anthropic_stream.hpp"
 
+#include <algorithm>
+
 #include "core/log.hpp"
 #include "core/random.hpp"
 #include "core/text.hpp"
@@ -71,17 +73,17 @@ std::string AnthropicStreamAdapter::handle_openai_line(std::string_view line) {
 
     std::string events;
     if (!started_) events = message_start_event() + format_sse_data(json::object{{"type", "ping"}});
-    if (stop_reason_.empty()) {
+    if (finish_reason_.empty()) {
         const json::value* choice = first_choice(*chunk);
         events += content_events(delta_of(choice, next_block_ == 0));
         if (const auto reason = finish_reason(choice)) {
-            stop_reason_ = anthropic_stop_reason(*reason);
+            finish_reason_ = *reason;
             events += close_open_blocks();
         }
     }
     // Upstreams report the usage behind the finish reason, and the client wants it in the event
     // that ends the message.
-    if (!stop_reason_.empty() && usage) events += end_message();
+    if (!finish_reason_.empty() && usage) events += end_message();
     return events;
 }
 
@@ -175,7 +177,7 @@ std::string AnthropicStreamAdapter::end_message() {
     if (finished_) return {};
     // Without a finish reason the upstream may have ended anywhere.
     for (const auto& [number, call] : tool_calls_) {
-        if (!stop_reason_.empty() || !call.is_cut_off()) continue;
+        if (!finish_reason_.empty() || !call.is_cut_off()) continue;
         core::log::warning("upstream SSE ended inside a tool call", {{"tool", call.name}});
         return error_event("上游在工具调用中途中断");
     }
@@ -186,9 +188,12 @@ std::string AnthropicStreamAdapter::end_message() {
 
     json::object usage{{"output_tokens", usage_.output > 0 ? usage_.output : text_characters_}};
     if (usage_.input > 0) usage["input_tokens"] = usage_.input;
-    const std::string_view reason = stop_reason_.empty() ? "end_turn" : stop_reason_;
+    const bool calls_tool = std::any_of(tool_calls_.begin(), tool_calls_.end(),
+                                        [](const auto& call) { return call.second.block; });
     events += format_sse_data(json::object{
-        {"delta", {{"stop_reason", reason}, {"stop_sequence", nullptr}}},
+        {"delta",
+         {{"stop_reason", anthropic_stop_reason(finish_reason_, calls_tool)},
+          {"stop_sequence", nullptr}}},
         {"type", "message_delta"},
         {"usage", std::move(usage)},
     });

@@ -36,7 +36,7 @@ public:
     // The events still due when the upstream has ended.
     std::string finish();
 
-    bool complete() const { return finished_ || !stop_reason_.empty(); }
+    bool complete() const { return finished_ || !finish_reason_.empty(); }
 
 private:
     struct ToolCallStreamState : StreamedToolCall {
@@ -68,7 +68,7 @@ private:
     core::TokenUsage usage_;             // as reported; both counts are 0 without a report
     std::uint64_t text_characters_ = 0;  // shown to the client when no usage is reported
     bool started_ = false;
-    std::string_view stop_reason_;  // once set, only the usage may still follow
+    std::string finish_reason_;  // the upstream's; once set, only the usage may still follow
     bool finished_ = false;
 };
 

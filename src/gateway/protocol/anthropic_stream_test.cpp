@@ -159,6 +159,26 @@ TEST(AnthropicStream, GivesTheMessageThatTheWholeAnswerGives) {
     }
 }
 
+TEST(AnthropicStream, TellsWhyTheMessageEnds) {
+    const char* call = R"({"tool_calls":[{"index":0,"id":"c","function":{"name":"f"}}]})";
+    const struct {
+        const char *message, *finish_reason, *stop_reason;
+    } cases[] = {
+        {R"({"content":"a"})", R"("stop")", "end_turn"},
+        {R"({"content":"a"})", R"("length")", "max_tokens"},
+        {call, R"("tool_calls")", "tool_use"},
+        {call, R"("stop")", "tool_use"},
+        {call, "null", "tool_use"},
+        {call, R"("length")", "max_tokens"},
+    };
+    for (const auto& c : cases) {
+        const std::string events = chunk(c.message, c.finish_reason);
+        EXPECT_EQ(Client(converted(events)).message["stop_reason"], c.stop_reason) << events;
+        const auto whole = openai_json_to_anthropic_json(collect_chat_stream(events).value(), "m");
+        EXPECT_EQ(parsed(*whole).at("stop_reason"), c.stop_reason) << events;
+    }
+}
+
 TEST(AnthropicStream, IsTheSameWhereverTheBytesAreCut) {
     for (const auto& recorded : kRecorded) {
         const std::string events = converted(recorded.upstream);
