@@ -24,7 +24,8 @@ enum class RepeatedKeys {
     Refuse     // our own files: a repeated key is a damaged file
 };
 
-// One JSON value with nothing but white space around it, nested at most 128 deep.
+// One JSON value with nothing but white space around it, nested at most 128 deep. Programs that cut
+// texts anywhere send half of a character that takes two escapes: it is read as U+FFFD.
 Result<json::value> parse_json(std::string_view text,
                                RepeatedKeys repeated = RepeatedKeys::LastWins);
 // The value that `text` begins with, which is taken off it together with the white space around.

@@ -217,10 +217,16 @@ private:
         std::uint32_t point = 0;
         if (!read_hex(point)) return false;
         if (point >= 0xD800 && point < 0xE000) {  // half of a pair
+            const char* const behind = at_;
             std::uint32_t low = 0;
-            const bool high = point < 0xDC00 && take('\\') && take('u') && read_hex(low);
-            if (!high || low < 0xDC00 || low >= 0xE000) return fail("half a character in JSON");
-            point = 0x10000 + ((point - 0xD800) << 10) + (low - 0xDC00);
+            if (point < 0xDC00 && take('\\') && take('u') && read_hex(low) && low >= 0xDC00 &&
+                low < 0xE000) {
+                point = 0x10000 + ((point - 0xD800) << 10) + (low - 0xDC00);
+            } else {
+                if (numbers_as_written_) return fail("half a character in JSON");
+                at_ = behind;
+                point = 0xFFFD;
+            }
         }
         const auto continuation = [&](int shift) { return char(0x80 | (point >> shift & 0x3F)); };
         if (point < 0x80) {

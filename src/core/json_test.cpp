@@ -28,7 +28,7 @@ TEST(Json, NumbersComeBackAsTheyWereSent) {
 TEST(Json, RefusesWhatIsNotOneValue) {
     for (const char* text :
          {"", "  ", "{", "[1,]", "{} {}", "nul", "1e400", "\"\xff\"", "'a'", "01", "1.", "\"\n\"",
-          R"("\ud83d")", R"("\x")", R"("\u12")", R"({"a" 1})", R"({"a":1,})"})
+          R"("\x")", R"("\u12")", R"({"a" 1})", R"({"a":1,})"})
         EXPECT_FALSE(parse_json(text)) << text;
     const std::string deep(128, '[');
     EXPECT_TRUE(parse_json(deep + std::string(128, ']')));
@@ -47,6 +47,15 @@ TEST(Json, TextsOfAnyLengthKeepTheirCharacters) {
             EXPECT_EQ(parsed(written), json::value(text));
         }
     EXPECT_EQ(parsed(R"("\ud83d\ude00\u00e9\/\b")"), json::value("😀é/\b"));
+}
+
+TEST(Json, HalfACharacterIsReplaced) {
+    for (const char* text : {R"("a\ud83d")", R"("a\ude00")"})
+        EXPECT_EQ(parsed(text), json::value("a\uFFFD")) << text;
+    EXPECT_EQ(parsed(R"("\ud83d\u0041\ud83d\ud83d\ude00\ud83d\n")"),
+              json::value("\uFFFDA\uFFFD😀\uFFFD\n"));
+    EXPECT_FALSE(parse_json(R"("\ud83d\u00")"));
+    EXPECT_FALSE(parse_foreign_json(R"("\ud83d")"));
 }
 
 TEST(Json, TakesTheFirstOfSeveralValues) {
