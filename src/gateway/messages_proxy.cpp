@@ -84,7 +84,7 @@ std::string chat_body(const ProxyRequest& request, const core::ProviderConfig& p
 
 net::BodyPtr to_anthropic_stream(net::BodyPtr chat, const ProxyRequest& request) {
     auto stream = std::make_shared<protocol::AnthropicStreamAdapter>(
-        request.model, protocol::long_tool_names(request.body.json()));
+        request.model, protocol::anthropic_tools(request.body.json()));
     return convert(std::move(chat),
                    {[stream](std::string_view piece) { return stream->feed(piece); },
                     [stream](const core::Error* broken) -> core::Result<std::string> {
@@ -129,7 +129,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     const auto text = co_await net::read_all(**chat);
     if (!text) co_return broken(text.error());
     auto message = protocol::openai_json_to_anthropic_json(
-        *text, request.model, protocol::long_tool_names(request.body.json()));
+        *text, request.model, protocol::anthropic_tools(request.body.json()));
     if (!message) co_return broken(message.error());
     note_success(request, attempt, kAdapter.mode, started);
     charge(request, attempt, *text);

@@ -38,7 +38,7 @@ json::value tool_input(const json::value* arguments) {
     return json::object{{"raw", *arguments}};
 }
 
-json::array content_blocks(const json::value* message, const LongToolNames& long_names) {
+json::array content_blocks(const json::value* message, AnthropicTools& tools) {
     json::array blocks;
     if (const auto thinking = reasoning_text(message); !thinking.empty())
         blocks.push_back(
@@ -48,11 +48,12 @@ json::array content_blocks(const json::value* message, const LongToolNames& long
             blocks.push_back(json::object{{"text", text}, {"type", "text"}});
     if (const auto* calls = core::as_array(find(message, "tool_calls"))) {
         for (const auto& call : *calls) {
+            const std::string id(as_text(find(&call, "id")).value_or(""));
             blocks.push_back(json::object{
-                {"id", as_text(find(&call, "id")).value_or("tool")},
+                {"id", tools.ids.take(id.empty() ? "tool" : id)},
                 {"input", tool_input(find(&call, "function", "arguments"))},
-                {"name", client_tool_name(as_text(find(&call, "function", "name")).value_or("tool"),
-                                          long_names)},
+                {"name",
+                 tools.client_name(as_text(find(&call, "function", "name")).value_or("tool"))},
                 {"type", "tool_use"},
             });
         }
@@ -65,13 +66,13 @@ json::array content_blocks(const json::value* message, const LongToolNames& long
 
 core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
                                                         std::string_view model,
-                                                        const LongToolNames& long_names) {
+                                                        AnthropicTools tools) {
     const auto completion = core::parse_json(answer);
     if (!completion) return core::wrap("OpenAI 响应体不是合法 JSON", completion.error());
     if (const auto error = upstream_error(*completion)) return core::Error{*error};
 
     const json::value* choice = first_choice(*completion);
-    json::array content = content_blocks(find(choice, "message"), long_names);
+    json::array content = content_blocks(find(choice, "message"), tools);
     const bool calls_tool = as_text(find(&content.back(), "type")) == "tool_use";
     const auto usage = core::extract_usage_from_json(*completion).value_or(core::TokenUsage{});
     return core::write_sorted(json::object{

@@ -14,7 +14,7 @@ namespace ravo::protocol {
 // or an error under a status that promised an answer.
 core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
                                                         std::string_view model,
-                                                        const LongToolNames& long_names = {});
+                                                        AnthropicTools tools = {});
 
 // The error document for whatever an upstream sent as its error.
 std::string openai_error_to_anthropic_error(std::string_view body);

@@ -3,7 +3,6 @@
 #include <vector>
 
 #include "core/text.hpp"
-#include "gateway/protocol/tool_names.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -203,17 +202,23 @@ json::object anthropic_to_openai_with_default(const json::value& request,
     return chat;
 }
 
-LongToolNames long_tool_names(const json::value& request) {
-    LongToolNames names;
-    if (const auto* tools = core::as_array(find(&request, "tools")))
-        for (const auto& tool : *tools)
+AnthropicTools anthropic_tools(const json::value& request) {
+    AnthropicTools tools;
+    if (const auto* list = core::as_array(find(&request, "tools")))
+        for (const auto& tool : *list)
             if (const auto name = as_text(find(&tool, "name")))
                 if (std::string fit = fit_tool_name(*name); fit != *name)
-                    names.emplace(std::move(fit), *name);
-    return names;
+                    tools.long_names.emplace(std::move(fit), *name);
+    if (const auto* messages = core::as_array(find(&request, "messages")))
+        for (const auto& message : *messages)
+            if (const auto* blocks = core::as_array(find(&message, "content")))
+                for (const auto& block : *blocks)
+                    if (as_text(find(&block, "type")) == "tool_use")
+                        tools.ids.take(std::string(as_text(find(&block, "id")).value_or("")));
+    return tools;
 }
 
-std::string_view client_tool_name(std::string_view upstream_name, const LongToolNames& long_names) {
+std::string_view AnthropicTools::client_name(std::string_view upstream_name) const {
     const auto name = long_names.find(upstream_name);
     return name == long_names.end() ? upstream_name : std::string_view(name->second);
 }

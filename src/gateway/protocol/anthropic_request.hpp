@@ -10,6 +10,7 @@
 #include <string_view>
 
 #include "core/json.hpp"
+#include "gateway/protocol/tool_names.hpp"
 
 namespace ravo::protocol {
 
@@ -18,10 +19,16 @@ json::object anthropic_to_openai_with_default(const json::value& request,
                                               std::string_view upstream_model,
                                               std::optional<std::uint64_t> default_max_tokens);
 
-// The tools whose names are too long for Chat Completions: the names that they have there, and the
-// client's own. The way back needs them.
-using LongToolNames = std::map<std::string, std::string, std::less<>>;
-LongToolNames long_tool_names(const json::value& request);
-std::string_view client_tool_name(std::string_view upstream_name, const LongToolNames& long_names);
+// What the way back needs to know of a request's tools.
+struct AnthropicTools {
+    // Names that are too long for Chat Completions: those that they have there, and the client's.
+    std::map<std::string, std::string, std::less<>> long_names;
+    // Clients tell the calls of a conversation apart by their ids, and forget a second one of the
+    // same id. Some upstreams give none, or begin anew with every answer.
+    CallIds ids;
+
+    std::string_view client_name(std::string_view upstream_name) const;
+};
+AnthropicTools anthropic_tools(const json::value& request);
 
 }  // namespace ravo::protocol

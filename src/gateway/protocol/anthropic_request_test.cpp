@@ -111,14 +111,39 @@ TEST(AnthropicRequest, LongNamesOfToolsAreShortUpstreamAndComeBack) {
     const auto& call = chat.at("messages").at(0).at("tool_calls").at(0);
     EXPECT_EQ(as_text(find(&call, "function", "name")), sent);
 
-    const auto names = long_tool_names(request);
+    const auto tools = anthropic_tools(request);
     const std::string calls = R"({"tool_calls":[{"function":{"name":")" + sent + R"("}}]},)" +
                               R"("finish_reason":"tool_calls"}]})";
     const auto whole =
-        openai_json_to_anthropic_json(R"({"choices":[{"message":)" + calls, "m", names);
+        openai_json_to_anthropic_json(R"({"choices":[{"message":)" + calls, "m", tools);
     EXPECT_THAT(*whole, HasSubstr(name));
-    AnthropicStreamAdapter stream("m", names);
+    AnthropicStreamAdapter stream("m", tools);
     EXPECT_THAT(stream.feed(R"(data: {"choices":[{"delta":)" + calls + "\n"), HasSubstr(name));
+}
+
+TEST(AnthropicRequest, ACallHasAnIdThatTheConversationDoesNotHaveYet) {
+    const auto tools = anthropic_tools(parsed(R"({"messages":[
+        {"role":"user","content":"hi"},
+        {"role":"assistant","content":[{"type":"tool_use","id":"call_0"},{"type":"tool_use","id":"tool_0"}]},
+        {"role":"assistant","content":[{"type":"tool_use","id":"call_0_1"}]}]})"));
+    const struct {
+        const char *given, *streamed, *whole;
+    } cases[] = {{"call_0", "call_0_2", "call_0_2"},
+                 {"call_1", "call_1", "call_1"},
+                 {"", "tool_0_1", "tool"}};
+    const auto has_id = [](const char* id) {
+        return HasSubstr(R"("id":")" + std::string(id) + "\"");
+    };
+    for (const auto& c : cases) {
+        const std::string calls = R"({"tool_calls":[{"id":")" + std::string(c.given) +
+                                  R"(","function":{"name":"f"}}]}}]})";
+        AnthropicStreamAdapter stream("m", tools);
+        EXPECT_THAT(stream.feed(R"(data: {"choices":[{"delta":)" + calls + "\n"),
+                    has_id(c.streamed));
+        const auto whole =
+            openai_json_to_anthropic_json(R"({"choices":[{"message":)" + calls, "m", tools);
+        EXPECT_THAT(*whole, has_id(c.whole));
+    }
 }
 
 TEST(AnthropicRequest, BlocksBecomeMessages) {

@@ -37,10 +37,8 @@ std::string block_stop(std::uint32_t index) {
 
 }  // namespace
 
-AnthropicStreamAdapter::AnthropicStreamAdapter(std::string model, LongToolNames long_names)
-    : message_id_("msg_" + core::new_uuid()),
-      model_(std::move(model)),
-      long_names_(std::move(long_names)) {}
+AnthropicStreamAdapter::AnthropicStreamAdapter(std::string model, AnthropicTools tools)
+    : message_id_("msg_" + core::new_uuid()), model_(std::move(model)), tools_(std::move(tools)) {}
 
 std::string AnthropicStreamAdapter::feed(std::string_view bytes) {
     std::string events;
@@ -146,9 +144,9 @@ std::string AnthropicStreamAdapter::open_tool_block(std::uint64_t number, ToolCa
     std::string events = close_text_block_if_open();
     call.block = next_block_++;
     tool_blocks_.push_back(*call.block);
-    events += block_start(*call.block, {{"id", call.shown_id(number)},
+    events += block_start(*call.block, {{"id", tools_.ids.take(call.shown_id(number))},
                                         {"input", json::object()},
-                                        {"name", client_tool_name(call.shown_name(), long_names_)},
+                                        {"name", tools_.client_name(call.shown_name())},
                                         {"type", "tool_use"}});
     return events += input_delta(*call.block, std::string_view(call.arguments).substr(0, held));
 }

@@ -29,7 +29,7 @@ namespace ravo::protocol {
 class AnthropicStreamAdapter {
 public:
     // `model` is the name under which the client knows the model.
-    explicit AnthropicStreamAdapter(std::string model, LongToolNames long_names = {});
+    explicit AnthropicStreamAdapter(std::string model, AnthropicTools tools = {});
 
     // The events that these bytes complete, ready to send; often none.
     std::string feed(std::string_view bytes);
@@ -55,7 +55,7 @@ private:
 
     std::string message_id_;
     std::string model_;
-    LongToolNames long_names_;
+    AnthropicTools tools_;
     core::SseLineParser lines_;
 
     std::uint32_t next_block_ = 0;

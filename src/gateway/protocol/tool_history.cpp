@@ -193,15 +193,7 @@ void attach_results(json::array& messages) {
             results[std::string(as_text(find(&messages[i], "tool_call_id")).value_or(""))]
                 .push_back(i);
 
-    std::set<std::string> taken;
-    std::map<std::string, std::size_t> repeats;
-    const auto own_id = [&](std::string id) {
-        if (id.empty()) id = "call";
-        std::string own = id;
-        while (!taken.insert(own).second) own = id + "_" + std::to_string(++repeats[id]);
-        return own;
-    };
-
+    CallIds ids;
     std::size_t added = 0, orphans = 0;
     json::array paired;
     paired.reserve(messages.size());
@@ -220,7 +212,7 @@ void attach_results(json::array& messages) {
         if (auto* calls = calls_of(message))
             for (auto& call : *calls) {
                 const std::string id(as_text(find(&call, "id")).value_or(""));
-                const std::string own = own_id(id);
+                const std::string own = ids.take(id.empty() ? "call" : id);
                 call.get_object()["id"] = own;
                 auto& waiting = results[id];
                 while (!waiting.empty() && waiting.front() < i) waiting.pop_front();

@@ -199,6 +199,12 @@ std::string_view non_empty_name(const json::value& tool) {
     return name.empty() ? core::trim(as_text(find(&tool, "function", "name")).value_or("")) : name;
 }
 
+std::string CallIds::take(const std::string& id) {
+    std::string own = id;
+    while (!taken_.insert(own).second) own = id + "_" + std::to_string(++repeats_[id]);
+    return own;
+}
+
 ResponseIds new_ids(const core::Clock& clock) {
     const std::string now =
         std::to_string(std::max<std::int64_t>(core::unix_milliseconds(clock.utc()), 0));

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -65,6 +66,17 @@ ToolKind tool_kind(std::string_view upstream_name, const ChatToolMeta& meta);
 
 // The trimmed `name` of a tool or a call, or that of its `function`; empty when there is none.
 std::string_view non_empty_name(const json::value& tool);
+
+// Gives every tool call of a conversation an id of its own.
+class CallIds {
+public:
+    // `id`, with a number behind it when another call has it already.
+    std::string take(const std::string& id);
+
+private:
+    std::set<std::string> taken_;
+    std::map<std::string, std::size_t> repeats_;
+};
 
 // The ids of a streamed response and of the two items it can have once.
 struct ResponseIds {
