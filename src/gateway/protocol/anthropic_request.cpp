@@ -25,6 +25,10 @@ std::string anthropic_content_to_text(const json::value& content) {
             const auto type = as_text(find(&block, "type"));
             if (const auto text = as_text(find(&block, "text")); type == "text" && text)
                 texts.emplace_back(*text);
+            // What the client's search for further tools has found; `tools` declares them.
+            if (const auto name = as_text(find(&block, "tool_name"));
+                type == "tool_reference" && name)
+                texts.push_back("Loaded tool: " + fit_tool_name(*name));
             if (const auto* inner = find(&block, "content"); type == "tool_result" && inner)
                 if (auto text = anthropic_content_to_text(*inner); !text.empty())
                     texts.push_back(std::move(text));

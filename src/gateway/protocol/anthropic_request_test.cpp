@@ -179,6 +179,10 @@ TEST(AnthropicRequest, BlocksBecomeMessages) {
               {"type":"text","text":"go on"}]}]})",
          R"([{"role":"tool","tool_call_id":"c1","content":"r"},{"role":"tool","tool_call_id":"c2","content":""},
              {"role":"user","content":"and\ngo on"}])"},
+        {"tools that a search has found",
+         R"({"messages":[{"role":"user","content":[{"type":"tool_result","tool_use_id":"s","content":[
+              {"type":"tool_reference","tool_name":"WebFetch"},{"type":"tool_reference","tool_name":"Edit"}]}]}]})",
+         R"([{"role":"tool","tool_call_id":"s","content":"Loaded tool: WebFetch\nLoaded tool: Edit"}])"},
         {"images",
          R"({"messages":[{"role":"user","content":[
               {"type":"image","source":{"type":"base64","media_type":"image/png","data":"QQ=="}},
