@@ -78,6 +78,18 @@ std::optional<std::string> image_url(const json::value& block) {
     return "data:" + std::string(*media_type) + ";base64," + std::string(*data);
 }
 
+// Images and documents have no place in a tool's result, but an empty one would tell the model that
+// there was nothing.
+std::string tool_result_text(const json::value& content) {
+    std::string text = anthropic_content_to_text(content);
+    const auto* blocks = core::as_array(&content);
+    if (!text.empty() || !blocks) return text;
+    for (const auto& block : *blocks)
+        if (const auto type = as_text(find(&block, "type")); type && type != "text")
+            text += "[" + std::string(*type) + "]";
+    return text;
+}
+
 void convert_user_blocks(const json::array& blocks, json::array& messages) {
     std::vector<std::string> texts;
     json::array images;
@@ -87,7 +99,7 @@ void convert_user_blocks(const json::array& blocks, json::array& messages) {
             // Chat upstreams want the results right behind the calls, in front of any new text.
             const json::value* content = find(&block, "content");
             messages.push_back(json::object{
-                {"content", content ? anthropic_content_to_text(*content) : ""},
+                {"content", content ? tool_result_text(*content) : ""},
                 {"role", "tool"},
                 {"tool_call_id", as_text(find(&block, "tool_use_id")).value_or("")},
             });

@@ -183,6 +183,11 @@ TEST(AnthropicRequest, BlocksBecomeMessages) {
          R"({"messages":[{"role":"user","content":[{"type":"tool_result","tool_use_id":"s","content":[
               {"type":"tool_reference","tool_name":"WebFetch"},{"type":"tool_reference","tool_name":"Edit"}]}]}]})",
          R"([{"role":"tool","tool_call_id":"s","content":"Loaded tool: WebFetch\nLoaded tool: Edit"}])"},
+        {"a result without a text is not shown as an empty one",
+         R"({"messages":[{"role":"user","content":[
+              {"type":"tool_result","tool_use_id":"a","content":[{"type":"image","source":{}}]},
+              {"type":"tool_result","tool_use_id":"b","content":[{"type":"text","text":""}]}]}]})",
+         R"([{"role":"tool","tool_call_id":"a","content":"[image]"},{"role":"tool","tool_call_id":"b","content":""}])"},
         {"images",
          R"({"messages":[{"role":"user","content":[
               {"type":"image","source":{"type":"base64","media_type":"image/png","data":"QQ=="}},
