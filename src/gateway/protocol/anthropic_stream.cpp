@@ -66,7 +66,7 @@ std::string AnthropicStreamAdapter::handle_openai_line(std::string_view line) {
 
     if (const auto error = upstream_error(*chunk)) {
         core::log::warning("upstream SSE returned error JSON", {{"error", *error}});
-        return error_event(data);
+        return error_event(*error);
     }
 
     std::string events;

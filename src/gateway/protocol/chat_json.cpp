@@ -90,9 +90,15 @@ std::uint64_t ToolCallNumbering::number_of(const json::value& fragment) {
 std::optional<std::string> upstream_error(const json::value& answer) {
     const json::value* error = find(&answer, "error");
     if (!error) {
-        const auto message = as_text(find(&answer, "message"));
-        if (!message || find(&answer, "choices")) return std::nullopt;
-        return std::string(*message);
+        const auto* choices = find(&answer, "choices");
+        if (choices && !choices->is_null()) return std::nullopt;
+        // Some vendors have words of their own for it, under a status of success.
+        const auto* own = find(&answer, "base_resp");
+        const bool failed = core::as_count(find(own, "status_code")).value_or(0) != 0;
+        for (const auto* place : {find(&answer, "message"), find(&answer, "msg"),
+                                  failed ? find(own, "status_msg") : nullptr})
+            if (const auto message = as_text(place)) return std::string(*message);
+        return std::nullopt;
     }
     const auto text = as_text(error);
     const auto* members = core::as_object(error);
