@@ -17,7 +17,12 @@ void ravo::fuzz(std::string_view input) {
     // Numbers that no double can hold, and endless exponents.
     const bool odd_number = error == json::error::exponent_overflow ||
                             (!value && core::contains(value.error().message, "out of range"));
-    require(value.has_value() == !error || odd_number, "only one reader takes this");
+    // Only we take half a character, and not from files of other programs.
+    const auto foreign = core::parse_foreign_json(input);
+    const bool half_character =
+        !foreign && core::contains(foreign.error().message, "half a character");
+    require(value.has_value() == !error || odd_number || half_character,
+            "only one reader takes this");
 
     using Write = std::string (*)(const json::value&);
     if (value)
@@ -28,7 +33,7 @@ void ravo::fuzz(std::string_view input) {
             require(core::is_utf8(text), "JSON is no UTF-8", text);
         }
 
-    if (const auto foreign = core::parse_foreign_json(input)) {
+    if (foreign) {
         const std::string text = core::write_foreign_json(*foreign);
         const auto again = core::parse_foreign_json(text);
         require(again && core::write_foreign_json(*again) == text,
