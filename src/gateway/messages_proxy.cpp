@@ -26,6 +26,8 @@ constexpr CallTexts kNative{"anthropic_native", "proxying anthropic messages req
 constexpr CallTexts kAdapter{"openai_adapter", "proxying anthropic messages request",
                              "anthropic adapter request error", "anthropic adapter upstream error"};
 
+constexpr policy::Terminal kUpstreamDown{policy::NoticeKind::UpstreamDown};
+
 constexpr Forms kMessagesForms{policy::collect_messages_stream, policy::replay_messages_answer};
 
 std::optional<AnthropicClientKind> client_kind(const ProxyRequest& request) {
@@ -116,8 +118,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
 
     const auto broken = [&](const core::Error& error) {
-        note_broken_answer(request, attempt, error);
-        return Outcome(Failed{policy::Terminal{policy::NoticeKind::UpstreamDown}});
+        return Outcome(note_broken_answer(request, attempt, error, kUpstreamDown));
     };
     auto chat = co_await in_wanted_form(request, std::move(std::get<net::Response>(*answer)));
     if (!chat) co_return broken(chat.error());
@@ -157,7 +158,8 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
         }
         const bool no_such_endpoint = answer->status == 404 || answer->status == 405;
         if (way == Way::Native || !no_such_endpoint)
-            co_return Outcome(note_failure(request, attempt, *answer));
+            co_return Outcome(note_failure(request, attempt, *answer,
+                                           answer->status != 0 ? answer->failure() : ""));
         const auto kind = client_kind(request);
         core::log::warning("anthropic native /v1/messages 不支持, fallback to openai adapter",
                            {{"request_id", request.request_id},

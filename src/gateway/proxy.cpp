@@ -208,15 +208,15 @@ std::string UpstreamAnswer::failure() const {
 }
 
 Failed note_failure(const ProxyRequest& request, const Attempt& attempt,
-                    const UpstreamAnswer& answer) {
+                    const UpstreamAnswer& answer, std::string_view member_error) {
     policy::FailureClass failure = policy::kNoAnswer;
     if (answer.status != 0)
         failure = policy::classify_http({answer.status, answer.error, answer.retry_after,
                                          attempt.has_key(), attempt.free_route},
                                         request.state.clock);
     note_key_error(request, attempt, answer);
-    const bool chat = request.protocol == policy::ClientProtocol::Chat;
-    note_member_failure(request, attempt, chat ? policy::describe(failure) : answer.failure());
+    note_member_failure(request, attempt,
+                        member_error.empty() ? policy::describe(failure) : member_error);
     return {failure};
 }
 
@@ -241,12 +241,12 @@ void note_member_failure(const ProxyRequest& request, const Attempt& attempt,
 }
 
 Failed note_broken_answer(const ProxyRequest& request, const Attempt& attempt,
-                          const core::Error& error) {
+                          const core::Error& error, const policy::FailureClass& meaning) {
     log::warning("读取上游回复失败", {{"request_id", request.request_id},
                                       {"provider", attempt.provider.name},
                                       {"error", error.message}});
-    note_member_failure(request, attempt, error.message);
-    return {policy::kNoAnswer};
+    note_member_failure(request, attempt, policy::describe(meaning));
+    return {meaning};
 }
 
 void note_success(const ProxyRequest& request, const Attempt& attempt, std::string_view mode,

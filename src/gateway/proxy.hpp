@@ -105,18 +105,20 @@ struct UpstreamAnswer {
 net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request,
                                                      const Attempt& attempt, UpstreamCall call);
 
-// What a failed answer means. Notes it for the key and for the member of a strategy box.
+// What a failed answer means. Notes it for the key and for the member of a strategy box, which
+// remembers the meaning unless there is a `member_error`.
 Failed note_failure(const ProxyRequest& request, const Attempt& attempt,
-                    const UpstreamAnswer& answer);
+                    const UpstreamAnswer& answer, std::string_view member_error = {});
 // For the key alone: the same upstream is asked again in another way.
 void note_key_error(const ProxyRequest& request, const Attempt& attempt,
                     const UpstreamAnswer& answer);
 // For the member alone: nothing was wrong with the key, or nothing was sent with it.
 void note_member_failure(const ProxyRequest& request, const Attempt& attempt,
                          std::string_view error);
-// The same for an answer that broke off while it was read.
+// The same for an answer that broke off while it was read, or made no sense.
 Failed note_broken_answer(const ProxyRequest& request, const Attempt& attempt,
-                          const core::Error& error);
+                          const core::Error& error,
+                          const policy::FailureClass& meaning = policy::kNoAnswer);
 
 // The upstream's answer goes to the client: closes its circuit and records the hit.
 void note_success(const ProxyRequest& request, const Attempt& attempt, std::string_view mode,

@@ -59,7 +59,7 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
         note_key_error(request, attempt, *answer);
         co_return std::optional<Outcome>();
     }
-    Failed failed = note_failure(request, attempt, *answer);
+    Failed failed = note_failure(request, attempt, *answer, answer->failure());
     failed.ends_pass = true;
     co_return std::optional<Outcome>(failed);
 }
@@ -150,7 +150,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
             continue;
         }
         if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))
-            co_return Outcome(note_failure(request, attempt, *refused));
+            co_return Outcome(note_failure(request, attempt, *refused, refused->failure()));
         if (!refusal.empty() && attempt.free_route) {
             note_member_failure(request, attempt, "HTTP 200 " + refusal);
             co_return Outcome(Failed{policy::Switch{}});

@@ -102,6 +102,45 @@ TEST_F(Routing, AMemberThatStopsRestsAndComesBack) {
     EXPECT_EQ(health().last_error, std::nullopt);
 }
 
+TEST_F(Routing, AMemberRemembersWhatItsFailureMeant) {
+    const std::string unavailable = "Retryable { retry_after: 2s, reason: Unavailable }";
+    const Answer down{503, "down"};
+    const struct {
+        const char* path;
+        core::ProviderProtocol protocol;
+        Answer answer;
+        std::string error;
+    } cases[] = {
+        {"/v1/chat/completions", core::ProviderProtocol::OpenAi, down, unavailable},
+        {"/v1/messages", core::ProviderProtocol::OpenAi, down, unavailable},
+        {"/v1/messages",
+         core::ProviderProtocol::OpenAi,
+         {200, "no JSON"},
+         "Terminal(UpstreamDown)"},
+        {"/v1/messages", core::ProviderProtocol::Anthropic, Answer::hang_up(), unavailable},
+        // Here the words of the upstream itself are kept.
+        {"/v1/messages", core::ProviderProtocol::Anthropic, down, "HTTP 503 down"},
+        {"/v1/responses", core::ProviderProtocol::OpenAi, down, "HTTP 503 down"},
+    };
+    policy::StrategyBox box;
+    box.id = "box";
+    box.public_model_id = "fast";
+    box.members = {{"a", "one"}};
+    edit(gateway.state->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
+    for (const auto& c : cases) {
+        gateway.set([&](auto& config) {
+            config.upstream_retry_budget_ms = 0;
+            config.providers[0].protocol = c.protocol;
+        });
+        first.answers({c.answer});
+        gateway.post(c.path, R"({"model":"fast","messages":[],"input":"hi"})");
+        const auto health = gateway.state->strategy_runtime.read([&](const auto& runtime) {
+            return policy::member_statuses(box, runtime, gateway.clock).at(0);
+        });
+        EXPECT_EQ(health.last_error, c.error) << c.path;
+    }
+}
+
 // Eight clients ask while everything is edited. Nothing that was counted and no edit is lost.
 TEST_F(Routing, EditsAndTrafficDoNotDisturbEachOther) {
     constexpr int kClients = 8, kRequests = 250;
