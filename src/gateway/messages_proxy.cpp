@@ -112,8 +112,13 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
                           net::share(chat_body(request, attempt.provider)), request.declares_tools};
     auto answer = co_await ask_chat(request, attempt, std::move(question));
     if (!answer) co_return Outcome(note_unsendable(request, attempt));
-    if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))
-        co_return Outcome(note_failure(request, attempt, *refused));
+    if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer)) {
+        const Failed failed = note_failure(request, attempt, *refused);
+        // A free route that leads elsewhere says nothing about the other ones.
+        if (attempt.free_route && failed.failure == policy::FailureClass(kUpstreamDown))
+            co_return Outcome(TryNext{});
+        co_return Outcome(failed);
+    }
     if (const auto* failed = std::get_if<Failed>(&*answer)) co_return Outcome(*failed);
     if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
 

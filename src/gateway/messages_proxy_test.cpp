@@ -142,5 +142,24 @@ TEST_F(MessagesProxy, FailuresAreThoseOfEveryProtocol) {
     EXPECT_THAT(ask("no JSON"), HasSubstr("上游拒绝了这次请求"));
 }
 
+TEST(MessagesProxyFree, ARouteThatLeadsElsewhereLeavesTheOthers) {
+    net::ScriptedUpstream upstream;
+    core::Environment environment;
+    for (const char* name : {"A", "B", "C", "D", "E"})
+        environment.set("RAVO_FREE_ENDPOINT_" + std::string(name), upstream.url());
+    core::AppConfig config;
+    config.providers = {core::FreeRoutes(environment).make_experimental_free_provider()};
+    config.upstream_retry_budget_ms = 3000;
+    TestGateway gateway(config, environment);
+
+    const Answer moved{302, "", {{"location", "/elsewhere"}}};
+    upstream.answers({moved, {200, R"({"choices":[{"message":{"content":"Hello"}}]})"}});
+    EXPECT_THAT(gateway.post("/v1/messages", kHello).body, HasSubstr("Hello"));
+    EXPECT_EQ(upstream.requests().size(), 2u);
+    upstream.answers({moved});
+    EXPECT_THAT(gateway.post("/v1/messages", kHello).body, HasSubstr("上游暂时不可用"));
+    EXPECT_EQ(gateway.waits.taken(), std::vector<std::int64_t>{});
+}
+
 }  // namespace
 }  // namespace ravo::gateway

@@ -71,13 +71,13 @@ inline std::string post_request(std::string_view path, std::string_view body) {
 
 class TestGateway {
 public:
-    explicit TestGateway(core::AppConfig config = {}) {
+    explicit TestGateway(core::AppConfig config = {}, const core::Environment& environment = {}) {
         config.port = 0;
         config.port_fallback_enabled = false;
         config.experimental_zen_dismissed = true;
         config.workspace_rules.docs_enabled = false;
         core::write_text(paths.config_file, core::write_toml(config));
-        store = std::make_shared<core::ConfigStore>(paths, core::FreeRoutes({}));
+        store = std::make_shared<core::ConfigStore>(paths, core::FreeRoutes(environment));
         state = std::make_unique<GatewayState>(*loops, store, clock, waits.sleep());
     }
 
