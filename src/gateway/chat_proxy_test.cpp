@@ -131,8 +131,9 @@ TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
         R"(data: {"choices":[{"delta":{"content":"Hello"},"finish_reason":"stop"}],"model":"up"})"
         "\n\n";
     const auto events = Answer::events({event});
-    Answer untyped = events;
+    Answer untyped = events, page = events;
     untyped.headers = {};
+    page.headers = {{"content-type", "text/html"}};
     const struct {
         const char* name;
         Answer answer;
@@ -142,6 +143,7 @@ TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
         {"events for a whole answer", events, kHello, R"("message":{"content":"Hello")"},
         {"a whole answer for events", {200, kAnswer}, kStreamed, R"("delta":{"content":"Hello"})"},
         {"events that are not called so", untyped, kStreamed, R"("delta":{"content":"Hello"})"},
+        {"events that are called a page", page, kStreamed, R"("delta":{"content":"Hello"})"},
     };
     for (const auto& c : cases) {
         first.answers({c.answer});
@@ -150,7 +152,11 @@ TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
         EXPECT_THAT(body, HasSubstr(R"("model":"mine")")) << c.name;
         EXPECT_EQ(body.starts_with("data: "), c.request == kStreamed) << c.name;
     }
-    EXPECT_EQ(asked(), Asked(3, 0));
+    EXPECT_EQ(asked(), Asked(4, 0));
+    page.pieces = {"\n<!doctype html>", "Please log in"};
+    first.answers({page});
+    EXPECT_THAT(chat(kStreamed), HasSubstr(R"("delta":{"content":"Hello"})"));
+    EXPECT_EQ(asked(), Asked(1, 1));
 }
 
 TEST_F(ChatProxy, OtherPathsOfAnUpstreamAreRelayed) {

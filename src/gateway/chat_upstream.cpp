@@ -15,6 +15,20 @@ bool is_event_stream(const ProxyRequest& request, const net::Response& answer) {
            (request.wants_stream && !core::contains(type, "json"));
 }
 
+// Logins and wrong addresses answer with a web page, which would pass for a stream in which the
+// model says nothing. The type alone proves little: some upstreams send events under it.
+net::Task<core::Result<net::BodyPtr>> without_page(net::Response answer) {
+    if (!core::contains(core::ascii_lower(answer.headers.get("content-type")), "html"))
+        co_return std::move(answer.body);
+    auto start = co_await answer.body->next();
+    if (!start) co_return start.error();
+    if (core::trim(*start).starts_with('<')) co_return core::Error{"上游返回的是网页"};
+    ChatHold hold;
+    hold.pieces.push_back(std::move(*start));
+    hold.rest = std::move(answer.body);
+    co_return replay_upstream(std::move(hold));
+}
+
 std::string_view text_of(ToolMiss decision) {
     switch (decision) {
         case ToolMiss::AskAgain:
@@ -66,6 +80,10 @@ net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const 
 net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
                                                      net::Response answer, const Forms& forms) {
     const bool events = is_event_stream(request, answer);
+    if (events && request.wants_stream) {
+        auto stream = co_await without_page(std::move(answer));
+        co_return stream;
+    }
     if (events == request.wants_stream) co_return std::move(answer.body);
     const auto text = co_await net::read_all(*answer.body);
     if (!text) co_return text.error();

@@ -46,6 +46,9 @@ TEST_F(MessagesProxy, UpstreamsMayIgnoreTheWishForAStream) {
         EXPECT_THAT(ask(kHello), HasSubstr(R"("content":[{"text":"Hello","type":"text"}])"));
         EXPECT_THAT(ask(kStreamed), HasSubstr(R"("delta":{"text":"Hello","type":"text_delta"})"));
     }
+    first.answers({{200, "<html>Please log in", {{"content-type", "text/html"}}}});
+    for (const char* request : {kHello, kStreamed})
+        EXPECT_THAT(ask(request), HasSubstr("上游暂时不可用"));
 }
 
 TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
