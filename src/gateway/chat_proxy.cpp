@@ -1,5 +1,6 @@
 #include "gateway/chat_proxy.hpp"
 
+#include "core/text.hpp"
 #include "gateway/chat_upstream.hpp"
 #include "gateway/hold.hpp"
 #include "gateway/policy/model_rewriter.hpp"
@@ -30,6 +31,13 @@ net::BodyPtr rename_model(net::BodyPtr body, const std::string& model) {
                     }});
 }
 
+// Sound, pictures and files name no model. They come without events, so whoever looked for one
+// would keep them back until their end.
+bool may_name_model(const net::Response& answer) {
+    const std::string type = core::ascii_lower(answer.headers.get("content-type"));
+    return type.empty() || core::contains_any(type, {"json", "text"});
+}
+
 net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
     const auto started = request.state.clock.steady();
     ChatQuestion question{kTexts,
@@ -43,13 +51,15 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
     if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
 
     auto response = std::move(std::get<net::Response>(*answer));
-    if (request.path.ends_with("chat/completions")) {
+    const bool is_chat = request.path.ends_with("chat/completions");
+    if (is_chat) {
         auto body = co_await in_wanted_form(request, std::move(response));
         if (!body) co_return Outcome(note_broken_answer(request, attempt, body.error()));
         response.body = std::move(*body);
     }
     note_success(request, attempt, kTexts.mode, started);
     auto relayed = charge(request, attempt, std::move(response.body));
+    if (!is_chat && !may_name_model(response)) co_return Outcome(std::move(relayed));
     co_return Outcome(rename_model(std::move(relayed), request.model));
 }
 

@@ -172,6 +172,15 @@ TEST_F(ChatProxy, OtherPathsOfAnUpstreamAreRelayed) {
     EXPECT_EQ(requests[1].body, "");
 }
 
+TEST_F(ChatProxy, SoundIsHeardWhileTheRestIsStillMade) {
+    Answer sound{.headers = {{"content-type", "audio/mpeg"}}, .pieces = {"first words"}};
+    sound.end = Answer::End::Silence;
+    first.answers({sound});
+    auto client = net::Wire::to(gateway.port());
+    client.send(post_request("/v1/audio/speech", R"({"model":"m","input":"a long text"})"));
+    EXPECT_THAT(client.read_until("first words"), HasSubstr("first words"));
+}
+
 TEST_F(ChatProxy, AKeyThatAnUpstreamRepeatsIsMasked) {
     const core::LogCapture log;
     edit(gateway.state->key_pools, [](auto& file) {
