@@ -17,6 +17,10 @@ constexpr const char* kStreamed =
     R"({"model":"mine","stream":true,"messages":[{"role":"user","content":"hi"}]})";
 constexpr const char* kWithTools =
     R"({"model":"mine","tools":[{"type":"function","function":{"name":"f"}}],"messages":[]})";
+constexpr const char* kStreamedWithTools =
+    R"({"model":"mine","stream":true,"tools":[{"function":{"name":"f"}}],"messages":[]})";
+constexpr const char* kCall =
+    R"({"choices":[{"message":{"tool_calls":[{"function":{"name":"f"}}]}}],"model":"up"})";
 class ChatProxy : public TwoProviders {
 protected:
     std::string chat(std::string_view body = kHello) {
@@ -131,9 +135,10 @@ TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
         R"(data: {"choices":[{"delta":{"content":"Hello"},"finish_reason":"stop"}],"model":"up"})"
         "\n\n";
     const auto events = Answer::events({event});
-    Answer untyped = events, page = events;
-    untyped.headers = {};
-    page.headers = {{"content-type", "text/html"}};
+    const auto typed = [](Answer answer, const char* type) {
+        answer.headers = {{"content-type", type}};
+        return answer;
+    };
     const struct {
         const char* name;
         Answer answer;
@@ -142,19 +147,25 @@ TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
     } cases[] = {
         {"events for a whole answer", events, kHello, R"("message":{"content":"Hello")"},
         {"a whole answer for events", {200, kAnswer}, kStreamed, R"("delta":{"content":"Hello"})"},
-        {"events that are not called so", untyped, kStreamed, R"("delta":{"content":"Hello"})"},
-        {"events that are called a page", page, kStreamed, R"("delta":{"content":"Hello"})"},
+        {"events without a type", typed(events, ""), kStreamed, R"("delta":{"content":"Hello"})"},
+        {"events called a page", typed(events, "text/html"), kStreamed,
+         R"("delta":{"content":"Hello"})"},
+        {"events called JSON", typed(events, "application/json"), kStreamed,
+         R"("delta":{"content":"Hello"})"},
+        {"a call of a tool without a type", typed({200, kCall}, ""), kStreamedWithTools,
+         R"("delta":{"tool_calls":[{"function")"},
+        {"JSON without a type", typed({200, kAnswer}, ""), kStreamed,
+         R"("delta":{"content":"Hello"})"},
     };
     for (const auto& c : cases) {
         first.answers({c.answer});
         const std::string body = chat(c.request);
         EXPECT_THAT(body, HasSubstr(c.expected)) << c.name;
         EXPECT_THAT(body, HasSubstr(R"("model":"mine")")) << c.name;
-        EXPECT_EQ(body.starts_with("data: "), c.request == kStreamed) << c.name;
+        EXPECT_EQ(body.starts_with("data: "), c.request != kHello) << c.name;
     }
-    EXPECT_EQ(asked(), Asked(4, 0));
-    page.pieces = {"\n<!doctype html>", "Please log in"};
-    first.answers({page});
+    EXPECT_EQ(asked(), Asked(7, 0));
+    first.answers({typed(Answer::events({"\n", "<!doctype html>", "Please log in"}), "text/html")});
     EXPECT_THAT(chat(kStreamed), HasSubstr(R"("delta":{"content":"Hello"})"));
     EXPECT_EQ(asked(), Asked(1, 1));
 }

@@ -8,25 +8,34 @@
 namespace ravo::gateway {
 namespace {
 
-// An answer that names neither form is taken for the one that was asked for.
-bool is_event_stream(const ProxyRequest& request, const net::Response& answer) {
-    const std::string type = core::ascii_lower(answer.headers.get("content-type"));
-    return core::contains(type, "event-stream") ||
-           (request.wants_stream && !core::contains(type, "json"));
+bool is_called_events(const net::Response& answer) {
+    return core::contains(core::ascii_lower(answer.headers.get("content-type")), "event-stream");
 }
 
-// Logins and wrong addresses answer with a web page, which would pass for a stream in which the
-// model says nothing. The type alone proves little: some upstreams send events under it.
-net::Task<core::Result<net::BodyPtr>> without_page(net::Response answer) {
-    if (!core::contains(core::ascii_lower(answer.headers.get("content-type")), "html"))
-        co_return std::move(answer.body);
-    auto start = co_await answer.body->next();
-    if (!start) co_return start.error();
-    if (core::trim(*start).starts_with('<')) co_return core::Error{"上游返回的是网页"};
-    ChatHold hold;
-    hold.pieces.push_back(std::move(*start));
-    hold.rest = std::move(answer.body);
-    co_return replay_upstream(std::move(hold));
+// Reads on until the answer says something and puts everything back. Empty when it says nothing.
+net::Task<core::Result<std::string>> first_character(net::BodyPtr& answer) {
+    ChatHold read;
+    std::string first;
+    while (first.empty()) {
+        auto piece = co_await answer->next();
+        if (!piece) co_return piece.error();
+        if (piece->empty()) break;
+        first = core::trim(*piece).substr(0, 1);
+        read.pieces.push_back(std::move(*piece));
+    }
+    read.rest = std::move(answer);
+    answer = replay_upstream(std::move(read));
+    co_return first;
+}
+
+// Some upstreams send events under any type or none. But JSON may come under any type too, and
+// logins and wrong addresses answer with a web page, which would pass for a stream in which the
+// model says nothing.
+net::Task<core::Result<bool>> sends_events(const ProxyRequest& request, net::Response& answer) {
+    if (is_called_events(answer) || !request.wants_stream) co_return is_called_events(answer);
+    const auto first = co_await first_character(answer.body);
+    if (!first) co_return first.error();
+    co_return !first->empty() && !core::contains("{[<", *first);
 }
 
 std::string_view text_of(ToolMiss decision) {
@@ -56,9 +65,10 @@ net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const 
         net::Response response = std::move(answer->response);
         if (!question.offers_tools) co_return ChatAnswer(std::move(response));
 
-        auto holding = is_event_stream(request, response)
-                           ? hold_chat_sse(std::move(response.body))
-                           : hold_chat_json(std::move(response.body));
+        const auto events = co_await sends_events(request, response);
+        if (!events) co_return ChatAnswer(note_broken_answer(request, attempt, events.error()));
+        auto holding = *events ? hold_chat_sse(std::move(response.body))
+                               : hold_chat_json(std::move(response.body));
         auto hold = co_await holding;
         if (!hold) co_return ChatAnswer(note_broken_answer(request, attempt, hold.error()));
         const bool called_tool = hold->called_tool;
@@ -79,15 +89,12 @@ net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const 
 
 net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
                                                      net::Response answer, const Forms& forms) {
-    const bool events = is_event_stream(request, answer);
-    if (events && request.wants_stream) {
-        auto stream = co_await without_page(std::move(answer));
-        co_return stream;
-    }
-    if (events == request.wants_stream) co_return std::move(answer.body);
+    const auto events = co_await sends_events(request, answer);
+    if (!events) co_return events.error();
+    if (*events == request.wants_stream) co_return std::move(answer.body);
     const auto text = co_await net::read_all(*answer.body);
     if (!text) co_return text.error();
-    auto other = events ? forms.whole(*text) : forms.events(*text);
+    auto other = *events ? forms.whole(*text) : forms.events(*text);
     if (!other) co_return other.error();
     co_return net::text_body(std::move(*other));
 }
