@@ -116,6 +116,14 @@ TEST(Program, ABrokenConfigurationIsReportedAndLeftAlone) {
     }
 }
 
+TEST(Program, ServingRemovesLogsThatAreTooOld) {
+    const RavoCli ravo_cli;
+    const fs::path old_log = ravo_cli.config_dir / "ravo.log.2020-01-01";
+    core::write_text(old_log, "");
+    EXPECT_EQ(ravo_cli.run({"serve", "--host", "nowhere"}).exit_status, 1);
+    EXPECT_FALSE(fs::exists(old_log));
+}
+
 TEST(Program, SaysWhenItsOutputIsLost) {
     const RavoCli ravo_cli;
     const auto finished =

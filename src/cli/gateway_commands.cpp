@@ -6,6 +6,7 @@
 #include "core/log.hpp"
 #include "core/random.hpp"
 #include "core/text.hpp"
+#include "platform/logging.hpp"
 #include "platform/processes.hpp"
 
 namespace ravo::cli {
@@ -59,6 +60,9 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     if (!config) return config.error();
     if ((*config)->binds_non_loopback()) tell_how_to_connect(**config, new_key);
 
+    const auto pruning = platform::keep_logs_pruned(
+        (*runtime)->config_store->paths().log_file,
+        [store = (*runtime)->config_store] { return store->config()->log_retention_days; });
     const platform::StopSignal stop;
     gateway::GatewayState& gateway = (*runtime)->gateway();
     gateway.flush_usage();  // a new key is on disk before anybody can present it

@@ -11,7 +11,6 @@
 #include <condition_variable>
 #include <fstream>
 #include <mutex>
-#include <thread>
 
 #include "core/descriptor.hpp"
 #include "core/files.hpp"
@@ -275,6 +274,19 @@ std::size_t prune_logs(const fs::path& log_file, std::uint32_t retention_days,
                          {{"error", error.message()}, {"path", file.path.string()}});
     }
     return removed;
+}
+
+std::jthread keep_logs_pruned(const fs::path& log_file,
+                              std::function<std::uint32_t()> retention_days) {
+    return std::jthread([log_file, retention_days](const std::stop_token& ended) {
+        std::mutex mutex;
+        std::condition_variable_any tomorrow;
+        std::unique_lock lock(mutex);
+        do {
+            prune_logs(log_file, retention_days(), core::Clock::system());
+            tomorrow.wait_for(lock, ended, std::chrono::days(1), [] { return false; });
+        } while (!ended.stop_requested());
+    });
 }
 
 std::optional<fs::path> latest_log_file(const fs::path& log_file) {

@@ -7,9 +7,11 @@
 
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "core/clock.hpp"
@@ -31,6 +33,9 @@ core::Result<std::unique_ptr<core::log::Sink>> init_logging(const std::filesyste
 // Removes what is older than so many days, 0 meaning never. Answers how many files went.
 std::size_t prune_logs(const std::filesystem::path& log_file, std::uint32_t retention_days,
                        const core::Clock& clock);
+// Does so at once and then every day, for as long as the result lives.
+[[nodiscard]] std::jthread keep_logs_pruned(const std::filesystem::path& log_file,
+                                            std::function<std::uint32_t()> retention_days);
 
 std::optional<std::filesystem::path> latest_log_file(const std::filesystem::path& log_file);
 
