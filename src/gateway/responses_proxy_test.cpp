@@ -128,6 +128,18 @@ TEST_F(ResponsesProxy, AModelWithoutToolsIsAskedForCommands) {
     EXPECT_EQ(gateway.state->traffic_stats().failed_count, 0u);
 }
 
+TEST_F(ResponsesProxy, CommandsInAStreamFitTheToolThatTheRequestDeclared) {
+    first.answers([](const net::ScriptedUpstream::Request& request) {
+        if (core::contains(request.body, "\"tools\"")) return Answer{400, "tools not supported"};
+        return Answer::events(
+            {"data: {\"choices\":[{\"delta\":{\"content\":\"```sh\\nls\\n```\"}}]}\n\n"});
+    });
+    const std::string answer =
+        ask(R"({"input":"list","stream":true,"tools":[{"type":"function","name":"shell",)"
+            R"("parameters":{"type":"object","properties":{"cmd":{"type":"array"}}}}]})");
+    EXPECT_THAT(answer, HasSubstr(R"({\"cmd\":[\"bash\",\"-lc\",\"ls\"]})"));
+}
+
 TEST_F(ResponsesProxy, StreamsAlwaysEndProperly) {
     const std::string text = R"(data: {"choices":[{"delta":{"content":"word"}}]})"
                              "\n\n";
