@@ -52,22 +52,70 @@ std::string unquote(std::string_view text, Syntax syntax) {
     return value;
 }
 
-struct Assignment {
-    std::string_view name;
-    std::optional<std::string> value;  // unset: "export NAME" alone
+struct Place {
+    std::size_t line, column;
 };
 
-std::optional<Assignment> read_export(std::string_view line) {
+// A user's own value may go on behind its line: in a quoted text, in "$(...)" or after a backslash.
+// Half of it would be an error that ends the whole file.
+Place end_of_value(const Lines& lines, Place start, Syntax syntax) {
+    constexpr char kQuoteWithEscapes = '$';  // $'...' and every '...' of fish
+    const std::string_view ends = syntax == Syntax::Fish ? ";&|)" : " \t;&|)";
+    std::string open;  // what closes the quotes and brackets around the present character
+    for (std::size_t i = start.line; i < lines.size(); ++i) {
+        const std::string& line = lines[i];
+        bool continued = false;
+        for (std::size_t j = i == start.line ? start.column : 0; j < line.size(); ++j) {
+            const char c = line[j];
+            const char before = j == 0 ? ' ' : line[j - 1];
+            const char inner = open.empty() ? 0 : open.back();
+            if (c == '\\' && inner != '\'') {
+                continued = ++j == line.size();
+            } else if (inner && c == (inner == kQuoteWithEscapes ? '\'' : inner)) {
+                open.pop_back();
+            } else if (inner == '\'' || inner == kQuoteWithEscapes) {
+                continue;
+            } else if (c == '"' || c == '`') {
+                open += c;
+            } else if (c == '(' && (inner != '"' || before == '$')) {
+                open += ')';
+            } else if (inner == '"') {
+                continue;
+            } else if (c == '{' && before == '$') {
+                open += '}';
+            } else if (c == '\'') {
+                open += syntax == Syntax::Fish || before == '$' ? kQuoteWithEscapes : '\'';
+            } else if (open.empty() && ends.find(c) != ends.npos) {
+                return {i, j};
+            } else if (c == '#' && kBlanks.find(before) != kBlanks.npos) {
+                if (open.empty()) return {i, j};
+                break;
+            }
+        }
+        if (open.empty() && !continued) return {i, line.size()};
+    }
+    return {start.line, lines[start.line].size()};
+}
+
+struct Parts {
+    std::string_view name;
+    std::optional<std::string_view> rest;  // from the value on; unset: "export NAME" alone
+};
+
+std::optional<Parts> split_export(std::string_view line) {
     line = core::trim(line);
     if (!line.starts_with("export ")) return std::nullopt;
     line.remove_prefix(7);
     const auto equals = line.find('=');
-    if (equals == line.npos) return Assignment{core::trim(line), std::nullopt};
-    return Assignment{core::trim(line.substr(0, equals)),
-                      unquote(line.substr(equals + 1), Syntax::Posix)};
+    const std::string_view name = core::trim(line.substr(0, equals));
+    if (equals == line.npos) return Parts{name, std::nullopt};
+    line.remove_prefix(equals + 1);
+    // "NAME = value" is an error to the shell, but it was meant as an assignment.
+    const bool spaced = name.data() + name.size() != line.data() - 1;
+    return Parts{name, spaced ? without_leading_blanks(line) : line};
 }
 
-std::optional<Assignment> read_fish_assignment(std::string_view line) {
+std::optional<Parts> split_fish_assignment(std::string_view line) {
     line = core::trim(line);
     if (!line.starts_with("set ")) return std::nullopt;
     line = without_leading_blanks(line.substr(4));
@@ -76,41 +124,35 @@ std::optional<Assignment> read_fish_assignment(std::string_view line) {
     line = without_leading_blanks(line.substr(flag.size()));
     const auto end = line.find_first_of(kBlanks);
     if (end == line.npos) return std::nullopt;
-    return Assignment{line.substr(0, end), unquote(line.substr(end), Syntax::Fish)};
+    return Parts{line.substr(0, end), without_leading_blanks(line.substr(end))};
 }
 
-std::optional<Assignment> read_assignment(std::string_view line, Syntax syntax) {
-    return syntax == Syntax::Fish ? read_fish_assignment(line) : read_export(line);
+struct Assignment {
+    std::string_view name;
+    std::optional<std::string> value;
+    Place end;
+};
+
+std::optional<Assignment> read_assignment(const Lines& lines, std::size_t place, Syntax syntax) {
+    const std::string_view line = lines[place];
+    const auto parts = syntax == Syntax::Fish ? split_fish_assignment(line) : split_export(line);
+    if (!parts) return std::nullopt;
+    if (!parts->rest) return Assignment{parts->name, std::nullopt, {place, line.size()}};
+    const auto start = static_cast<std::size_t>(parts->rest->data() - line.data());
+    const Place end = end_of_value(lines, {place, start}, syntax);
+    const auto length = end.line == place ? end.column - start : line.npos;
+    return Assignment{parts->name, unquote(line.substr(start, length), syntax), end};
 }
 
-// A user's own assignment may go on behind its line: in a quoted text, in "$(...)" or after a
-// backslash. Half of it would be an error that ends the whole file.
-std::size_t lines_of_command(const Lines& lines, std::size_t first, Syntax syntax) {
-    constexpr char kQuoteWithEscapes = '$';  // $'...' and every '...' of fish
-    char quote = 0;
-    int parentheses = 0;
-    for (std::size_t i = first; i < lines.size(); ++i) {
-        const std::string& line = lines[i];
-        bool continued = false;
-        for (std::size_t j = 0; j < line.size(); ++j) {
-            const char c = line[j];
-            const char before = j == 0 ? ' ' : line[j - 1];
-            if (c == '\\' && quote != '\'')
-                continued = ++j == line.size();
-            else if (quote)
-                quote = c == (quote == kQuoteWithEscapes ? '\'' : quote) ? 0 : quote;
-            else if (c == '\'')
-                quote = syntax == Syntax::Fish || before == '$' ? kQuoteWithEscapes : '\'';
-            else if (c == '"' || c == '`')
-                quote = c;
-            else if (c == '(' || c == ')')
-                parentheses += c == '(' ? 1 : -1;
-            else if (c == '#' && kBlanks.find(before) != kBlanks.npos)
-                break;
-        }
-        if (!quote && parentheses <= 0 && !continued) return i - first + 1;
-    }
-    return 1;
+// What else a line does whose assignment goes, from the end of the value on.
+std::string remaining_command(std::string_view rest) {
+    rest = core::trim(rest);
+    const bool other_command = rest.starts_with(';') && !rest.starts_with(";;");
+    if (other_command) rest = core::trim(rest.substr(1));
+    if (rest.empty() || rest.starts_with('#')) return "";
+    if (other_command) return std::string(rest);
+    const bool is_operator = std::string_view(";&|)").find(rest.front()) != rest.npos;
+    return (is_operator ? ": " : "export ") + std::string(rest);
 }
 
 // The nearest line that says something, from `place` on downwards or upwards.
@@ -122,14 +164,14 @@ std::string_view command_near(const Lines& lines, std::size_t place, int step) {
     return {};
 }
 
-// Whether the lines around a command are no valid text without it, as in an "if" around nothing
+// Whether there must be a command between a line and those before it, as in an "if" around nothing
 // but our variable.
-bool is_needed(const Lines& lines, std::size_t first, std::size_t end) {
-    std::string_view before = command_near(lines, first - 1, -1);
+bool lacks_command(const Lines& lines, std::size_t place) {
+    std::string_view before = command_near(lines, place - 1, -1);
     before = core::trim(before.substr(0, before.find(" #")));
     before.remove_prefix(before.find_last_of(" \t;") + 1);
     if (before.ends_with('\\') || before.ends_with("&&") || before.ends_with('|')) return true;
-    const std::string_view after = command_near(lines, end, 1);
+    const std::string_view after = command_near(lines, place, 1);
     const std::string_view word = after.substr(0, after.find_first_of(" \t;"));
     const bool opens = before == "then" || before == "else" || before == "do" ||
                        before.ends_with('{') || before.ends_with('(');
@@ -163,28 +205,33 @@ public:
     // Later lines of a shell file win.
     std::optional<std::string> value_of(std::string_view name) const {
         std::optional<std::string> value;
-        for (const auto& line : lines_)
-            if (auto found = read_assignment(line, syntax_); found && found->name == name)
+        for (std::size_t i = 0; i < lines_.size(); ++i)
+            if (auto found = read_assignment(lines_, i, syntax_); found && found->name == name)
                 if (found->value) value = std::move(found->value);
         return value;
     }
 
-    // Whether there was anything to remove.
-    bool remove(const std::string& name, const PickLine& unwanted) {
-        bool removed = false;
+    // Answers the variables that were there to remove.
+    std::vector<std::string> remove(const std::vector<std::string>& names,
+                                    const PickLine& unwanted) {
+        std::vector<std::string> removed;
         for (std::size_t i = 0; i < lines_.size();) {
-            const auto found = read_assignment(lines_[i], syntax_);
-            if (!found || found->name != name ||
-                (unwanted && !unwanted(name, found->value.value_or("")))) {
+            const auto found = read_assignment(lines_, i, syntax_);
+            const auto name = found ? std::ranges::find(names, found->name) : names.end();
+            if (name == names.end() || (unwanted && !unwanted(*name, found->value.value_or("")))) {
                 ++i;
                 continue;
             }
-            removed = true;
-            const std::size_t end = i + lines_of_command(lines_, i, syntax_);
+            removed.push_back(*name);
+            const std::string indent = lines_[i].substr(0, lines_[i].find_first_not_of(kBlanks));
+            const std::string rest =
+                remaining_command(lines_[found->end.line].substr(found->end.column));
             const auto line = lines_.begin() + static_cast<std::ptrdiff_t>(i);
-            const bool needed = is_needed(lines_, i, end);
-            if (needed) *line = line->substr(0, line->find_first_not_of(kBlanks)) + ":";
-            lines_.erase(line + needed, lines_.begin() + static_cast<std::ptrdiff_t>(end));
+            const auto next = lines_.erase(
+                line, lines_.begin() + static_cast<std::ptrdiff_t>(found->end.line + 1));
+            if (!rest.empty()) lines_.insert(next, indent + rest);
+            if (lacks_command(lines_, i))
+                lines_.insert(lines_.begin() + static_cast<std::ptrdiff_t>(i), indent + ":");
         }
         return removed;
     }
@@ -225,13 +272,11 @@ core::Result<void> set_user_env(User& user, const std::map<std::string, std::str
     }
     StartUpFile file(user);
     if (auto read = file.read(); !read) return read;
-    std::vector<std::string> removed;
-    for (const auto& name : cleared)
-        if (file.remove(name, {})) removed.push_back(name);
-    for (const auto& [name, value] : variables) {
-        file.remove(name, {});
-        file.add(name, value);
-    }
+    const auto removed = file.remove(cleared, {});
+    std::vector<std::string> names;
+    for (const auto& [name, value] : variables) names.push_back(name);
+    file.remove(names, {});
+    for (const auto& [name, value] : variables) file.add(name, value);
     if (auto saved = file.save(); !saved) return saved;
     for (const auto& name : removed) user.environment.remove(name);
     for (const auto& [name, value] : variables) user.environment.set(name, value);
@@ -242,9 +287,7 @@ core::Result<void> unset_user_env(User& user, const std::vector<std::string>& na
                                   const PickLine& unwanted) {
     StartUpFile file(user);
     if (!file.read()) return {};  // then there is nothing of ours to remove
-    std::vector<std::string> removed;
-    for (const auto& name : names)
-        if (file.remove(name, unwanted)) removed.push_back(name);
+    const auto removed = file.remove(names, unwanted);
     if (removed.empty()) return {};
     if (auto saved = file.save(); !saved) return saved;
     for (const auto& name : removed)

@@ -114,6 +114,31 @@ TEST_F(ShellFilesTest, OnlyLinesOfTheVariableChange) {
     }
 }
 
+TEST_F(ShellFilesTest, WhatElseALineDoesStays) {
+    const struct {
+        const char *shell, *before, *after;
+    } cases[] = {
+        {"bash", "export KEY=sk ORG=\"a b\" # work\n", "export ORG=\"a b\" # work\n"},
+        {"bash", "  export KEY='a b'; export ORG=1\n", "  export ORG=1\n"},
+        {"bash", "export KEY=; # none\n", ""},
+        {"bash", "export KEY=\"$(pass \"my key\")\" ORG=1\n", "export ORG=1\n"},
+        {"bash", "export KEY=1 && echo ready\n", ": && echo ready\n"},
+        {"bash", "export KEY=\"a\nb\" \\\n  ORG=1\n", "export \\\n  ORG=1\n"},
+        {"bash", "export KEY=1 KEY=2 SECOND=3\nexport SECOND=4 ORG=1\n", "export ORG=1\n"},
+        {"bash", "export KEY=1;# don't\nalias ll='ls -l'\n", "alias ll='ls -l'\n"},
+        {"fish", "set -gx KEY a b; set -gx ORG 1\n", "set -gx ORG 1\n"},
+    };
+    for (const auto& c : cases) {
+        use_shell(c.shell);
+        write_text(file, c.before);
+        ASSERT_TRUE(unset_user_env(user, {"SECOND", "KEY"}));
+        EXPECT_EQ(read_text(file), c.after) << c.before;
+    }
+    use_shell("bash");
+    write_text(file, "export KEY=https://v.example; export PROXY=http://localhost:1\n");
+    EXPECT_EQ(read_user_env(user, "KEY"), "https://v.example");
+}
+
 // What the user wrote around or into an assignment must still be a valid file without it.
 TEST_F(ShellFilesTest, FilesStayValidWithoutTheUsersOwnAssignment) {
     const char* files[] = {
@@ -124,6 +149,7 @@ TEST_F(ShellFilesTest, FilesStayValidWithoutTheUsersOwnAssignment) {
         "export KEY=$(printf '%s' \\\n  \"a b\")\n",
         "export KEY=\"first # line\nsecond\"\n",
         "export KEY=$'it\\'s'  # isn't it\n",
+        "if true; then\n  export KEY=1; fi\n",
     };
     for (const std::string before : files) {
         use_shell("bash");
