@@ -32,3 +32,21 @@ TEST(GatewayControl, ATakeoverStartsAGatewayOnlyWhenItMay) {
                 HasSubstr(runtime.config_with_listen_port().listen_url() + "'"));
     EXPECT_TRUE(app::ensure_gateway_for_takeover(runtime, false));
 }
+
+TEST(GatewayControl, AgentsStayWithTheGatewayThatWasThereFirst) {
+    const core::TempDir home(core::memory_folder());
+    const net::ScriptedUpstream first;
+    core::AppConfig config;
+    config.port = first.port();
+    config.port_fallback_ports = {net::ClosedPort().port()};
+    app::AppRuntime runtime(
+        std::make_shared<core::ConfigStore>(core::AppPaths(home / "config"),
+                                            core::FreeRoutes(core::Environment()), config),
+        takeover::User{home.path(), {{"SHELL", "/bin/bash"}}});
+    ASSERT_TRUE(app::install_clients_env(runtime, "claude"));
+
+    ASSERT_TRUE(runtime.gateway().start());
+    ASSERT_NE(runtime.gateway().config()->port, first.port());
+    ASSERT_TRUE(runtime.sync_client_endpoints_to_listen_port());
+    EXPECT_THAT(core::read_text(home / ".bashrc"), HasSubstr("'" + first.url() + "'"));
+}

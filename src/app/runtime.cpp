@@ -47,8 +47,13 @@ core::AppConfig AppRuntime::config_with_listen_port() {
         const std::lock_guard lock(building_);
         own = gateway_.get();
     }
-    if (own && own->is_running()) return *own->config();
     core::AppConfig config = *config_store->config();
+    if (own && own->is_running()) {
+        const std::uint16_t chosen = config.port;
+        config = *own->config();
+        // On any other port it may have given way to a gateway that clients use already.
+        if (config.port == chosen) return config;
+    }
     config.port = find_reachable_listen_port().value_or(config.port);
     return config;
 }
