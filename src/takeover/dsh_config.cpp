@@ -104,8 +104,11 @@ Result<std::size_t> render_all(const fs::path& home, const std::optional<json::v
         if (!*old && !provider) continue;
         const auto next = render(old->value_or(""), provider);
         if (!next) return next.error();
-        // The program ends while somebody edits the file: there is nothing of ours to find in it.
-        if (!next->was_yaml && !provider) continue;
+        if (!next->was_yaml && !provider) {
+            // Agents are released at any time, also while somebody edits the file.
+            if (!core::contains(**old, "ravo")) continue;
+            return core::Error{"补丁文件不是合法 YAML，未能移除 ravo provider"};
+        }
         if (next->text == *old) continue;
         const auto copy = next->was_yaml ? OldCopy::Wanted : OldCopy::Required;
         if (auto done = replace_and_keep(path, *old, next->text, copy, clock); !done)

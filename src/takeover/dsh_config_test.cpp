@@ -114,6 +114,8 @@ TEST_F(Dsh, NothingOfTheUserIsLost) {
         {"comments where nothing is ours", "# mine\n- id: x\n", "1", "0", false, true},
         {"not a list", "a: 1\n", "1", "1", false, false},
         {"caught in the middle of an edit", "- id: [\n", "1", "0", false, true},
+        {"caught with our provider in it", "- {id: llm-pi-ai, config: {providers: {ravo: {}}\n",
+         "1", "补丁文件不是合法 YAML，未能移除 ravo provider", false, true},
         {"no mapping where the provider belongs", "- {id: llm-pi-ai, config: 5}\n", "0", "0", true,
          true},
         {"more than we can carry over", "- !own {a: 1}\n",

@@ -15,9 +15,10 @@ namespace fs = std::filesystem;
 using core::Error, core::Result;
 
 constexpr std::size_t kKeptCopies = 5;
+constexpr std::string_view kOwner = "ravo-v1";
 
 bool is_ours(const json::value& entry) {
-    return core::as_text(core::find(&entry, "ravoOwner")) == "ravo-v1";
+    return core::as_text(core::find(&entry, "ravoOwner")) == kOwner;
 }
 
 std::string_view text_in(const json::value& entry, std::string_view key) {
@@ -69,7 +70,12 @@ Result<std::size_t> sync_models(const fs::path& path, const std::vector<RavoMode
                                 const core::Clock& clock) {
     const auto old = read_owned_text(path);
     if (!old) return old.error();
+    // A release has nothing to do in a list without ours, whatever else may be wrong with it.
+    if (models.empty() && !core::contains(old->value_or(""), kOwner)) return std::size_t{0};
     auto document = core::parse_foreign_json(old->value_or("[]"));
+    if (!document && models.empty())  // somebody is in the middle of an edit
+        return core::wrap("WorkBuddy models.json 不是合法 JSON，未能移除网关模型",
+                          document.error());
     const OldCopy copy = document ? OldCopy::Wanted : OldCopy::Required;
     if (!document) document = json::array();
     const auto entries = entries_of(*document);
@@ -84,7 +90,7 @@ Result<std::size_t> sync_models(const fs::path& path, const std::vector<RavoMode
         merged.push_back({{"apiKey", client_key},
                           {"id", model.id},
                           {"name", model.id},
-                          {"ravoOwner", "ravo-v1"},
+                          {"ravoOwner", kOwner},
                           {"supportsImages", false},
                           {"supportsToolCall", !model.chat_only},
                           {"url", chat_completions},

@@ -64,6 +64,15 @@ TEST_F(Workbuddy, ANewListHoldsOursAlone) {
 }
 
 TEST_F(Workbuddy, ABrokenListIsNeverLost) {
+    const std::string with_ours = R"([{"ravoOwner":"ravo-v1"},])";
+    for (const auto& [text, outcome] :
+         {std::pair<std::string, std::string>{"[{broken", "0"},
+          {"{\"version\":2}", "0"},
+          {with_ours, "WorkBuddy models.json 不是合法 JSON，未能移除网关模型"}}) {
+        core::write_text(list, text);
+        EXPECT_EQ(sync({}), outcome);
+        EXPECT_EQ(core::read_text(list), text);
+    }
     core::write_text(list, "[{broken");
     for (int i = 0; i < 8; ++i) EXPECT_EQ(sync(models), "2");
     const auto kept = copies();
