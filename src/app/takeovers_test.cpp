@@ -92,7 +92,9 @@ TEST_F(TakeoversTest, ClientsFollowTheAddressThatAnswers) {
 TEST_F(TakeoversTest, AFailedTakeoverIsNotRecorded) {
     EXPECT_EQ(app::apply_takeover_profile(*runtime, "foo").error().message, "未找到接管模板：foo");
     write_text(home / ".codex/config.toml", "broken = ");
+    write_text(home / ".bashrc", "export OPENAI_API_KEY=mine\n");
     EXPECT_FALSE(app::apply_takeover_profile(*runtime, "codex"));
+    EXPECT_EQ(shell_file(), "export OPENAI_API_KEY=mine\n");
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
 }
 

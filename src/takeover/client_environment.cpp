@@ -185,6 +185,8 @@ Result<void> install_for(Situation& situation, std::string_view client) {
         return set_user_env(situation.user, claude_vars(situation.config), kOtherClaudeKeys);
     if (name != "codex")
         return core::Error{fmt::format("未知的接管目标「{}」；可用值：claude / codex / all", name)};
+    if (auto plan = plan_codex_takeover(situation.config, situation.user, situation.clock); !plan)
+        return plan.error();
     if (auto set = set_user_env(situation.user, codex_vars(situation.config)); !set) return set;
     const auto written = apply_codex_config(situation.config, situation.user, situation.clock);
     return written ? Result<void>() : written.error();

@@ -68,6 +68,10 @@ TEST_F(ClientEnvironmentTest, CodexIsSetUpAndGivenBack) {
     ASSERT_TRUE(uninstall_for(situation, "codex"));
     EXPECT_EQ(shell_file(), "");
     EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
+
+    write_text(home / ".codex/auth.json", "{broken");
+    EXPECT_FALSE(install_for(situation, "codex"));
+    EXPECT_EQ(shell_file(), "");
 }
 
 TEST_F(ClientEnvironmentTest, UnknownClientsChangeNothing) {

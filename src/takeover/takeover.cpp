@@ -96,13 +96,18 @@ Result<core::FileLock> lock_agent_files(const fs::path& config_dir) {
 Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id) {
     auto profile = profile_to_use(situation, id);
     if (!profile) return profile;
+    const ConfigKind kind = config_kind(*profile);
+    // The variables lead other programs to the gateway, too: they wait until Codex can follow.
+    if (kind == ConfigKind::CodexToml)
+        if (auto plan = plan_codex_takeover(situation.config, situation.user, situation.clock);
+            !plan)
+            return plan.error();
     const auto variables = resolve_env(situation.config, profile->env_vars);
     if (variables.empty())
         (void)unset_user_env(situation.user, profile->clear_vars);
     else if (auto set = set_user_env(situation.user, variables, profile->clear_vars); !set)
         return set.error();
-    if (auto written = write_config(situation, config_kind(*profile)); !written)
-        return written.error();
+    if (auto written = write_config(situation, kind); !written) return written.error();
     // The agent works without it.
     (void)inject_ravo_skill(inject_targets_for_profile(*profile, situation.user), situation.clock);
     return profile;
