@@ -98,11 +98,11 @@ Result<ClientsEnvStatus> install_clients_env(AppRuntime& runtime, std::string_vi
     const std::string name = core::ascii_lower(core::trim(client));
     const auto installed = runtime.change_agents([&](Situation& situation) -> Result<void> {
         if (auto written = takeover::write_launch_scripts(situation); !written) return written;
+        if (auto set = takeover::install_for(situation, name); !set) return set;
         const auto recorded = record(runtime, situation, [&](AppConfig& config) {
             for (const auto& id : ids_of(name)) add_active_takeover_id(config, id);
         });
-        if (!recorded) return recorded;
-        if (auto set = takeover::install_for(situation, name); !set || name != "all") return set;
+        if (!recorded || name != "all") return recorded;
         return takeover::write_launch_scripts(situation);  // and the configuration of Codex
     });
     if (!installed) return installed.error();

@@ -95,6 +95,9 @@ TEST_F(TakeoversTest, AFailedTakeoverIsNotRecorded) {
     write_text(home / ".bashrc", "export OPENAI_API_KEY=mine\n");
     EXPECT_FALSE(app::apply_takeover_profile(*runtime, "codex"));
     EXPECT_EQ(shell_file(), "export OPENAI_API_KEY=mine\n");
+    fs::remove(home / ".bashrc");
+    fs::create_symlink("not/there/yet", home / ".bashrc");
+    EXPECT_FALSE(app::install_clients_env(*runtime, "claude"));
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
 }
 
