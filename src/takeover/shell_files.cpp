@@ -227,8 +227,9 @@ public:
             const std::string rest =
                 remaining_command(lines_[found->end.line].substr(found->end.column));
             const auto line = lines_.begin() + static_cast<std::ptrdiff_t>(i);
-            const auto next = lines_.erase(
-                line, lines_.begin() + static_cast<std::ptrdiff_t>(found->end.line + 1));
+            const auto end = lines_.begin() + static_cast<std::ptrdiff_t>(found->end.line + 1);
+            removed_.insert(removed_.end(), line, end);
+            const auto next = lines_.erase(line, end);
             if (!rest.empty()) lines_.insert(next, indent + rest);
             if (lacks_command(lines_, i))
                 lines_.insert(lines_.begin() + static_cast<std::ptrdiff_t>(i), indent + ":");
@@ -247,18 +248,30 @@ public:
         if (!lines_.empty()) text += '\n';
         if (text == text_) return {};
         if (auto made = core::make_directories(path_.parent_path()); !made) return made;
-        const fs::path copy = path_.string() + ".ravo-backup";
-        std::error_code error;
-        if (!text_.empty() && !fs::exists(copy, error))
-            if (auto kept = core::replace_file(copy, text_); !kept) return kept;
+        if (auto kept = keep_copy(); !kept) return kept;
         return core::replace_file(path_, text, core::Access::AsBefore);
     }
 
 private:
+    core::Result<void> keep_copy() {
+        const fs::path path = path_.string() + ".ravo-backup";
+        auto copy = core::read_file(path);
+        if (!copy && !copy.error().is(std::errc::no_such_file_or_directory)) return {};
+        if (!copy) return text_.empty() ? core::Result<void>() : core::replace_file(path, text_);
+        if (!copy->ends_with('\n')) *copy += '\n';
+        const std::size_t size = copy->size();
+        for (const auto& line : removed_)
+            if (std::ranges::find(lines_, line) == lines_.end() &&
+                !core::contains(*copy, line + "\n"))
+                *copy += "# " + line + "\n";
+        return copy->size() == size ? core::Result<void>() : core::replace_file(path, *copy);
+    }
+
     fs::path path_;
     Syntax syntax_;
     std::string text_;
     Lines lines_;
+    Lines removed_;
 };
 
 }  // namespace

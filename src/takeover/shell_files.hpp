@@ -3,7 +3,8 @@
 //
 // The lines carry no mark. Every plain assignment of a variable counts, whoever wrote it, so that
 // never two of them contradict each other. Everything else in the file stays as it is. Before the
-// file is changed for the first time, a copy of it is kept beside it (".bashrc.ravo-backup").
+// file is changed for the first time, a copy of it is kept beside it (".bashrc.ravo-backup"), and
+// lines that go later are added to the copy as comments.
 //
 // What is written or removed is also written or removed in the user's `environment`, so that this
 // program sees what a new terminal will see.

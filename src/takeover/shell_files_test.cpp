@@ -200,13 +200,15 @@ TEST_F(ShellFilesTest, TheFileStaysWhatItWas) {
     fs::permissions(home / "dotfiles/zshrc", fs::perms(0644));
     fs::create_symlink("dotfiles/zshrc", file);
     ASSERT_TRUE(set_user_env(user, {{"KEY", "ours"}}));
+    write_text(file, "export KEY=new # mine\n");
+    ASSERT_TRUE(set_user_env(user, {{"KEY", "again"}}));
     ASSERT_TRUE(set_user_env(user, {{"KEY", "again"}}));
 
     EXPECT_TRUE(fs::is_symlink(file));
     EXPECT_EQ(read_text(home / "dotfiles/zshrc"), "export KEY='again'\n");
     EXPECT_EQ(fs::status(file).permissions(), fs::perms(0644));
     const fs::path copy = home / ".zshrc.ravo-backup";
-    EXPECT_EQ(read_text(copy), "export KEY=secret\n");
+    EXPECT_EQ(read_text(copy), "export KEY=secret\n# export KEY=new # mine\n");
     EXPECT_EQ(fs::status(copy).permissions(), fs::perms(0600));
 }
 
