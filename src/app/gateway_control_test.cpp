@@ -35,7 +35,8 @@ TEST(GatewayControl, ATakeoverStartsAGatewayOnlyWhenItMay) {
 
 TEST(GatewayControl, AgentsStayWithTheGatewayThatWasThereFirst) {
     const core::TempDir home(core::memory_folder());
-    const net::ScriptedUpstream first;
+    net::ScriptedUpstream first;
+    first.answers({{.body = R"({"service":"RAVO"})"}});
     core::AppConfig config;
     config.port = first.port();
     config.port_fallback_ports = {net::ClosedPort().port()};

@@ -17,7 +17,8 @@ namespace {
 class TakeoversTest : public testing::Test {
 protected:
     TakeoversTest() {
-        other.answers({{.status = 404}});
+        other.answers({{.body = "hello"}});
+        answering.answers({{.body = R"({"service":"RAVO"})"}});
         core::AppConfig config;
         config.port = other.port();
         config.port_fallback_ports = {answering.port()};
@@ -78,6 +79,7 @@ TEST_F(TakeoversTest, ClientsFollowTheAddressThatAnswers) {
     ASSERT_TRUE(runtime->sync_client_endpoints_to_listen_port());
 
     net::ScriptedUpstream next;
+    next.answers({{.body = R"({"service":"RAVO"})"}});
     answering.answers({{.status = 500}});
     ASSERT_TRUE(runtime->edit_config([&](core::AppConfig& config) { config.port = next.port(); }));
     EXPECT_THAT(shell_file(), HasSubstr(address));

@@ -4,6 +4,7 @@
 
 #include <list>
 
+#include "core/json.hpp"
 #include "net/client.hpp"
 #include "net/job.hpp"
 
@@ -17,7 +18,17 @@ constexpr auto kPause = 500ms;
 net::Task<bool> is_reachable(std::string host, std::uint16_t port) {
     net::Call call("GET", fmt::format("http://{}:{}/health", host, port), {}, {}, kProbeLimit);
     const auto response = co_await net::send(std::move(call));
-    co_return response && response->status >= 200 && response->status < 300;
+    if (!response || response->status < 200 || response->status > 299) co_return false;
+    std::string text;
+    constexpr std::size_t kLongerThanOurs = 4096;
+    while (text.size() < kLongerThanOurs) {
+        const auto piece = co_await response->body->next();
+        if (!piece || piece->empty()) break;
+        text += *piece;
+    }
+    const auto answer = core::parse_json(text);
+    const json::value* service = answer ? core::find(&*answer, "service") : nullptr;
+    co_return core::as_text(service) == "RAVO";
 }
 
 net::Task<bool> wait_reachable(std::string host, std::uint16_t port, int attempts,

@@ -1,5 +1,6 @@
 // Whether a gateway answers, whoever runs it: this program, a process in the background or a
-// terminal. A gateway is there when "/health" at its address answers with success.
+// terminal. A gateway is there when "/health" at its address says so: other programs on the same
+// port may answer every path with success, and must not be given keys.
 #pragma once
 
 #include <cstdint>

@@ -9,8 +9,12 @@ using namespace std::chrono_literals;
 
 namespace {
 
+const std::string kOurs = R"({"active_model":null,"ok":false,"service":"RAVO"})";
+
 class HealthTest : public testing::Test {
 protected:
+    HealthTest() { late.answers({{.body = kOurs}}); }
+
     std::optional<std::uint16_t> first(std::vector<std::uint16_t> ports) {
         return loops.run<std::optional<std::uint16_t>>(
             [&] { return gateway::probe_first_reachable("127.0.0.1", ports); });
@@ -24,11 +28,15 @@ protected:
 }  // namespace
 
 TEST_F(HealthTest, TheEarlierPortCountsAlsoWhenItAnswersLater) {
-    early.answers({{.status = 204, .pause = 50ms}});
+    early.answers({{.body = kOurs, .pause = 50ms}});
     EXPECT_EQ(first({closed.port(), early.port(), late.port()}), early.port());
     EXPECT_EQ(early.requests().at(0).path, "/health");
-    early.answers({{.status = 503}});
-    EXPECT_EQ(first({early.port(), late.port()}), late.port());
+    for (const net::Answer& other :
+         {net::Answer{.status = 503, .body = kOurs}, net::Answer{.body = R"({"ok":true})"},
+          net::Answer{.body = "<html>"}}) {
+        early.answers({other});
+        EXPECT_EQ(first({early.port(), late.port()}), late.port()) << other.body.substr(0, 20);
+    }
     EXPECT_EQ(first({early.port(), closed.port()}), std::nullopt);
     EXPECT_EQ(first({}), std::nullopt);
 }
@@ -44,7 +52,7 @@ TEST_F(HealthTest, WaitsBetweenTheTries) {
                                            });
         });
     };
-    early.answers({{.status = 500}, {.status = 500}, {.status = 200}});
+    early.answers({{.status = 500}, {.status = 500}, {.body = kOurs}});
     EXPECT_FALSE(wait(0));
     EXPECT_TRUE(early.requests().empty());
     EXPECT_FALSE(wait(1));
