@@ -120,10 +120,9 @@ Result<ClientsEnvStatus> uninstall_clients_env(AppRuntime& runtime, std::string_
             sync_legacy_takeover_flags(config);
         });
         if (!recorded) return recorded;
-        if (auto uninstalled = takeover::uninstall_for(situation, name); !uninstalled)
-            return uninstalled;
+        const auto uninstalled = takeover::uninstall_for(situation, name);
         if (left.empty()) takeover::remove_all_skills(situation);
-        return released;
+        return uninstalled ? released : uninstalled;
     });
     if (!removed) return removed.error();
     return clients_env_status_live(runtime);

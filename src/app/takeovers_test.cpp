@@ -103,6 +103,15 @@ TEST_F(TakeoversTest, AFailedTakeoverIsNotRecorded) {
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
 }
 
+TEST_F(TakeoversTest, AnAgentWhoseFileIsBrokenHoldsUpNoOther) {
+    ASSERT_TRUE(app::apply_takeover_profile(*runtime, "claude-code"));
+    ASSERT_TRUE(fs::exists(home / ".claude/skills/ravo"));
+    write_text(home / ".codex/config.toml", "broken = ");
+    EXPECT_FALSE(app::uninstall_clients_env(*runtime, "all"));
+    EXPECT_EQ(shell_file(), "");
+    EXPECT_FALSE(fs::exists(home / ".claude/skills/ravo"));
+}
+
 TEST_F(TakeoversTest, TheRecordComesBackAfterTheProgramWasAway) {
     ASSERT_TRUE(app::install_clients_env(*runtime, "claude"));
     ASSERT_TRUE(app::clear_takeover_writes(*runtime));
