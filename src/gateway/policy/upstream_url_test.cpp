@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/free_routes.hpp"
+#include "core/provider_catalog.hpp"
 
 namespace ravo::policy {
 namespace {
@@ -40,10 +41,14 @@ TEST(UpstreamUrl, MessagesGoToProvidersAndVendorsThatTakeThem) {
     EXPECT_EQ(anthropic_native_target(any), std::nullopt);
     any.protocol = core::ProviderProtocol::Anthropic;
     EXPECT_EQ(anthropic_native_target(any), "https://a.example/x");
-    const auto target = anthropic_native_target(provider("deepseek", "https://a.example/v1", "m"));
-    ASSERT_TRUE(target);
-    EXPECT_TRUE(target->ends_with("/anthropic")) << *target;
-    EXPECT_EQ(anthropic_native_target(provider("stepfun", "https://a.example/v1", "m")),
+    const auto* vendor = core::vendor_by_id("deepseek");
+    const auto at = [&](std::string_view address) {
+        return anthropic_native_target(provider("deepseek", address, "m"));
+    };
+    EXPECT_EQ(at(vendor->openai_base_url), vendor->anthropic_base_url);
+    EXPECT_EQ(at("https://relay.example/v1"), std::nullopt);  // whose key is not for the vendor
+    const auto* without = core::vendor_by_id("stepfun");
+    EXPECT_EQ(anthropic_native_target(provider("stepfun", without->openai_base_url, "m")),
               std::nullopt);
 }
 
