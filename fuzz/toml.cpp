@@ -41,8 +41,10 @@ void check_edit(const std::string& text, std::minstd_rand& random) {
     const std::string with_value = edit.text();
     if (!edit.copy(path, before)) return;
     // Two traces are allowed: the header of a table that was made for a single key, and "{ }"
-    // without its blank.
-    const auto words = [](const std::string& text) { return core::replace_all(text, " ", ""); };
+    // without its blanks.
+    const auto words = [](const std::string& text) {
+        return core::replace_all(core::replace_all(text, " ", ""), "\t", "");
+    };
     if (is_new && (path.size() == 1 || value.is_object()))
         require(words(edit.text()) == words(text), "what was removed leaves traces", with_value);
 }
