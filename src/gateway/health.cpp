@@ -19,13 +19,8 @@ net::Task<bool> is_reachable(std::string host, std::uint16_t port) {
     net::Call call("GET", fmt::format("http://{}:{}/health", host, port), {}, {}, kProbeLimit);
     const auto response = co_await net::send(std::move(call));
     if (!response || response->status < 200 || response->status > 299) co_return false;
-    std::string text;
     constexpr std::size_t kLongerThanOurs = 4096;
-    while (text.size() < kLongerThanOurs) {
-        const auto piece = co_await response->body->next();
-        if (!piece || piece->empty()) break;
-        text += *piece;
-    }
+    const std::string text = co_await net::read_beginning(*response->body, kLongerThanOurs);
     const auto answer = core::parse_json(text);
     const json::value* service = answer ? core::find(&*answer, "service") : nullptr;
     co_return core::as_text(service) == "RAVO";

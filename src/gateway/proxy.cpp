@@ -22,19 +22,7 @@ using policy::NoticeKind;
 
 namespace {
 
-constexpr std::size_t kLongestError = 64 * 1024;
-
-// The body of an error, as far as it is worth reading.
-net::Task<std::string> read_error(net::BodyPtr body) {
-    std::string text;
-    while (text.size() < kLongestError) {
-        const auto piece = co_await body->next();
-        if (!piece || piece->empty()) break;
-        text += *piece;
-    }
-    text.resize(std::min(text.size(), kLongestError));
-    co_return core::to_utf8(text);
-}
+constexpr std::size_t kLongestError = 64 * 1024;  // more is not worth reading
 
 // The request ends without an answer.
 net::BodyPtr give_up(const ProxyRequest& request, const ProviderConfig* last, NoticeKind kind) {
@@ -193,8 +181,8 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
         answer.response = std::move(*response);
         co_return answer;
     }
-    auto error = co_await read_error(std::move(response->body));
-    answer.error = core::mask_secret_in(std::move(error), provider.api_key);
+    const std::string error = co_await net::read_beginning(*response->body, kLongestError);
+    answer.error = core::mask_secret_in(core::to_utf8(error), provider.api_key);
     log::warning(call.texts.refused, {{"request_id", request.request_id},
                                       {"provider", provider.name},
                                       {"model", provider.model_name},

@@ -100,6 +100,17 @@ Task<core::Result<std::string>> read_all(Body& body) {
     }
 }
 
+Task<std::string> read_beginning(Body& body, std::size_t most) {
+    std::string text;
+    while (text.size() < most) {
+        const auto piece = co_await body.next();
+        if (!piece || piece->empty()) break;
+        text += *piece;
+    }
+    text.resize(std::min(text.size(), most));
+    co_return text;
+}
+
 Response text_response(int status, std::string_view content_type, std::string text) {
     return {status, {{"content-type", std::string(content_type)}}, text_body(std::move(text))};
 }

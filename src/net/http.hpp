@@ -65,6 +65,8 @@ BodyPtr text_body(std::string text);
 BodyPtr pieces_body(std::vector<std::string> pieces);
 // Takes a body to its end.
 Task<core::Result<std::string>> read_all(Body& body);
+// No more than `most` bytes of it, and what there is of one that breaks off.
+Task<std::string> read_beginning(Body& body, std::size_t most);
 
 struct Peer {
     std::string address = {};
