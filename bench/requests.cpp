@@ -2,8 +2,8 @@
 
 #include <fmt/format.h>
 
-#include "core/config.hpp"
 #include "core/json.hpp"
+#include "settings/config.hpp"
 
 namespace bench {
 namespace {
@@ -28,7 +28,7 @@ std::string post(Protocol protocol, const json::object& body) {
         "x-session: 0b5a1b9e-5f2c-4b67-9f3e-2f4f2c6f1f0e\r\n"
         "content-type: application/json\r\n"
         "content-length: {}\r\n\r\n{}",
-        kPaths[int(protocol)], ravo::core::default_gateway_client_api_key(), text.size(), text);
+        kPaths[int(protocol)], ravo::settings::default_gateway_client_api_key(), text.size(), text);
 }
 
 json::object message(std::string_view role, json::value content) {

@@ -3,18 +3,18 @@
 #include <map>
 #include <set>
 
-#include "core/sse_lines.hpp"
-#include "gateway/policy/messages_forms.hpp"
-#include "gateway/policy/model_rewriter.hpp"
-#include "gateway/policy/responses_forms.hpp"
-#include "gateway/policy/tool_calls.hpp"
-#include "gateway/policy/usage_meter.hpp"
 #include "gateway/protocol/anthropic_answer.hpp"
 #include "gateway/protocol/anthropic_stream.hpp"
 #include "gateway/protocol/chat_stream_collector.hpp"
+#include "gateway/protocol/messages_forms.hpp"
+#include "gateway/protocol/model_rewriter.hpp"
 #include "gateway/protocol/responses_answer.hpp"
+#include "gateway/protocol/responses_forms.hpp"
 #include "gateway/protocol/responses_stream.hpp"
+#include "gateway/protocol/sse_lines.hpp"
 #include "gateway/protocol/testing.hpp"
+#include "gateway/protocol/tool_calls.hpp"
+#include "gateway/protocol/usage_meter.hpp"
 #include "json_mutator.hpp"
 
 using namespace ravo;
@@ -119,14 +119,14 @@ std::string to_responses(const std::vector<std::string_view>& pieces, bool break
 }
 
 std::string renamed(const std::vector<std::string_view>& pieces) {
-    policy::ModelRewriter rewriter("m");
+    protocol::ModelRewriter rewriter("m");
     std::string events;
     for (const auto piece : pieces) events += rewriter.push(piece);
     return events += rewriter.finish();
 }
 
 core::TokenUsage counted(const std::vector<std::string_view>& pieces) {
-    policy::UsageMeter meter("", "");
+    protocol::UsageMeter meter("", "");
     core::TokenUsage sum;
     const auto add = [&](const std::optional<core::TokenUsage>& more) {
         sum.input += more ? more->input : 0;
@@ -181,14 +181,14 @@ void ravo::fuzz(std::string_view input) {
     require(renamed(pieces) == renamed(whole), "renamed events depend on the cuts");
     require(counted(pieces) == counted(whole), "token counts depend on the cuts");
 
-    policy::ToolCallWatch at_once, bit_by_bit;
+    protocol::ToolCallWatch at_once, bit_by_bit;
     bool seen = false;
     for (const auto piece : pieces) seen = bit_by_bit.push(piece);
     require(seen || !at_once.push(input), "a tool call is missed");
 
-    there_and_back(messages, policy::collect_messages_stream, policy::replay_messages_answer);
-    there_and_back(input, policy::collect_messages_stream, policy::replay_messages_answer);
-    there_and_back(input, policy::collect_responses_stream, policy::replay_responses_answer);
+    there_and_back(messages, protocol::collect_messages_stream, protocol::replay_messages_answer);
+    there_and_back(input, protocol::collect_messages_stream, protocol::replay_messages_answer);
+    there_and_back(input, protocol::collect_responses_stream, protocol::replay_responses_answer);
     const auto chat =
         there_and_back(input, protocol::collect_chat_stream, protocol::replay_chat_answer);
     if (!chat) return;

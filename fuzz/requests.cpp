@@ -1,12 +1,12 @@
 // Requests of clients: whatever a Responses client asks, a strict upstream takes the Chat request
 // that is made of it.
-#include "core/workspace_rules.hpp"
-#include "gateway/policy/workspace_injection.hpp"
 #include "gateway/protocol/anthropic_request.hpp"
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/responses_request.hpp"
 #include "gateway/protocol/testing.hpp"
+#include "gateway/protocol/workspace_injection.hpp"
 #include "json_mutator.hpp"
+#include "settings/workspace_rules.hpp"
 
 using namespace ravo;
 
@@ -27,14 +27,14 @@ void ravo::fuzz(std::string_view input) {
     protocol::prepare_chat_body_for_command_mode(chat, tools);
     check(chat, protocol::refusal_without_tools(chat));
 
-    static const core::WorkspaceRules rules = [] {
-        core::WorkspaceRules rules;
+    static const settings::WorkspaceRules rules = [] {
+        settings::WorkspaceRules rules;
         rules.enabled = true;
         return rules;
     }();
-    for (const auto client : {policy::ClientProtocol::Chat, policy::ClientProtocol::Responses,
-                              policy::ClientProtocol::Messages}) {
+    for (const auto client : {protocol::ClientProtocol::Chat, protocol::ClientProtocol::Responses,
+                              protocol::ClientProtocol::Messages}) {
         json::value with_rules = *request;
-        policy::inject_workspace_rules(with_rules, rules, client);
+        protocol::inject_workspace_rules(with_rules, rules, client);
     }
 }

@@ -1,8 +1,8 @@
 // Errors of upstreams: how long they ask us to wait, whatever they write. The first line is the
 // header, the rest the body.
-#include "core/error_hint.hpp"
 #include "core/text.hpp"
 #include "fuzz.hpp"
+#include "gateway/policy/error_hint.hpp"
 #include "gateway/policy/failure.hpp"
 #include "gateway/protocol/anthropic_answer.hpp"
 
@@ -20,6 +20,6 @@ void ravo::fuzz(std::string_view input) {
             policy::classify_http({status, body, header, true, false}, core::Clock::system()));
 
     const std::string text = core::to_utf8(body);
-    require(core::is_utf8(core::classify_http_error(500, text)), "a hint that is no UTF-8", text);
+    require(core::is_utf8(policy::classify_http_error(500, text)), "a hint that is no UTF-8", text);
     protocol::openai_error_to_anthropic_error(text);
 }

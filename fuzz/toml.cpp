@@ -1,10 +1,10 @@
 // TOML: what is read and written comes back the same, and an edit of somebody else's file changes
 // what it should and nothing else.
 #include "core/toml.hpp"
-#include "core/config_store.hpp"
 #include "core/text.hpp"
 #include "core/toml_edit.hpp"
 #include "fuzz.hpp"
+#include "settings/config_store.hpp"
 
 using namespace ravo;
 
@@ -62,12 +62,12 @@ void ravo::fuzz(std::string_view input) {
     auto random = dice(input);
     check_edit(std::string(input), random);
 
-    if (auto config = core::read_toml<core::AppConfig>(input)) {
-        core::normalize_config(*config);
+    if (auto config = core::read_toml<settings::AppConfig>(input)) {
+        settings::normalize_config(*config);
         const std::string saved = core::write_toml(*config);
-        auto loaded = core::read_toml<core::AppConfig>(saved);
+        auto loaded = core::read_toml<settings::AppConfig>(saved);
         require(bool(loaded), "settings that can't be read again", saved);
-        core::normalize_config(*loaded);
+        settings::normalize_config(*loaded);
         require(core::write_toml(*loaded) == saved, "settings change when they are saved", saved);
     }
 }

@@ -3,10 +3,10 @@
 
 #include <thread>
 
-#include "core/config_store.hpp"
+#include "app/gateway_process.hpp"
 #include "net/testing.hpp"
-#include "platform/gateway_process.hpp"
 #include "ravo_cli.hpp"
+#include "settings/config_store.hpp"
 
 namespace ravo {
 namespace {
@@ -21,17 +21,17 @@ protected:
         other.answers({{.status = 404}});
         cli.environment.set("SHELL", "/bin/bash");
         write_text(shell_file, kOriginal);
-        core::ConfigStore store(core::AppPaths(cli.config_dir),
-                                core::FreeRoutes(core::Environment()));
+        settings::ConfigStore store(settings::AppPaths(cli.config_dir),
+                                    settings::FreeRoutes(core::Environment()));
         store
-            .edit_config([&](core::AppConfig& config) {
+            .edit_config([&](settings::AppConfig& config) {
                 config.port = other.port();
                 config.port_fallback_ports = {free_port};
                 config.gateway_client_api_key = "ab $(id) 'cd'";
             })
             .value();
     }
-    ~EnvTest() override { platform::stop_detached(cli.config_dir); }
+    ~EnvTest() override { app::stop_detached(cli.config_dir); }
 
     static constexpr std::string_view kOriginal = "# mine\nexport EDITOR=vi\n";
 

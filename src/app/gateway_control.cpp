@@ -3,9 +3,9 @@
 #include <chrono>
 #include <thread>
 
+#include "app/gateway_process.hpp"
 #include "core/log.hpp"
 #include "gateway/health.hpp"
-#include "platform/gateway_process.hpp"
 
 namespace ravo::app {
 
@@ -24,8 +24,7 @@ Result<void> ensure_gateway_listening(AppRuntime& runtime) {
         (void)runtime.sync_client_endpoints_to_listen_port();
         return {};
     }
-    if (auto spawned = platform::spawn_detached(runtime.config_dir(), runtime.environment());
-        !spawned)
+    if (auto spawned = spawn_detached(runtime.config_dir(), runtime.environment()); !spawned)
         core::log::warning("detached gateway spawn failed", {{"error", spawned.error().chain()}});
     else if (wait_for_gateway(runtime, kAttempts))
         return runtime.sync_client_endpoints_to_listen_port();

@@ -13,8 +13,8 @@ namespace {
 
 // Something answers on the configured port already; the next one is free.
 struct GatewayControl : testing::Test {
-    core::AppConfig config() const {
-        core::AppConfig config;
+    settings::AppConfig config() const {
+        settings::AppConfig config;
         config.port = first.port();
         config.port_fallback_ports = {net::ClosedPort().port()};
         return config;
@@ -23,10 +23,10 @@ struct GatewayControl : testing::Test {
 
     const core::TempDir home{core::memory_folder()};
     net::ScriptedUpstream first;
-    app::AppRuntime runtime{
-        std::make_shared<core::ConfigStore>(core::AppPaths(home / "config"),
-                                            core::FreeRoutes(core::Environment()), config()),
-        takeover::User{home.path(), {{"SHELL", "/bin/bash"}}}};
+    app::AppRuntime runtime{std::make_shared<settings::ConfigStore>(
+                                settings::AppPaths(home / "config"),
+                                settings::FreeRoutes(core::Environment()), config()),
+                            takeover::User{home.path(), {{"SHELL", "/bin/bash"}}}};
 };
 
 }  // namespace

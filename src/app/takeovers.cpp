@@ -8,7 +8,7 @@
 namespace ravo::app {
 namespace {
 
-using core::AppConfig, core::Result;
+using settings::AppConfig, core::Result;
 using takeover::ClientsEnvStatus, takeover::Situation, takeover::TakeoverProfileView;
 using Ids = std::vector<std::string>;
 

@@ -19,17 +19,18 @@ protected:
     TakeoversTest() {
         other.answers({{.body = "hello"}});
         answering.answers({{.body = R"({"service":"RAVO"})"}});
-        core::AppConfig config;
+        settings::AppConfig config;
         config.port = other.port();
         config.port_fallback_ports = {answering.port()};
         config.gateway_client_api_key = "client-key";
         runtime = std::make_shared<app::AppRuntime>(
-            std::make_shared<core::ConfigStore>(core::AppPaths(home / "config"),
-                                                core::FreeRoutes(core::Environment()), config),
+            std::make_shared<settings::ConfigStore>(settings::AppPaths(home / "config"),
+                                                    settings::FreeRoutes(core::Environment()),
+                                                    config),
             takeover::User{home.path(), {{"SHELL", "/bin/bash"}}});
     }
 
-    core::ConfigSnapshot config() { return runtime->config_store->config(); }
+    settings::ConfigSnapshot config() { return runtime->config_store->config(); }
     std::string shell_file() { return read_text(home / ".bashrc"); }
 
     const core::TempDir home{core::memory_folder()};
@@ -62,7 +63,7 @@ TEST_F(TakeoversTest, OneCommandSetsUpAndOneGivesEverythingBack) {
     ASSERT_TRUE(app::apply_takeover_profile(*runtime, "mine"));
 
     // Saving something else doesn't lead Codex away from the port that answers.
-    ASSERT_TRUE(runtime->edit_config([](core::AppConfig& config) { config.autostart = true; }));
+    ASSERT_TRUE(runtime->edit_config([](settings::AppConfig& config) { config.autostart = true; }));
     EXPECT_THAT(read_text(home / ".codex/config.toml"), HasSubstr(address + "/v1"));
 
     const auto removed = app::uninstall_clients_env(*runtime, "all").value();
@@ -81,7 +82,8 @@ TEST_F(TakeoversTest, ClientsFollowTheAddressThatAnswers) {
     net::ScriptedUpstream next;
     next.answers({{.body = R"({"service":"RAVO"})"}});
     answering.answers({{.status = 500}});
-    ASSERT_TRUE(runtime->edit_config([&](core::AppConfig& config) { config.port = next.port(); }));
+    ASSERT_TRUE(
+        runtime->edit_config([&](settings::AppConfig& config) { config.port = next.port(); }));
     EXPECT_THAT(shell_file(), HasSubstr(address));
     ASSERT_TRUE(runtime->sync_client_endpoints_to_listen_port());
     EXPECT_THAT(shell_file(), HasSubstr(next.url()));
@@ -124,7 +126,7 @@ TEST_F(TakeoversTest, TheRecordComesBackAfterTheProgramWasAway) {
 }
 
 TEST(TakeoverRecord, TheOldSwitchesFollowTheList) {
-    core::AppConfig config;
+    settings::AppConfig config;
     app::add_active_takeover_id(config, "codex");
     app::add_active_takeover_id(config, "Codex");
     EXPECT_THAT(config.active_takeover_ids, ElementsAre("codex"));
@@ -140,7 +142,7 @@ TEST(TakeoverRecord, TheOldSwitchesFollowTheList) {
                  {false, false, true, {"claude-code"}},
                  {false, false, false, {}}};
     for (const auto& c : cases) {
-        core::AppConfig old;
+        settings::AppConfig old;
         old.claude_takeover_enabled = c.claude;
         old.codex_takeover_enabled = c.codex;
         old.auto_takeover_enabled = c.automatic;

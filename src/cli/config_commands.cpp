@@ -1,33 +1,35 @@
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
-#include "core/config_store.hpp"
 #include "core/text.hpp"
 #include "free/connectivity_probe.hpp"
 #include "net/loop.hpp"
+#include "settings/config_store.hpp"
 
 namespace ravo::cli {
 
 core::Result<void> init(const Init& arguments, Program& program) {
-    const auto store = core::ConfigStore::load_or_init_config(program.environment, program.user);
+    const auto store =
+        settings::ConfigStore::load_or_init_config(program.environment, program.user);
     if (!store) return store.error();
     const auto& [base_url, api_key, model] = arguments;
     if (base_url && api_key && model) {
-        const auto saved = (*store)->edit_config([&](core::AppConfig& config) {
-            auto provider = core::new_provider("CLI 初始化模型", "OpenAI Compatible", *base_url,
-                                               *api_key, *model);
+        const auto saved = (*store)->edit_config([&](settings::AppConfig& config) {
+            auto provider = settings::new_provider("CLI 初始化模型", "OpenAI Compatible", *base_url,
+                                                   *api_key, *model);
             config.active_provider_id = provider.id;
             config.providers.push_back(std::move(provider));
         });
         if (!saved) return saved.error();
     }
-    const core::AppPaths& paths = (*store)->paths();
+    const settings::AppPaths& paths = (*store)->paths();
     print("config_dir={}", paths.config_dir.string());
     print("config_file={}", paths.config_file.string());
     return {};
 }
 
 core::Result<void> status(Program& program) {
-    const auto store = core::ConfigStore::load_or_init_config(program.environment, program.user);
+    const auto store =
+        settings::ConfigStore::load_or_init_config(program.environment, program.user);
     if (!store) return store.error();
     const auto config = (*store)->config();
     print("RAVO config: {}", (*store)->paths().config_file.string());
@@ -41,7 +43,8 @@ core::Result<void> status(Program& program) {
 }
 
 core::Result<void> test(Program& program) {
-    const auto store = core::ConfigStore::load_or_init_config(program.environment, program.user);
+    const auto store =
+        settings::ConfigStore::load_or_init_config(program.environment, program.user);
     if (!store) return store.error();
     const auto config = (*store)->config();
     net::Loops loops(1);

@@ -1,9 +1,9 @@
 #include "app/gateway_control.hpp"
+#include "app/gateway_process.hpp"
 #include "app/takeovers.hpp"
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
 #include "core/text.hpp"
-#include "platform/gateway_process.hpp"
 #include "takeover/shell_files.hpp"
 #include "takeover/values.hpp"
 
@@ -18,8 +18,7 @@ Result<void> ensure_gateway_reachable(AppRuntime& runtime, bool start_gateway) {
     if (!start_gateway)
         return core::Error{
             "本地网关未运行：请先执行 ravo-cli serve，或加上 --start-gateway 自动启动"};
-    if (auto spawned = platform::spawn_detached(runtime.config_dir(), runtime.environment());
-        !spawned)
+    if (auto spawned = app::spawn_detached(runtime.config_dir(), runtime.environment()); !spawned)
         return spawned;
     if (app::wait_for_gateway(runtime, 20)) return {};
     return core::Error{"已尝试后台启动网关，但健康检查仍未通过，请手动执行 ravo-cli serve"};
@@ -84,7 +83,7 @@ Result<void> env_uninstall(Program& program) {
 Result<void> env_print(Program& program) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
-    const core::AppConfig config = (*runtime)->config_with_listen_port();
+    const settings::AppConfig config = (*runtime)->config_with_listen_port();
     const auto gateway = takeover::gateway_endpoint_and_key(config);
     print("export ANTHROPIC_BASE_URL={}", shell_word(config.listen_url()));
     print("export ANTHROPIC_AUTH_TOKEN={}", shell_word(gateway.client_key));

@@ -20,14 +20,14 @@ core::Result<void> check_port(std::optional<std::uint16_t> port) {
 
 // A gateway that the network can reach needs a key that nobody can guess. True when it got a new
 // one.
-bool ensure_strong_client_key(core::AppConfig& config) {
+bool ensure_strong_client_key(settings::AppConfig& config) {
     const auto key = core::trim(config.gateway_client_api_key);
-    if (!key.empty() && key != core::default_gateway_client_api_key()) return false;
+    if (!key.empty() && key != settings::default_gateway_client_api_key()) return false;
     config.gateway_client_api_key = "ravo-" + core::new_uuid_digits();
     return true;
 }
 
-void tell_how_to_connect(const core::AppConfig& config, bool new_key) {
+void tell_how_to_connect(const settings::AppConfig& config, bool new_key) {
     if (new_key)
         fmt::print(stderr,
                    "info: 局域网/服务器模式已启用（bind={}）；已自动生成强客户端密钥并写入配置，"
@@ -51,7 +51,7 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     if (!runtime) return runtime.error();
 
     bool new_key = false;
-    const auto config = (*runtime)->config_store->edit_config([&](core::AppConfig& config) {
+    const auto config = (*runtime)->config_store->edit_config([&](settings::AppConfig& config) {
         if (arguments.host) config.host = *arguments.host;
         if (arguments.port) config.port = *arguments.port;
         if (arguments.lan) config.allow_lan_access = true;

@@ -7,7 +7,7 @@ namespace ravo::cli {
 namespace {
 
 core::Result<void> run(const Call& call, Program& program) {
-    const auto paths = core::ensure_paths(program.environment, program.user);
+    const auto paths = settings::ensure_paths(program.environment, program.user);
     if (!paths) return paths.error();
     const auto logging = platform::init_logging(paths->log_file, program.environment);
     if (!logging) return logging.error();
@@ -30,7 +30,7 @@ int run_program(std::string_view program_name, const std::vector<std::string_vie
         std::fputs(reply->text.c_str(), reply->asked_for ? stdout : stderr);
         return reply->asked_for ? 0 : 2;
     }
-    const auto user = core::UserFolders::find(environment);
+    const auto user = settings::UserFolders::find(environment);
     Program program{std::move(environment), user};
     auto done = run(std::get<Call>(asked), program);
     if (done && std::ferror(stdout)) done = core::Error{"无法写入标准输出"};

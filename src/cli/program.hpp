@@ -6,13 +6,13 @@
 #include <cstdio>
 
 #include "core/environment.hpp"
-#include "core/paths.hpp"
+#include "settings/paths.hpp"
 
 namespace ravo::cli {
 
 struct Program {
     core::Environment environment;
-    core::UserFolders user;
+    settings::UserFolders user;
 };
 
 // One line on standard output, at once: whoever reads a pipe may wait for it.

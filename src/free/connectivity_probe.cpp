@@ -1,10 +1,10 @@
 #include "free/connectivity_probe.hpp"
 
-#include "core/error_hint.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "core/token_usage.hpp"
 #include "gateway/forward.hpp"
+#include "gateway/policy/error_hint.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/chat_json.hpp"
 #include "net/client.hpp"
@@ -12,8 +12,8 @@
 namespace ravo::free_models {
 
 using namespace std::chrono;
-using core::ProviderConfig;
-using core::ProviderProtocol;
+using settings::ProviderConfig;
+using settings::ProviderProtocol;
 
 namespace {
 
@@ -63,7 +63,7 @@ net::Task<Probe> probe(const ProviderConfig& provider, ProviderProtocol protocol
     };
     auto answer = co_await net::send(question(provider, protocol, std::move(*headers)));
     if (!answer)
-        co_return Probe{0, failure(elapsed_ms(), core::classify_request_error(answer.error()))};
+        co_return Probe{0, failure(elapsed_ms(), policy::classify_request_error(answer.error()))};
 
     // Whoever sent a status has answered, even if the rest never comes.
     const auto body = co_await net::read_all(*answer->body);
@@ -76,7 +76,7 @@ net::Task<Probe> probe(const ProviderConfig& provider, ProviderProtocol protocol
     const std::string error = core::mask_secret_in(text, provider.api_key);
     core::log::warning(anthropic ? "probe_anthropic failed" : "probe_openai failed",
                        {{"provider", provider.name}, {"status", status}, {"body", error}});
-    co_return Probe{status, failure(latency_ms, core::classify_http_error(status, error))};
+    co_return Probe{status, failure(latency_ms, policy::classify_http_error(status, error))};
 }
 
 // What the model says; what it thinks when it came no further.
@@ -90,7 +90,7 @@ std::string reply_in(const json::value& answer, bool anthropic) {
 }  // namespace
 
 net::Task<ProbeReport> probe_llm_connectivity(ProviderConfig provider,
-                                              const core::FreeRoutes& free_routes,
+                                              const settings::FreeRoutes& free_routes,
                                               const core::Clock& clock) {
     free_routes.apply_route(provider);
     const Probe own = co_await probe(provider, provider.protocol, clock);
@@ -128,12 +128,12 @@ ProbeReport report_from_body(std::string_view body, ProviderProtocol protocol,
 }
 
 net::Task<ProviderTestOutcome> test_provider(ProviderConfig provider,
-                                             const core::FreeRoutes& free_routes,
+                                             const settings::FreeRoutes& free_routes,
                                              const core::Clock& clock) {
     ProviderTestOutcome outcome;
     outcome.report = co_await probe_llm_connectivity(provider, free_routes, clock);
-    outcome.status =
-        outcome.report.ok ? core::ProviderStatus::Available : core::ProviderStatus::Unavailable;
+    outcome.status = outcome.report.ok ? settings::ProviderStatus::Available
+                                       : settings::ProviderStatus::Unavailable;
     if (!outcome.report.ok)
         core::log::warning("provider test failed",
                            {{"provider", provider.id}, {"error", *outcome.report.error}});

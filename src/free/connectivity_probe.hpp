@@ -9,10 +9,10 @@
 #include <string_view>
 
 #include "core/clock.hpp"
-#include "core/free_routes.hpp"
-#include "core/provider.hpp"
 #include "core/record.hpp"
 #include "net/task.hpp"
+#include "settings/free_routes.hpp"
+#include "settings/provider.hpp"
 
 namespace ravo::free_models {
 
@@ -38,16 +38,16 @@ struct ProbeReport {
 };
 
 // Asks in the provider's own protocol, and the free provider at the route of its model.
-net::Task<ProbeReport> probe_llm_connectivity(core::ProviderConfig provider,
-                                              const core::FreeRoutes& free_routes,
+net::Task<ProbeReport> probe_llm_connectivity(settings::ProviderConfig provider,
+                                              const settings::FreeRoutes& free_routes,
                                               const core::Clock& clock);
 
 // What the body of a successful answer tells.
-ProbeReport report_from_body(std::string_view body, core::ProviderProtocol protocol,
+ProbeReport report_from_body(std::string_view body, settings::ProviderProtocol protocol,
                              std::uint64_t latency_ms);
 
 struct ProviderTestOutcome {
-    core::ProviderStatus status = core::ProviderStatus::Unknown;
+    settings::ProviderStatus status = settings::ProviderStatus::Unknown;
     ProbeReport report;
 
     static constexpr std::string_view record_name = "ProviderTestOutcome";
@@ -58,8 +58,8 @@ struct ProviderTestOutcome {
 };
 
 // The user's test of a provider. Whoever wants to remember its outcome stores it.
-net::Task<ProviderTestOutcome> test_provider(core::ProviderConfig provider,
-                                             const core::FreeRoutes& free_routes,
+net::Task<ProviderTestOutcome> test_provider(settings::ProviderConfig provider,
+                                             const settings::FreeRoutes& free_routes,
                                              const core::Clock& clock);
 
 }  // namespace ravo::free_models

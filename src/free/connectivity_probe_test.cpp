@@ -9,7 +9,7 @@
 using namespace ravo;
 using namespace ravo::free_models;
 using namespace std::chrono_literals;
-using core::ProviderProtocol;
+using settings::ProviderProtocol;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -55,12 +55,12 @@ TEST(ConnectivityReport, TellsWhatTheAnswerHolds) {
 }
 
 struct ConnectivityProbe : testing::Test {
-    core::ProviderConfig provider_at(const std::string& url) {
-        auto provider = core::new_provider("main", "custom", url, "sk-secret-1", "m");
+    settings::ProviderConfig provider_at(const std::string& url) {
+        auto provider = settings::new_provider("main", "custom", url, "sk-secret-1", "m");
         provider.id = "p1";
         return provider;
     }
-    ProviderTestOutcome test(const core::ProviderConfig& provider) {
+    ProviderTestOutcome test(const settings::ProviderConfig& provider) {
         return loops.run<ProviderTestOutcome>(
             [&] { return test_provider(provider, routes, clock); });
     }
@@ -69,7 +69,7 @@ struct ConnectivityProbe : testing::Test {
     core::FakeClock clock;
     net::ScriptedUpstream upstream;
     net::ClosedPort closed;
-    core::FreeRoutes routes{{{"RAVO_FREE_ENDPOINT_A", upstream.url()}}};
+    settings::FreeRoutes routes{{{"RAVO_FREE_ENDPOINT_A", upstream.url()}}};
     net::Loops loops{1};
 };
 
@@ -80,7 +80,7 @@ TEST_F(ConnectivityProbe, AsksInTheProvidersOwnWay) {
     });
     auto provider = provider_at(upstream.url("/v1"));
     const auto outcome = test(provider);
-    EXPECT_EQ(outcome.status, core::ProviderStatus::Available);
+    EXPECT_EQ(outcome.status, settings::ProviderStatus::Available);
     EXPECT_EQ(outcome.report.latency_ms, 250u);
     provider.api_key = "  ";
     test(provider);
@@ -135,7 +135,7 @@ TEST_F(ConnectivityProbe, ExplainsWhatWentWrong) {
     for (const auto& c : cases) {
         upstream.answers({c.answer});
         const auto outcome = test(provider_at(c.url));
-        EXPECT_EQ(outcome.status, core::ProviderStatus::Unavailable);
+        EXPECT_EQ(outcome.status, settings::ProviderStatus::Unavailable);
         EXPECT_THAT(outcome.report.error.value_or(""), StartsWith(c.error));
     }
     EXPECT_TRUE(log.has("probe_openai failed provider=main status=429"));

@@ -3,8 +3,8 @@
 #include "core/text.hpp"
 #include "gateway/chat_upstream.hpp"
 #include "gateway/hold.hpp"
-#include "gateway/policy/model_rewriter.hpp"
 #include "gateway/policy/upstream_url.hpp"
+#include "gateway/protocol/model_rewriter.hpp"
 
 namespace ravo::gateway {
 namespace {
@@ -13,16 +13,16 @@ constexpr CallTexts kTexts{"openai_direct", "proxying request", "provider reques
                            "provider returned error"};
 
 std::string body_for(const ProxyRequest& request, const Attempt& attempt) {
-    policy::RequestEdit body(request.body);
+    protocol::RequestEdit body(request.body);
     apply_rule_body_fields(body, request.effects, request.request_id);
-    policy::rewrite_model(body, attempt.provider.model_name, default_max_tokens(request),
-                          request.request_id);
+    protocol::rewrite_model(body, attempt.provider.model_name, default_max_tokens(request),
+                            request.request_id);
     return body.text();
 }
 
 // The client's own name for the model, whatever the upstream calls it.
 net::BodyPtr rename_model(net::BodyPtr body, const std::string& model) {
-    auto rewriter = std::make_shared<policy::ModelRewriter>(model);
+    auto rewriter = std::make_shared<protocol::ModelRewriter>(model);
     return convert(std::move(body),
                    {[rewriter](std::string_view piece) { return rewriter->push(piece); },
                     [rewriter](const core::Error* broken) -> core::Result<std::string> {

@@ -21,7 +21,7 @@ bool comes_from_foreign_page(const net::Headers& headers) {
     host.remove_prefix(scheme_end + 3);
     host =
         host.starts_with('[') ? host.substr(1, host.find(']') - 1) : host.substr(0, host.find(':'));
-    return host.empty() || !core::is_loopback_bind_host(host);
+    return host.empty() || !settings::is_loopback_bind_host(host);
 }
 
 }  // namespace
@@ -48,30 +48,32 @@ std::optional<std::string> extract_client_api_key(const net::Headers& headers) {
 
 std::string effective_client_key(std::string_view gateway_client_api_key) {
     const auto key = core::trim(gateway_client_api_key);
-    return key.empty() ? core::default_gateway_client_api_key() : std::string(key);
+    return key.empty() ? settings::default_gateway_client_api_key() : std::string(key);
 }
 
 bool may_use_gateway(const std::optional<net::Peer>& peer, const net::Headers& headers,
-                     const core::AppConfig& config, const std::vector<std::string>& accepted_keys) {
+                     const settings::AppConfig& config,
+                     const std::vector<std::string>& accepted_keys) {
     if (peer && peer->loopback && !comes_from_foreign_page(headers))
         return validate_client_request_with_keys(headers, config, accepted_keys);
     return validate_remote_request(headers, config, accepted_keys);
 }
 
-bool validate_client_request_with_keys(const net::Headers& headers, const core::AppConfig& config,
+bool validate_client_request_with_keys(const net::Headers& headers,
+                                       const settings::AppConfig& config,
                                        const std::vector<std::string>& accepted_keys) {
     const bool shared = config.binds_non_loopback();
     const auto presented = extract_client_api_key(headers);
     if (!presented) return !shared;
     return *presented == effective_client_key(config.gateway_client_api_key) ||
-           (!shared && *presented == core::default_gateway_client_api_key()) ||
+           (!shared && *presented == settings::default_gateway_client_api_key()) ||
            is_accepted(*presented, accepted_keys);
 }
 
-bool validate_remote_request(const net::Headers& headers, const core::AppConfig& config,
+bool validate_remote_request(const net::Headers& headers, const settings::AppConfig& config,
                              const std::vector<std::string>& accepted_keys) {
     const auto presented = extract_client_api_key(headers);
-    if (!presented || *presented == core::default_gateway_client_api_key()) return false;
+    if (!presented || *presented == settings::default_gateway_client_api_key()) return false;
     return *presented == effective_client_key(config.gateway_client_api_key) ||
            is_accepted(*presented, accepted_keys);
 }

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-#include "core/config.hpp"
 #include "net/http.hpp"
+#include "settings/config.hpp"
 
 namespace ravo::gateway {
 
@@ -27,13 +27,15 @@ std::string effective_client_key(std::string_view gateway_client_api_key);
 // Picks the rule by where the request comes from. `accepted_keys` are those of the enabled client
 // keys, trimmed.
 bool may_use_gateway(const std::optional<net::Peer>& peer, const net::Headers& headers,
-                     const core::AppConfig& config, const std::vector<std::string>& accepted_keys);
+                     const settings::AppConfig& config,
+                     const std::vector<std::string>& accepted_keys);
 
 // For programs on this machine.
-bool validate_client_request_with_keys(const net::Headers& headers, const core::AppConfig& config,
+bool validate_client_request_with_keys(const net::Headers& headers,
+                                       const settings::AppConfig& config,
                                        const std::vector<std::string>& accepted_keys);
 // For everybody else. The built-in key, which everybody knows, opens nothing here.
-bool validate_remote_request(const net::Headers& headers, const core::AppConfig& config,
+bool validate_remote_request(const net::Headers& headers, const settings::AppConfig& config,
                              const std::vector<std::string>& accepted_keys);
 
 }  // namespace ravo::gateway

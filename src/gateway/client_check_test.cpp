@@ -60,7 +60,7 @@ TEST(ClientCheck, DecidesByPeerKeyAndOrigin) {
          false},
     };
     for (const auto& c : cases) {
-        core::AppConfig config;
+        settings::AppConfig config;
         config.allow_lan_access = c.shared;
         config.gateway_client_api_key = c.configured;
         EXPECT_EQ(may_use_gateway(c.peer, c.headers, config, {"one", "two"}), c.passes) << c.name;

@@ -6,7 +6,7 @@
 
 #include "core/text.hpp"
 #include "gateway/entry.hpp"
-#include "gateway/policy/workspace_injection.hpp"
+#include "gateway/protocol/workspace_injection.hpp"
 #include "gateway/upstreams.hpp"
 #include "net/client.hpp"
 
@@ -58,7 +58,7 @@ net::Response models(GatewayState& state) {
     };
     const auto config = state.config();
     for (const auto& provider : config->providers)
-        if (provider.enabled) add(core::public_model_id(provider), provider.provider);
+        if (provider.enabled) add(settings::public_model_id(provider), provider.provider);
     state.strategy_boxes.read([&](const auto& file) {
         for (const auto& box : file.boxes)
             if (box.enabled) add(std::string(core::trim(box.public_model_id)), "strategy");
@@ -72,8 +72,8 @@ net::Response traffic_endpoint(GatewayState& state) {
 
 net::Response workspace_rules_preview(GatewayState& state) {
     const auto config = state.config();
-    const core::WorkspaceRules& rules = config->workspace_rules;
-    const auto text = policy::build_inject_text(rules);
+    const settings::WorkspaceRules& rules = config->workspace_rules;
+    const auto text = protocol::build_inject_text(rules);
     return json_response({{"enabled", rules.enabled},
                           {"notify_enabled", rules.notify_enabled},
                           {"doc_habits", core::to_value(rules.doc_habits)},
@@ -98,14 +98,14 @@ net::Task<net::Response> notify_endpoint(GatewayState& state, net::Request reque
     const auto failed = [](int status, std::string_view error) {
         return json_response({{"ok", false}, {"error", error}}, status);
     };
-    const core::WorkspaceRules& rules = admission.config->workspace_rules;
+    const settings::WorkspaceRules& rules = admission.config->workspace_rules;
     const std::string webhook(core::trim(rules.notify_webhook));
     if (!rules.notify_enabled) co_return failed(503, "webhook notify is disabled");
     if (webhook.empty()) co_return failed(503, "webhook is empty");
 
     const auto title = core::as_text(core::find(&*message, "title")).value_or("RAVO");
     const auto body = core::as_text(core::find(&*message, "text")).value_or(title);
-    json::value payload = policy::webhook_markdown_payload(title, body);
+    json::value payload = protocol::webhook_markdown_payload(title, body);
     const std::string problem = co_await send_to_webhook(webhook, std::move(payload));
     if (!problem.empty()) co_return failed(502, problem);
     co_return json_response({{"ok", true}});

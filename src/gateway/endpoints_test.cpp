@@ -14,8 +14,8 @@ using testing::HasSubstr;
 
 class Endpoints : public testing::Test {
 protected:
-    static core::AppConfig config(const std::string& url) {
-        core::AppConfig config;
+    static settings::AppConfig config(const std::string& url) {
+        settings::AppConfig config;
         config.providers = {provider_at("a", url), provider_at("b", url), provider_at("c", url)};
         config.providers[1].model_alias = " alias ";
         config.providers[2].model_alias = "off";

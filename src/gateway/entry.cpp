@@ -6,8 +6,8 @@
 #include "gateway/client_check.hpp"
 #include "gateway/keep_alive.hpp"
 #include "gateway/messages_proxy.hpp"
-#include "gateway/policy/error_body.hpp"
-#include "gateway/policy/workspace_injection.hpp"
+#include "gateway/protocol/error_body.hpp"
+#include "gateway/protocol/workspace_injection.hpp"
 #include "gateway/proxy.hpp"
 #include "gateway/responses_proxy.hpp"
 
@@ -15,7 +15,7 @@ namespace ravo::gateway {
 namespace {
 
 namespace log = core::log;
-using policy::ClientProtocol;
+using protocol::ClientProtocol;
 
 constexpr std::string_view kMessagesPath = "v1/messages";
 constexpr std::string_view kResponsesPath = "v1/responses";
@@ -65,14 +65,14 @@ std::string_view failure_text(ClientProtocol protocol) {
 
 // Writes the user's working rules into a request, unless the client wants none. True when there are
 // any.
-bool apply_workspace_rules(policy::RequestBody& body, const core::AppConfig& config,
+bool apply_workspace_rules(protocol::RequestBody& body, const settings::AppConfig& config,
                            ClientProtocol protocol, const net::Headers& headers) {
     for (const auto name : {"x-ravo-skip-workspace-rules", "x-ravo-client"}) {
         const std::string value = core::ascii_lower(readable_header(headers, name).value_or(""));
         if (value == "1" || value == "true" || value == "me" || value == "ra") return false;
     }
     return body.edit([&](json::value& request) {
-        return policy::inject_workspace_rules(request, config.workspace_rules, protocol);
+        return protocol::inject_workspace_rules(request, config.workspace_rules, protocol);
     });
 }
 
@@ -109,8 +109,8 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
                                                 {"path", path},
                                                 {"reason", "invalid gateway api key"}});
         record_failure(state, client, path);
-        co_return for_messages ? policy::anthropic_error(401, kRefusedText)
-                               : policy::json_error(401, kRefusedText);
+        co_return for_messages ? protocol::anthropic_error(401, kRefusedText)
+                               : protocol::json_error(401, kRefusedText);
     }
     auto target =
         state.note_client_key_use(request.headers, admission.accepted_keys, request.peer, id);
@@ -128,14 +128,14 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
             for_messages ? "读取 Anthropic 请求体失败" : "inbound request failed",
             {{"request_id", request_id}, {"client", client}, {"path", path}, {"error", error}});
         record_failure(state, client, path, started);
-        co_return for_messages ? policy::anthropic_error(400, "请求体读取失败")
-                               : policy::json_error(502, error);
+        co_return for_messages ? protocol::anthropic_error(400, "请求体读取失败")
+                               : protocol::json_error(502, error);
     }
 
     const auto& config = admission.config;
-    policy::RequestBody body(std::move(*text));
+    protocol::RequestBody body(std::move(*text));
     if (for_messages && core::as_object(core::find(&body.json(), "thread")))
-        co_return policy::threads_unsupported_error();
+        co_return protocol::threads_unsupported_error();
     const bool with_rules = apply_workspace_rules(body, *config, protocol, request.headers);
     ProxyRequest proxied{.state = state,
                          .config = config,

@@ -18,7 +18,7 @@ net::Task<net::Response> proxy_anthropic_messages(GatewayState& state, net::Requ
 
 // Whether a request may use the gateway, by its peer, its key and the settings of this moment.
 struct Admission {
-    core::ConfigSnapshot config;
+    settings::ConfigSnapshot config;
     std::vector<std::string> accepted_keys;
     bool admitted = false;
 };

@@ -24,8 +24,8 @@ constexpr const char* kStreamedWithTools =
 
 class Entry : public testing::Test {
 protected:
-    static core::AppConfig config(const std::string& url) {
-        core::AppConfig config;
+    static settings::AppConfig config(const std::string& url) {
+        settings::AppConfig config;
         config.providers = {provider_at("a", url)};
         config.gateway_client_api_key = "the-key";
         return config;
@@ -44,7 +44,7 @@ protected:
 TEST_F(Entry, EveryDoorHasTheSameLock) {
     const net::Peer here{"127.0.0.1", true}, there{"192.168.1.9", false};
     const net::Headers none, page{{"origin", "https://page.example"}};
-    const net::Headers built_in{{"x-api-key", core::default_gateway_client_api_key()}};
+    const net::Headers built_in{{"x-api-key", settings::default_gateway_client_api_key()}};
     const net::Headers key{{"authorization", "Bearer the-key"}};
     const struct {
         const char* name;

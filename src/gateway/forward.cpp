@@ -91,7 +91,7 @@ core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std:
     return headers;
 }
 
-void apply_rule_body_fields(policy::RequestEdit& body, const policy::RuleEffects& effects,
+void apply_rule_body_fields(protocol::RequestEdit& body, const policy::RuleEffects& effects,
                             std::string_view request_id) {
     if (effects.body_fields.empty()) return;
     if (!body.possible()) {

@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "core/error.hpp"
-#include "gateway/policy/request_body.hpp"
 #include "gateway/policy/request_rules.hpp"
+#include "gateway/protocol/request_body.hpp"
 #include "net/http.hpp"
 
 namespace ravo::gateway {
@@ -25,7 +25,7 @@ core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std:
                                                 std::string_view request_id);
 
 // Sets the members that the user's rules name.
-void apply_rule_body_fields(policy::RequestEdit& body, const policy::RuleEffects& effects,
+void apply_rule_body_fields(protocol::RequestEdit& body, const policy::RuleEffects& effects,
                             std::string_view request_id);
 
 }  // namespace ravo::gateway

@@ -7,8 +7,8 @@
 namespace ravo::gateway {
 namespace {
 
-using policy::RequestBody;
-using policy::RequestEdit;
+using protocol::RequestBody;
+using protocol::RequestEdit;
 
 std::string text_of(const net::Headers& headers) {
     std::string text;

@@ -2,8 +2,8 @@
 
 #include "core/json.hpp"
 #include "core/text.hpp"
-#include "gateway/policy/tool_calls.hpp"
-#include "gateway/policy/usage_meter.hpp"
+#include "gateway/protocol/tool_calls.hpp"
+#include "gateway/protocol/usage_meter.hpp"
 
 namespace ravo::gateway {
 namespace {
@@ -42,7 +42,7 @@ public:
 
 private:
     net::BodyPtr body_;
-    policy::UsageMeter meter_;
+    protocol::UsageMeter meter_;
     std::function<void(const core::TokenUsage&)> count_;
 };
 
@@ -86,7 +86,7 @@ private:
 
 net::Task<core::Result<ChatHold>> hold_chat_sse(net::BodyPtr answer) {
     ChatHold hold;
-    policy::ToolCallWatch watch;
+    protocol::ToolCallWatch watch;
     for (;;) {
         auto piece = co_await answer->next();
         // A connection that is closed rudely after the last word has lost nothing.
@@ -105,7 +105,7 @@ net::Task<core::Result<ChatHold>> hold_chat_json(net::BodyPtr answer) {
     if (!text) co_return text.error();
     ChatHold hold;
     const auto json = core::parse_json(*text);
-    hold.called_tool = !json || !policy::assistant_text_omits_tools(*json);
+    hold.called_tool = !json || !protocol::assistant_text_omits_tools(*json);
     hold.pieces.push_back(std::move(*text));
     co_return hold;
 }

@@ -5,20 +5,20 @@
 #include "gateway/chat_upstream.hpp"
 #include "gateway/client_check.hpp"
 #include "gateway/hold.hpp"
-#include "gateway/policy/messages_forms.hpp"
-#include "gateway/policy/model_rewriter.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/anthropic_answer.hpp"
 #include "gateway/protocol/anthropic_client.hpp"
 #include "gateway/protocol/anthropic_request.hpp"
 #include "gateway/protocol/anthropic_stream.hpp"
+#include "gateway/protocol/messages_forms.hpp"
+#include "gateway/protocol/model_rewriter.hpp"
 
 namespace ravo::gateway {
 namespace {
 
-using core::AnthropicAccessMode;
-using core::ProviderProtocol;
 using protocol::AnthropicClientKind;
+using settings::AnthropicAccessMode;
+using settings::ProviderProtocol;
 
 constexpr CallTexts kNative{"anthropic_native", "proxying anthropic messages request",
                             "provider anthropic request error",
@@ -28,7 +28,7 @@ constexpr CallTexts kAdapter{"openai_adapter", "proxying anthropic messages requ
 
 constexpr policy::Terminal kUpstreamDown{policy::NoticeKind::UpstreamDown};
 
-constexpr Forms kMessagesForms{policy::collect_messages_stream, policy::replay_messages_answer};
+constexpr Forms kMessagesForms{protocol::collect_messages_stream, protocol::replay_messages_answer};
 
 std::optional<AnthropicClientKind> client_kind(const ProxyRequest& request) {
     return protocol::detect_anthropic_client(
@@ -37,7 +37,7 @@ std::optional<AnthropicClientKind> client_kind(const ProxyRequest& request) {
 
 enum class Way { Native, NativeOrChat, Chat, None };
 
-Way choose_way(const ProxyRequest& request, const core::ProviderConfig& provider) {
+Way choose_way(const ProxyRequest& request, const settings::ProviderConfig& provider) {
     const bool has_native = policy::anthropic_native_target(provider).has_value();
     switch (request.config->anthropic_access_mode) {
         case AnthropicAccessMode::OpenAi:
@@ -55,10 +55,10 @@ Way choose_way(const ProxyRequest& request, const core::ProviderConfig& provider
     return worth_trying ? Way::NativeOrChat : Way::Chat;
 }
 
-std::string native_body(const ProxyRequest& request, const core::ProviderConfig& provider) {
-    policy::RequestEdit body(request.body);
-    policy::rewrite_model(body, provider.model_name, request.effects.default_max_tokens,
-                          request.request_id);
+std::string native_body(const ProxyRequest& request, const settings::ProviderConfig& provider) {
+    protocol::RequestEdit body(request.body);
+    protocol::rewrite_model(body, provider.model_name, request.effects.default_max_tokens,
+                            request.request_id);
     apply_rule_body_fields(body, request.effects, request.request_id);
     return body.text();
 }
@@ -76,10 +76,10 @@ net::Task<core::Result<UpstreamAnswer>> ask_native(const ProxyRequest& request,
     co_return answer;
 }
 
-std::string chat_body(const ProxyRequest& request, const core::ProviderConfig& provider) {
-    const policy::RequestBody converted(json::value(protocol::anthropic_to_openai_with_default(
+std::string chat_body(const ProxyRequest& request, const settings::ProviderConfig& provider) {
+    const protocol::RequestBody converted(json::value(protocol::anthropic_to_openai_with_default(
         request.body.json(), provider.model_name, request.effects.default_max_tokens)));
-    policy::RequestEdit body(converted);
+    protocol::RequestEdit body(converted);
     apply_rule_body_fields(body, request.effects, request.request_id);
     return body.text();
 }

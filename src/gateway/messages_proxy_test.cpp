@@ -6,11 +6,11 @@ namespace ravo::gateway {
 namespace {
 
 using namespace std::chrono_literals;
-using core::AnthropicAccessMode;
 using core::find;
 using core::parsed;
-using core::ProviderProtocol;
 using net::Answer;
+using settings::AnthropicAccessMode;
+using settings::ProviderProtocol;
 using testing::HasSubstr;
 
 constexpr const char* kHello =
@@ -150,8 +150,8 @@ TEST(MessagesProxyFree, ARouteThatLeadsElsewhereLeavesTheOthers) {
     core::Environment environment;
     for (const char* name : {"A", "B", "C", "D", "E"})
         environment.set("RAVO_FREE_ENDPOINT_" + std::string(name), upstream.url());
-    core::AppConfig config;
-    config.providers = {core::FreeRoutes(environment).make_experimental_free_provider()};
+    settings::AppConfig config;
+    config.providers = {settings::FreeRoutes(environment).make_experimental_free_provider()};
     config.upstream_retry_budget_ms = 3000;
     TestGateway gateway(config, environment);
 

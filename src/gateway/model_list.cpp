@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "core/error_hint.hpp"
 #include "core/json.hpp"
 #include "core/log.hpp"
-#include "core/provider_catalog.hpp"
 #include "core/text.hpp"
+#include "gateway/policy/error_hint.hpp"
 #include "net/client.hpp"
+#include "settings/provider_catalog.hpp"
 
 namespace ravo::gateway {
 
@@ -16,16 +16,16 @@ using namespace std::chrono_literals;
 
 net::Task<core::Result<std::vector<std::string>>> list_openai_models(std::string base_url,
                                                                      std::string api_key) {
-    if (const auto reason = core::models_discovery_unsupported_reason(base_url)) {
+    if (const auto reason = settings::models_discovery_unsupported_reason(base_url)) {
         log::warning("model discovery unsupported on plan endpoint",
                      {{"base_url", base_url}, {"reason", *reason}});
         co_return core::Error{*reason};
     }
-    const std::string url = core::resolve_models_list_url(base_url);
+    const std::string url = settings::resolve_models_list_url(base_url);
     net::Call call("GET", url, {{"authorization", "Bearer " + api_key}}, {}, 20s);
     auto answer = co_await net::send(std::move(call));
     if (!answer) {
-        const std::string hint = core::classify_request_error(answer.error());
+        const std::string hint = policy::classify_request_error(answer.error());
         log::warning("list_openai_models request failed", {{"models_url", url}, {"error", hint}});
         co_return core::Error{hint};
     }
@@ -34,7 +34,7 @@ net::Task<core::Result<std::vector<std::string>>> list_openai_models(std::string
         const std::string text = core::mask_secret_in(core::to_utf8(body ? *body : ""), api_key);
         log::warning("list_openai_models http error",
                      {{"models_url", url}, {"status", answer->status}, {"body", text}});
-        co_return core::Error{core::classify_http_error(answer->status, text)};
+        co_return core::Error{policy::classify_http_error(answer->status, text)};
     }
 
     const auto list = body ? core::parse_json(*body) : core::Result<json::value>(body.error());

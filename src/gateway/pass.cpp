@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "core/free_routes.hpp"
 #include "core/log.hpp"
+#include "settings/free_routes.hpp"
 
 namespace ravo::gateway {
 
@@ -50,7 +50,7 @@ net::Task<bool> PassRecord::wait_for_next(int pass, policy::RetryBudget& budget,
 ToolMiss decide_tool_miss(const ToolMissCase& miss) {
     // Of the free routes only the first three are asked, each less often than the one before.
     constexpr std::size_t kFreeTries = 3;
-    if (core::is_experimental_free(miss.provider)) {
+    if (settings::is_experimental_free(miss.provider)) {
         const std::size_t limit = miss.index < kFreeTries ? kFreeTries - miss.index : 0;
         if (miss.misses < limit) return ToolMiss::AskAgain;
         const std::size_t next = miss.index + 1;

@@ -9,10 +9,10 @@
 #include <optional>
 #include <string_view>
 
-#include "core/provider.hpp"
 #include "gateway/policy/failure.hpp"
 #include "gateway/policy/retry_budget.hpp"
 #include "net/loop.hpp"
+#include "settings/provider.hpp"
 
 namespace ravo::gateway {
 
@@ -51,7 +51,7 @@ private:
 // often it has done so in this attempt decide what happens to the text.
 enum class ToolMiss { AskAgain, TryNext, HandBack };
 struct ToolMissCase {
-    const core::ProviderConfig& provider;
+    const settings::ProviderConfig& provider;
     std::optional<std::uint32_t> rule_extra;  // extra tries that a request rule asks for
     std::size_t index = 0;                    // of the attempt among `attempts`
     std::size_t attempts = 1;

@@ -62,7 +62,7 @@ TEST(Pass, WaitsLongerFromPassToPass) {
 }
 
 TEST(Pass, AModelThatCallsNoToolIsAskedAgain) {
-    core::ProviderConfig plain, patient, free;
+    settings::ProviderConfig plain, patient, free;
     patient.tool_text_retry_enabled = true;
     patient.tool_text_retry_extra = 2;
     free.provider = "ravo-free";

@@ -8,17 +8,17 @@
 #include "core/text.hpp"
 #include "gateway/client_check.hpp"
 #include "gateway/hold.hpp"
-#include "gateway/policy/model_rewriter.hpp"
-#include "gateway/policy/tool_calls.hpp"
-#include "gateway/policy/usage_meter.hpp"
+#include "gateway/protocol/model_rewriter.hpp"
+#include "gateway/protocol/tool_calls.hpp"
+#include "gateway/protocol/usage_meter.hpp"
 #include "net/client.hpp"
 
 namespace ravo::gateway {
 
 namespace log = core::log;
 using namespace std::chrono;
-using core::ProviderConfig;
 using policy::NoticeKind;
+using settings::ProviderConfig;
 
 namespace {
 
@@ -76,11 +76,11 @@ std::uint64_t milliseconds_since(const core::Clock& clock, core::SteadyTime star
 
 void prepare(ProxyRequest& request) {
     const json::value& body = request.body.json();
-    request.model = policy::client_visible_model(body);
+    request.model = protocol::client_visible_model(body);
     request.wants_stream = core::is_true(core::find(&body, "stream"));
-    request.declares_tools = policy::request_declares_tools(body);
+    request.declares_tools = protocol::request_declares_tools(body);
     const std::string& client = request.client_name;
-    request.is_codex = request.protocol == policy::ClientProtocol::Responses ||
+    request.is_codex = request.protocol == protocol::ClientProtocol::Responses ||
                        core::equal_ignoring_case(client, "codex");
     request.effects = request_rule_effects(request.state, {client, request.is_codex});
     request.route = request_route(request.state, *request.config, request.model);
@@ -272,13 +272,13 @@ net::BodyPtr charge(const ProxyRequest& request, const Attempt& attempt, net::Bo
 }
 
 void charge(const ProxyRequest& request, const Attempt& attempt, std::string_view answer) {
-    policy::UsageMeter meter("", request.request_id);
+    protocol::UsageMeter meter("", request.request_id);
     meter.push(answer);
     if (meter.finish()) charger(request, attempt)(meter.total());
 }
 
 net::BodyPtr notice(const ProxyRequest& request, NoticeKind kind) {
-    return policy::notice_response(request.protocol, request.model, kind, request.wants_stream)
+    return protocol::notice_response(request.protocol, request.model, kind, request.wants_stream)
         .body;
 }
 

@@ -12,8 +12,8 @@
 
 #include "gateway/forward.hpp"
 #include "gateway/pass.hpp"
-#include "gateway/policy/notice.hpp"
-#include "gateway/policy/request_body.hpp"
+#include "gateway/protocol/notice.hpp"
+#include "gateway/protocol/request_body.hpp"
 #include "gateway/state.hpp"
 #include "gateway/upstreams.hpp"
 
@@ -21,13 +21,13 @@ namespace ravo::gateway {
 
 struct ProxyRequest {
     GatewayState& state;
-    core::ConfigSnapshot config;
-    policy::ClientProtocol protocol;
+    settings::ConfigSnapshot config;
+    protocol::ClientProtocol protocol;
     std::string method;
     std::string path;   // without the slash in front
     std::string query;  // "?" and what follows, or empty
     net::Headers headers;
-    policy::RequestBody body;
+    protocol::RequestBody body;
     std::string client_name;  // of the program that asks
     std::optional<InboundTarget> client;
     std::string request_id;

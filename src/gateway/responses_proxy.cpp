@@ -4,19 +4,19 @@
 #include "core/text.hpp"
 #include "gateway/chat_upstream.hpp"
 #include "gateway/hold.hpp"
-#include "gateway/policy/model_rewriter.hpp"
-#include "gateway/policy/responses_forms.hpp"
-#include "gateway/policy/tool_calls.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/command_mode.hpp"
+#include "gateway/protocol/model_rewriter.hpp"
 #include "gateway/protocol/responses_answer.hpp"
+#include "gateway/protocol/responses_forms.hpp"
 #include "gateway/protocol/responses_request.hpp"
 #include "gateway/protocol/responses_stream.hpp"
+#include "gateway/protocol/tool_calls.hpp"
 
 namespace ravo::gateway {
 namespace {
 
-using policy::RequestBody;
+using protocol::RequestBody;
 
 constexpr CallTexts kNative{"responses_native",
                             "proxying codex responses to upstream Responses API",
@@ -28,11 +28,12 @@ constexpr CallTexts kAdapter{"chat_completions_adapter",
 
 // ---- As they are
 
-constexpr Forms kResponsesForms{policy::collect_responses_stream, policy::replay_responses_answer};
+constexpr Forms kResponsesForms{protocol::collect_responses_stream,
+                                protocol::replay_responses_answer};
 
-std::string native_body(const ProxyRequest& request, const core::ProviderConfig& provider) {
-    policy::RequestEdit body(request.body);
-    policy::rewrite_model(body, provider.model_name, std::nullopt, request.request_id);
+std::string native_body(const ProxyRequest& request, const settings::ProviderConfig& provider) {
+    protocol::RequestEdit body(request.body);
+    protocol::rewrite_model(body, provider.model_name, std::nullopt, request.request_id);
     apply_rule_body_fields(body, request.effects, request.request_id);
     return body.text();
 }
@@ -75,9 +76,9 @@ struct Conversation {
 Conversation start_conversation(const ProxyRequest& request, const Attempt& attempt) {
     auto chat = protocol::responses_to_chat(request.body.json(), attempt.provider.model_name,
                                             default_max_tokens(request));
-    const bool offers_tools = policy::request_declares_tools(chat.body);
+    const bool offers_tools = protocol::request_declares_tools(chat.body);
     const RequestBody converted(std::move(chat.body));
-    policy::RequestEdit body(converted);
+    protocol::RequestEdit body(converted);
     apply_rule_body_fields(body, request.effects, request.request_id);
     return {net::share(body.text()), std::move(chat.tools), offers_tools};
 }

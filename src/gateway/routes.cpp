@@ -2,7 +2,7 @@
 
 #include "gateway/endpoints.hpp"
 #include "gateway/entry.hpp"
-#include "gateway/policy/error_body.hpp"
+#include "gateway/protocol/error_body.hpp"
 #include "net/layers.hpp"
 #include "net/router.hpp"
 
@@ -14,7 +14,7 @@ net::Handler guard_own_endpoints(GatewayState& state, net::Handler inner) {
     return [&state, inner = std::move(inner)](net::Request request) {
         const bool guarded = request.path == "/v1/models" || request.path.starts_with("/v1/_ravo/");
         return guarded && !admit(state, request).admitted
-                   ? net::at_once(policy::json_error(401, kRefusedText))
+                   ? net::at_once(protocol::json_error(401, kRefusedText))
                    : inner(std::move(request));
     };
 }
@@ -41,7 +41,7 @@ net::Handler routes(GatewayState& state) {
     // the question would reach Anthropic with a key in the wrong header, and the provider would
     // rest.
     router.add("POST", "/v1/messages/count_tokens", [](net::Request) {
-        return net::at_once(policy::anthropic_error(404, "网关不统计 token，请由客户端估算"));
+        return net::at_once(protocol::anthropic_error(404, "网关不统计 token，请由客户端估算"));
     });
     router.otherwise([&state](net::Request request) {
         return request.path == "/" ? net::at_once(net::Response(404))

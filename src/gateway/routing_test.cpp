@@ -107,20 +107,20 @@ TEST_F(Routing, AMemberRemembersWhatItsFailureMeant) {
     const Answer down{503, "down"};
     const struct {
         const char* path;
-        core::ProviderProtocol protocol;
+        settings::ProviderProtocol protocol;
         Answer answer;
         std::string error;
     } cases[] = {
-        {"/v1/chat/completions", core::ProviderProtocol::OpenAi, down, unavailable},
-        {"/v1/messages", core::ProviderProtocol::OpenAi, down, unavailable},
+        {"/v1/chat/completions", settings::ProviderProtocol::OpenAi, down, unavailable},
+        {"/v1/messages", settings::ProviderProtocol::OpenAi, down, unavailable},
         {"/v1/messages",
-         core::ProviderProtocol::OpenAi,
+         settings::ProviderProtocol::OpenAi,
          {200, "no JSON"},
          "Terminal(UpstreamDown)"},
-        {"/v1/messages", core::ProviderProtocol::Anthropic, Answer::hang_up(), unavailable},
+        {"/v1/messages", settings::ProviderProtocol::Anthropic, Answer::hang_up(), unavailable},
         // Here the words of the upstream itself are kept.
-        {"/v1/messages", core::ProviderProtocol::Anthropic, down, "HTTP 503 down"},
-        {"/v1/responses", core::ProviderProtocol::OpenAi, down, "HTTP 503 down"},
+        {"/v1/messages", settings::ProviderProtocol::Anthropic, down, "HTTP 503 down"},
+        {"/v1/responses", settings::ProviderProtocol::OpenAi, down, "HTTP 503 down"},
     };
     policy::StrategyBox box;
     box.id = "box";

@@ -2,14 +2,14 @@
 
 #include <algorithm>
 
-#include "core/free_routes.hpp"
 #include "core/text.hpp"
+#include "settings/free_routes.hpp"
 
 namespace ravo::gateway {
 namespace {
 
-using core::AppConfig;
-using core::ProviderConfig;
+using settings::AppConfig;
+using settings::ProviderConfig;
 
 const ProviderConfig* find_enabled(const AppConfig& config, std::string_view id) {
     for (const auto& provider : config.providers)
@@ -67,7 +67,7 @@ const ProviderConfig* primary_provider(const AppConfig& config) {
 }
 
 std::string route_key(const ProviderConfig& provider) {
-    if (!core::is_experimental_free(provider)) return provider.id;
+    if (!settings::is_experimental_free(provider)) return provider.id;
     return provider.id + "|" + provider.base_url + "|" + provider.model_name;
 }
 
@@ -102,11 +102,11 @@ Route request_route(GatewayState& state, const AppConfig& config, std::string_vi
 }
 
 std::vector<Attempt> upstream_attempts(const Route& route, const AppConfig& config,
-                                       const core::FreeRoutes& free_routes, bool each_alone) {
+                                       const settings::FreeRoutes& free_routes, bool each_alone) {
     std::vector<Attempt> attempts;
     const auto add = [&](const ProviderConfig& provider, std::size_t position, std::size_t index) {
-        attempts.push_back(
-            {provider, route_key(provider), core::is_experimental_free(provider), position, index});
+        attempts.push_back({provider, route_key(provider), settings::is_experimental_free(provider),
+                            position, index});
     };
     for (std::size_t place = 0; place < route.providers.size(); ++place) {
         const std::size_t first = attempts.size();
@@ -116,7 +116,7 @@ std::vector<Attempt> upstream_attempts(const Route& route, const AppConfig& conf
         ProviderConfig provider = route.providers[place];
         free_routes.apply_route(provider);
         add(provider, position(), index());
-        if (core::is_experimental_free(provider) && config.failover_enabled) {
+        if (settings::is_experimental_free(provider) && config.failover_enabled) {
             for (const auto& other : free_routes.failover_routes(provider.model_name)) {
                 provider.model_name = other.model;
                 free_routes.apply_route(provider);

@@ -9,22 +9,22 @@
 #include <string>
 #include <vector>
 
-#include "core/config.hpp"
 #include "gateway/policy/request_rules.hpp"
 #include "gateway/policy/strategy_boxes.hpp"
 #include "gateway/state.hpp"
+#include "settings/config.hpp"
 
 namespace ravo::gateway {
 
 struct Route {
-    std::vector<core::ProviderConfig> providers;  // with the model that they get
+    std::vector<settings::ProviderConfig> providers;  // with the model that they get
     std::optional<std::string> box_id;
     std::optional<std::uint64_t> cooldown_ms;  // of the box
 };
 
 // One request to one upstream.
 struct Attempt {
-    core::ProviderConfig provider;
+    settings::ProviderConfig provider;
     std::string route_key;
     bool free_route = false;
     std::size_t position = 0;  // in the pass; what is not first is a failover
@@ -37,22 +37,22 @@ struct Attempt {
 
 // The enabled provider that the user made active, else the first enabled one; null when there is
 // none.
-const core::ProviderConfig* primary_provider(const core::AppConfig& config);
+const settings::ProviderConfig* primary_provider(const settings::AppConfig& config);
 
 // Names an upstream for circuits and logs. Each free route has its own.
-std::string route_key(const core::ProviderConfig& provider);
+std::string route_key(const settings::ProviderConfig& provider);
 
 // The box that answers to a model name, else to `fallback`; null when there is none.
 const policy::StrategyBox* resolve_box(const std::vector<policy::StrategyBox>& boxes,
                                        std::string_view model, std::string_view fallback);
 
-Route request_route(GatewayState& state, const core::AppConfig& config, std::string_view model);
+Route request_route(GatewayState& state, const settings::AppConfig& config, std::string_view model);
 
 // What the providers of a route stand for in one pass: themselves, or a free route and, with
 // failover, all the others. Each provider's own attempts share a patience when `each_alone`, else
 // all of them do.
-std::vector<Attempt> upstream_attempts(const Route& route, const core::AppConfig& config,
-                                       const core::FreeRoutes& free_routes, bool each_alone);
+std::vector<Attempt> upstream_attempts(const Route& route, const settings::AppConfig& config,
+                                       const settings::FreeRoutes& free_routes, bool each_alone);
 
 // Gives an attempt the key whose turn it is when its provider has a pool; it keeps that in all
 // passes. Not to be called sooner than needed: a key that is drawn for nothing misses its turn, and

@@ -33,7 +33,7 @@ protected:
         return names;
     }
 
-    core::AppConfig config;
+    settings::AppConfig config;
     TestGateway gateway;
 };
 
@@ -86,7 +86,7 @@ TEST_F(Upstreams, GetTheKeysOfTheirPoolInTurn) {
     edit(gateway.state->strategy_boxes, [](auto& file) {
         file.boxes = {box("one", {{"b", "x"}, {"b", "y"}, {"c", "z"}})};
     });
-    const core::FreeRoutes free_routes({});
+    const settings::FreeRoutes free_routes({});
     core::Guarded<std::map<std::string, int>> counts;
     std::vector<std::thread> requests;
     for (int i = 0; i < 50; ++i)
@@ -106,7 +106,7 @@ TEST_F(Upstreams, GetTheKeysOfTheirPoolInTurn) {
 }
 
 TEST_F(Upstreams, TheFreeProviderStandsForAllFreeRoutes) {
-    const core::FreeRoutes free_routes(
+    const settings::FreeRoutes free_routes(
         {{"RAVO_FREE_ENDPOINT_A", "http://one"}, {"RAVO_FREE_ENDPOINT_B", "http://two"}});
     Route route;
     route.providers = {config.providers[0], free_routes.make_experimental_free_provider(),

@@ -21,12 +21,12 @@ using Variables = std::map<std::string, std::string>;
 // Claude Code warns when one of these is set beside ANTHROPIC_AUTH_TOKEN.
 const std::vector<std::string> kOtherClaudeKeys{"ANTHROPIC_API_KEY", "CLAUDE_CODE_API_KEY"};
 
-Variables claude_vars(const core::AppConfig& config) {
+Variables claude_vars(const settings::AppConfig& config) {
     return {{"ANTHROPIC_AUTH_TOKEN", client_api_key_for_config(config)},
             {"ANTHROPIC_BASE_URL", config.listen_url()}};
 }
 
-Variables codex_vars(const core::AppConfig& config) {
+Variables codex_vars(const settings::AppConfig& config) {
     const GatewayEndpoint gateway = gateway_endpoint_and_key(config);
     return {{"CODEX_API_KEY", gateway.client_key},
             {"OPENAI_API_BASE", gateway.openai_base},
@@ -34,7 +34,7 @@ Variables codex_vars(const core::AppConfig& config) {
             {"OPENAI_BASE_URL", gateway.openai_base}};
 }
 
-bool is_claude_takeover_active(const core::AppConfig& config) {
+bool is_claude_takeover_active(const settings::AppConfig& config) {
     return config.claude_takeover_enabled ||
            std::ranges::any_of(config.active_takeover_ids, [](const auto& id) {
                return core::equal_ignoring_case(id, "claude-code");
@@ -152,7 +152,7 @@ ClientEnvStatus codex_status(const Situation& situation) {
     return status;
 }
 
-std::string launch_script(const core::AppConfig& config, std::string_view program) {
+std::string launch_script(const settings::AppConfig& config, std::string_view program) {
     const GatewayEndpoint gateway = gateway_endpoint_and_key(config);
     return fmt::format(
         "#!/bin/sh\n"

@@ -80,12 +80,13 @@ struct Written {
     bool key_needed;
 };
 
-Written written_values(const core::AppConfig& config) {
+Written written_values(const settings::AppConfig& config) {
     const auto* provider = config.active_provider_id
                                ? core::find_by_id(config.providers, *config.active_provider_id)
                                : nullptr;
     GatewayEndpoint gateway = gateway_endpoint_and_key(config);
-    return {std::move(gateway.openai_base), provider ? core::public_model_id(*provider) : "gpt-4",
+    return {std::move(gateway.openai_base),
+            provider ? settings::public_model_id(*provider) : "gpt-4",
             std::move(gateway.client_key), config.binds_non_loopback()};
 }
 
@@ -131,7 +132,7 @@ bool is_foreign_provider(const json::value* provider, const Written& ours) {
 }
 
 // What a release at this moment would leave of config.toml.
-Result<Text> config_without_takeover(const CodexFiles& files, const core::AppConfig& settings) {
+Result<Text> config_without_takeover(const CodexFiles& files, const settings::AppConfig& settings) {
     if (!files.config) return Text();
     const std::string& text = *files.config;
     const auto& state = files.state;
@@ -226,7 +227,7 @@ void copy_member(json::object& to, const json::object& from, std::string_view ke
 }
 
 // What a release at this moment would leave of auth.json.
-Text auth_without_takeover(const CodexFiles& files, const core::AppConfig& settings) {
+Text auth_without_takeover(const CodexFiles& files, const settings::AppConfig& settings) {
     if (!files.auth) return Text();
     const auto& state = files.state;
     if (state && (files.auth == state->auth_after || files.auth == state->auth_before))
@@ -306,8 +307,8 @@ Result<fs::path> codex_home_dir(const User& user) {
     return user.home / ".codex";
 }
 
-Result<std::vector<FileStep>> plan_codex_takeover(const core::AppConfig& settings, const User& user,
-                                                  const core::Clock& clock) {
+Result<std::vector<FileStep>> plan_codex_takeover(const settings::AppConfig& settings,
+                                                  const User& user, const core::Clock& clock) {
     const auto home = codex_home_dir(user);
     if (!home) return home.error();
     auto read = read_files(*home);
@@ -354,7 +355,7 @@ Result<std::vector<FileStep>> plan_codex_takeover(const core::AppConfig& setting
     return std::move(plan).steps();
 }
 
-Result<std::vector<FileStep>> plan_codex_release(const core::AppConfig& settings,
+Result<std::vector<FileStep>> plan_codex_release(const settings::AppConfig& settings,
                                                  const User& user) {
     const auto home = codex_home_dir(user);
     if (!home) return home.error();
@@ -370,7 +371,7 @@ Result<std::vector<FileStep>> plan_codex_release(const core::AppConfig& settings
     return std::move(plan).steps();
 }
 
-Result<fs::path> apply_codex_config(const core::AppConfig& config, const User& user,
+Result<fs::path> apply_codex_config(const settings::AppConfig& config, const User& user,
                                     const core::Clock& clock) {
     const auto home = codex_home_dir(user);
     if (!home) return home.error();
@@ -389,7 +390,7 @@ Result<fs::path> apply_codex_config(const core::AppConfig& config, const User& u
     return *home / "config.toml";
 }
 
-Result<void> clear_ravo_codex_overrides(const core::AppConfig& config, const User& user) {
+Result<void> clear_ravo_codex_overrides(const settings::AppConfig& config, const User& user) {
     return follow([&] { return plan_codex_release(config, user); });
 }
 
@@ -404,7 +405,7 @@ Result<std::optional<std::string>> read_openai_base_url(const User& user) {
     return base_url_in(*config);
 }
 
-CodexConfigStatus codex_config_status(const core::AppConfig& config, const User& user) {
+CodexConfigStatus codex_config_status(const settings::AppConfig& config, const User& user) {
     CodexConfigStatus status;
     status.config_path = "~/.codex/config.toml";
     if (const auto home = codex_home_dir(user)) {

@@ -9,7 +9,7 @@
 // in between belongs to the owner's text from then on.
 #pragma once
 
-#include "core/config.hpp"
+#include "settings/config.hpp"
 #include "takeover/file_steps.hpp"
 #include "takeover/user.hpp"
 
@@ -19,9 +19,9 @@ namespace ravo::takeover {
 core::Result<std::filesystem::path> codex_home_dir(const User& user);
 
 // Returns the path of config.toml. Files that are not valid are never written.
-core::Result<std::filesystem::path> apply_codex_config(const core::AppConfig& config,
+core::Result<std::filesystem::path> apply_codex_config(const settings::AppConfig& config,
                                                        const User& user, const core::Clock& clock);
-core::Result<void> clear_ravo_codex_overrides(const core::AppConfig& config, const User& user);
+core::Result<void> clear_ravo_codex_overrides(const settings::AppConfig& config, const User& user);
 
 struct CodexConfigStatus {
     std::string config_path;
@@ -32,14 +32,14 @@ struct CodexConfigStatus {
     bool auth_exists = false;
     bool configured = false;  // Codex points at this gateway
 };
-CodexConfigStatus codex_config_status(const core::AppConfig& config, const User& user);
+CodexConfigStatus codex_config_status(const settings::AppConfig& config, const User& user);
 
 core::Result<std::optional<std::string>> read_openai_base_url(const User& user);
 
 // What the two operations do, step by step.
-core::Result<std::vector<FileStep>> plan_codex_takeover(const core::AppConfig& config,
+core::Result<std::vector<FileStep>> plan_codex_takeover(const settings::AppConfig& config,
                                                         const User& user, const core::Clock& clock);
-core::Result<std::vector<FileStep>> plan_codex_release(const core::AppConfig& config,
+core::Result<std::vector<FileStep>> plan_codex_release(const settings::AppConfig& config,
                                                        const User& user);
 
 }  // namespace ravo::takeover

@@ -15,12 +15,12 @@ namespace {
 namespace fs = std::filesystem;
 using Text = std::optional<std::string>;
 
-core::AppConfig gateway_on(std::uint16_t port, std::string model = "kotai",
-                           std::string client_key = "client-1") {
-    core::AppConfig config;
+settings::AppConfig gateway_on(std::uint16_t port, std::string model = "kotai",
+                               std::string client_key = "client-1") {
+    settings::AppConfig config;
     config.port = port;
     config.gateway_client_api_key = std::move(client_key);
-    core::ProviderConfig provider;
+    settings::ProviderConfig provider;
     provider.id = "p";
     provider.model_name = "upstream-model";
     provider.model_alias = std::move(model);
@@ -35,7 +35,7 @@ protected:
     core::FakeClock clock;
     User user{dir.path(), {}};
     const fs::path home = dir / ".codex";
-    core::AppConfig gateway = gateway_on(8787);
+    settings::AppConfig gateway = gateway_on(8787);
 
     Text text_of(const std::string& name) const {
         return fs::exists(home / name) ? Text(core::read_text(home / name)) : Text();

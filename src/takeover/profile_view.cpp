@@ -10,7 +10,7 @@ namespace ravo::takeover {
 
 namespace fs = std::filesystem;
 
-TakeoverProfileView profile_view(const TakeoverProfile& profile, const core::AppConfig& config,
+TakeoverProfileView profile_view(const TakeoverProfile& profile, const settings::AppConfig& config,
                                  const User& user) {
     const auto settings = resolved_settings_path(profile, user);
     const auto cli = resolve_cli_path(profile, user);
@@ -45,7 +45,7 @@ TakeoverProfileView profile_view(const TakeoverProfile& profile, const core::App
 }
 
 std::vector<TakeoverProfileView> list_profile_views(const fs::path& config_dir,
-                                                    const core::AppConfig& config,
+                                                    const settings::AppConfig& config,
                                                     const User& user) {
     std::vector<TakeoverProfileView> views;
     for (const auto& profile : all_profiles(config_dir))

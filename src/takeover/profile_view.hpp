@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "core/config.hpp"
+#include "settings/config.hpp"
 #include "takeover/profiles.hpp"
 
 namespace ravo::takeover {
@@ -65,10 +65,10 @@ struct TakeoverProfileView {
 };
 
 // Walks the agent's skill folders, so it takes its time.
-TakeoverProfileView profile_view(const TakeoverProfile& profile, const core::AppConfig& config,
+TakeoverProfileView profile_view(const TakeoverProfile& profile, const settings::AppConfig& config,
                                  const User& user);
 std::vector<TakeoverProfileView> list_profile_views(const std::filesystem::path& config_dir,
-                                                    const core::AppConfig& config,
+                                                    const settings::AppConfig& config,
                                                     const User& user);
 
 }  // namespace ravo::takeover

@@ -17,7 +17,7 @@ TEST(ProfileView, TellsWhatPagesShow) {
     profile.protocol = "openai";
     profile.env_vars = {{"MY_URL", "{openai_base}"}};
     profile.settings_dirs = {"~/.my"};
-    core::AppConfig config;
+    settings::AppConfig config;
     config.active_takeover_ids = {"my-agent"};
 
     const std::string settings = (home / ".my").string();

@@ -156,10 +156,10 @@ Result<Drift> probe_profile_drift(const Situation& situation, std::string_view i
     return Drift({});
 }
 
-bool should_clear_takeover_env(const core::AppConfig& config, std::string_view value) {
+bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value) {
     if (value.empty()) return false;
     if (value == client_api_key_for_config(config) ||
-        value == core::default_gateway_client_api_key())
+        value == settings::default_gateway_client_api_key())
         return true;
     return core::contains_any(core::ascii_lower(value),
                               {core::ascii_lower(config.listen_url()), "127.0.0.1:", "localhost:"});

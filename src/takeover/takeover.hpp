@@ -13,9 +13,9 @@
 #include <vector>
 
 #include "core/clock.hpp"
-#include "core/config.hpp"
 #include "core/files.hpp"
-#include "core/free_routes.hpp"
+#include "settings/config.hpp"
+#include "settings/free_routes.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/values.hpp"
 
@@ -24,9 +24,9 @@ namespace ravo::takeover {
 // What every operation works with.
 struct Situation {
     std::filesystem::path config_dir;
-    core::AppConfig config;                    // its port is the one that answers
-    User user;                                 // its environment follows what is written
-    std::vector<core::FreeModelProbe> probes;  // what is known of the free models
+    settings::AppConfig config;                    // its port is the one that answers
+    User user;                                     // its environment follows what is written
+    std::vector<settings::FreeModelProbe> probes;  // what is known of the free models
     const core::Clock& clock;
 };
 
@@ -46,6 +46,6 @@ core::Result<Drift> probe_profile_drift(const Situation& situation, std::string_
 
 // Whether a variable got its value from a takeover. Any address on this machine counts as the
 // gateway's, because its port may have changed since.
-bool should_clear_takeover_env(const core::AppConfig& config, std::string_view value);
+bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value);
 
 }  // namespace ravo::takeover

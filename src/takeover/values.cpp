@@ -6,17 +6,17 @@
 
 namespace ravo::takeover {
 
-std::string client_api_key_for_config(const core::AppConfig& config) {
+std::string client_api_key_for_config(const settings::AppConfig& config) {
     const std::string_view key = core::trim(config.gateway_client_api_key);
-    return key.empty() ? core::default_gateway_client_api_key() : std::string(key);
+    return key.empty() ? settings::default_gateway_client_api_key() : std::string(key);
 }
 
-GatewayEndpoint gateway_endpoint_and_key(const core::AppConfig& config) {
+GatewayEndpoint gateway_endpoint_and_key(const settings::AppConfig& config) {
     const std::string base = config.listen_url() + "/v1";
     return {base, base + "/chat/completions", client_api_key_for_config(config)};
 }
 
-std::map<std::string, std::string> resolve_env(const core::AppConfig& config,
+std::map<std::string, std::string> resolve_env(const settings::AppConfig& config,
                                                std::map<std::string, std::string> env_vars) {
     const GatewayEndpoint gateway = gateway_endpoint_and_key(config);
     for (auto& [name, value] : env_vars) {
@@ -27,12 +27,13 @@ std::map<std::string, std::string> resolve_env(const core::AppConfig& config,
     return env_vars;
 }
 
-std::vector<RavoModelSpec> enabled_public_models(const std::vector<core::ProviderConfig>& providers,
-                                                 const std::vector<core::FreeModelProbe>& probes) {
+std::vector<RavoModelSpec> enabled_public_models(
+    const std::vector<settings::ProviderConfig>& providers,
+    const std::vector<settings::FreeModelProbe>& probes) {
     std::vector<RavoModelSpec> models;
     for (const auto& provider : providers) {
         if (!provider.enabled) continue;
-        RavoModelSpec model{core::public_model_id(provider)};
+        RavoModelSpec model{settings::public_model_id(provider)};
         if (std::any_of(models.begin(), models.end(),
                         [&](const auto& earlier) { return earlier.id == model.id; }))
             continue;
@@ -40,10 +41,10 @@ std::vector<RavoModelSpec> enabled_public_models(const std::vector<core::Provide
             return core::equal_ignoring_case(probe.name, provider.model_name);
         });
         model.chat_only =
-            core::is_experimental_free(provider) && probe != probes.end() && probe->chat_only;
+            settings::is_experimental_free(provider) && probe != probes.end() && probe->chat_only;
         models.push_back(std::move(model));
     }
-    if (models.empty()) models.push_back({std::string(core::kDefaultPublicModel)});
+    if (models.empty()) models.push_back({std::string(settings::kDefaultPublicModel)});
     return models;
 }
 

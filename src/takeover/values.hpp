@@ -7,13 +7,13 @@
 #include <string>
 #include <vector>
 
-#include "core/config.hpp"
-#include "core/free_routes.hpp"
+#include "settings/config.hpp"
+#include "settings/free_routes.hpp"
 
 namespace ravo::takeover {
 
 // The configured key, or the one that everybody starts with when it is blank.
-std::string client_api_key_for_config(const core::AppConfig& config);
+std::string client_api_key_for_config(const settings::AppConfig& config);
 
 // Where agents find the gateway. The configuration is the one whose port answers.
 struct GatewayEndpoint {
@@ -21,11 +21,11 @@ struct GatewayEndpoint {
     std::string chat_completions;  // the same with "/chat/completions"
     std::string client_key;
 };
-GatewayEndpoint gateway_endpoint_and_key(const core::AppConfig& config);
+GatewayEndpoint gateway_endpoint_and_key(const settings::AppConfig& config);
 
 // Fills "{anthropic_base}", "{openai_base}" and "{client_key}" in the values of a profile's
 // variables.
-std::map<std::string, std::string> resolve_env(const core::AppConfig& config,
+std::map<std::string, std::string> resolve_env(const settings::AppConfig& config,
                                                std::map<std::string, std::string> env_vars);
 
 // A model as agents know it.
@@ -38,8 +38,9 @@ struct RavoModelSpec {
 
 // The models of all enabled providers, never none. `probes` are the cached ones, which tell what
 // the free provider's model can do.
-std::vector<RavoModelSpec> enabled_public_models(const std::vector<core::ProviderConfig>& providers,
-                                                 const std::vector<core::FreeModelProbe>& probes);
+std::vector<RavoModelSpec> enabled_public_models(
+    const std::vector<settings::ProviderConfig>& providers,
+    const std::vector<settings::FreeModelProbe>& probes);
 
 // Whether an agent's file still says what a takeover would write now. `detail` lists what differs.
 struct Drift {

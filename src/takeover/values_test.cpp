@@ -5,8 +5,8 @@
 namespace ravo::takeover {
 namespace {
 
-core::ProviderConfig provider(std::string id, std::string alias, std::string model) {
-    core::ProviderConfig provider;
+settings::ProviderConfig provider(std::string id, std::string alias, std::string model) {
+    settings::ProviderConfig provider;
     provider.id = std::move(id);
     provider.model_alias = std::move(alias);
     provider.model_name = std::move(model);
@@ -14,11 +14,11 @@ core::ProviderConfig provider(std::string id, std::string alias, std::string mod
 }
 
 TEST(TakeoverValues, FillTheVariablesOfAProfile) {
-    core::AppConfig config;
+    settings::AppConfig config;
     config.port = 9878;
     config.allow_lan_access = true;
     config.gateway_client_api_key = "  ";
-    const std::string key = core::default_gateway_client_api_key();
+    const std::string key = settings::default_gateway_client_api_key();
     const std::map<std::string, std::string> expected{
         {"BASE", "http://127.0.0.1:9878"},
         {"CHAT", "http://127.0.0.1:9878/v1/chat/completions"},
@@ -36,7 +36,7 @@ TEST(TakeoverValues, FillTheVariablesOfAProfile) {
 TEST(TakeoverValues, ListEachPublicModelOnce) {
     auto hidden = provider("1", "hidden", "x");
     hidden.enabled = false;
-    core::FreeModelProbe probe;
+    settings::FreeModelProbe probe;
     probe.name = "Free/Model";
     probe.chat_only = true;
     using Models = std::vector<RavoModelSpec>;

@@ -6,7 +6,7 @@ namespace ravo::policy {
 
 using namespace std::chrono;
 
-RetryLimits retry_limits(const core::AppConfig& config) {
+RetryLimits retry_limits(const settings::AppConfig& config) {
     // The settings go up to 64 bits of milliseconds.
     const auto time = [](std::uint64_t count) {
         constexpr auto kMost = floor<milliseconds>(nanoseconds::max());

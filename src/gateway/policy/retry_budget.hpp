@@ -7,7 +7,7 @@
 #include <chrono>
 #include <optional>
 
-#include "core/config.hpp"
+#include "settings/config.hpp"
 
 namespace ravo::policy {
 
@@ -17,7 +17,7 @@ struct RetryLimits {
 };
 
 // A single limit of 0 still lets a request pause for a millisecond.
-RetryLimits retry_limits(const core::AppConfig& config);
+RetryLimits retry_limits(const settings::AppConfig& config);
 
 class RetryBudget {
 public:

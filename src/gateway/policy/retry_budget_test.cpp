@@ -28,7 +28,7 @@ TEST(RetryBudget, GrantsPausesUntilTheTotalIsSpent) {
 }
 
 TEST(RetryBudget, TakesItsLimitsFromTheSettings) {
-    core::AppConfig config;
+    settings::AppConfig config;
     EXPECT_EQ(retry_limits(config).total, 480s);
     EXPECT_EQ(retry_limits(config).single, 60s);
 

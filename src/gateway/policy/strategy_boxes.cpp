@@ -18,14 +18,15 @@ void StrategyBoxFile::complete() {
     core::complete_ids(boxes);
 }
 
-Result<void> validate(const StrategyBox& box, const std::vector<core::ProviderConfig>& providers) {
+Result<void> validate(const StrategyBox& box,
+                      const std::vector<settings::ProviderConfig>& providers) {
     const auto public_id = trim(box.public_model_id);
     if (trim(box.name).empty()) return Error{"策略盒子名称不能为空"};
     if (public_id.empty()) return Error{"对外模型 ID 不能为空"};
-    if (public_id == core::kDefaultPublicModel)
+    if (public_id == settings::kDefaultPublicModel)
         return Error{fmt::format("对外模型 ID 不能使用保留名称 {}", public_id)};
     for (const auto& provider : providers)
-        if (core::public_model_id(provider) == public_id)
+        if (settings::public_model_id(provider) == public_id)
             return Error{
                 fmt::format("对外模型 ID 与服务商「{}」冲突（{}）", provider.name, public_id)};
 

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "core/provider.hpp"
 #include "core/shared_store.hpp"
+#include "settings/provider.hpp"
 
 namespace ravo::policy {
 
@@ -82,7 +82,7 @@ struct StrategyBoxFile {
 
 // Whether a box may be stored, exactly as a page sent it. Come to both before upsert.
 core::Result<void> validate(const StrategyBox& box,
-                            const std::vector<core::ProviderConfig>& providers);
+                            const std::vector<settings::ProviderConfig>& providers);
 core::Result<void> check_public_id_conflict(const std::vector<StrategyBox>& boxes,
                                             const StrategyBox& box);
 

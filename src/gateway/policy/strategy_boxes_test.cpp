@@ -29,7 +29,7 @@ TEST(StrategyBoxes, MissingFieldsHaveDefaultsAndAreWritten) {
 }
 
 TEST(StrategyBoxes, RefusesWhatCannotBeServed) {
-    core::ProviderConfig provider;
+    settings::ProviderConfig provider;
     provider.id = "p1";
     provider.name = "Fast one";
     provider.model_alias = " fast ";

@@ -1,9 +1,9 @@
 #include "gateway/policy/upstream_url.hpp"
 
-#include "core/base_url.hpp"
-#include "core/free_routes.hpp"
-#include "core/provider_catalog.hpp"
 #include "core/text.hpp"
+#include "settings/base_url.hpp"
+#include "settings/free_routes.hpp"
+#include "settings/provider_catalog.hpp"
 
 namespace ravo::policy {
 namespace {
@@ -28,32 +28,32 @@ std::string build_target_url(std::string_view base_url, std::string_view path,
     constexpr std::string_view kVersion = "v1/";
     base_url = core::trim(base_url);
     path = trim_start(path, '/');
-    if (path.starts_with(kVersion) && core::openai_base_has_version_suffix(base_url))
+    if (path.starts_with(kVersion) && settings::openai_base_has_version_suffix(base_url))
         path = trim_start(path.substr(kVersion.size()), '/');
     std::string url(core::trim_end(base_url, '/'));
     return url.append("/").append(path).append(query);
 }
 
-std::string chat_target(const core::ProviderConfig& provider, std::string_view path,
+std::string chat_target(const settings::ProviderConfig& provider, std::string_view path,
                         std::string_view query) {
-    if (core::is_experimental_free(provider) && path.ends_with("chat/completions"))
-        return core::chat_url(provider.base_url).append(query);
+    if (settings::is_experimental_free(provider) && path.ends_with("chat/completions"))
+        return settings::chat_url(provider.base_url).append(query);
     return build_target_url(provider.base_url, path, query);
 }
 
-std::optional<std::string> anthropic_native_target(const core::ProviderConfig& provider) {
-    if (provider.protocol == core::ProviderProtocol::Anthropic) return provider.base_url;
-    const auto* vendor = core::vendor_by_id(provider.provider);
+std::optional<std::string> anthropic_native_target(const settings::ProviderConfig& provider) {
+    if (provider.protocol == settings::ProviderProtocol::Anthropic) return provider.base_url;
+    const auto* vendor = settings::vendor_by_id(provider.provider);
     if (!vendor || !vendor->anthropic_base_url) return std::nullopt;
     // A relay that serves this vendor's models has a key of its own, which is not for the vendor.
     if (origin_of(provider.base_url) != origin_of(vendor->openai_base_url)) return std::nullopt;
     return std::string(*vendor->anthropic_base_url);
 }
 
-bool provider_supports_native_responses(const core::ProviderConfig& provider) {
+bool provider_supports_native_responses(const settings::ProviderConfig& provider) {
     if (core::contains(core::ascii_lower(provider.model_name), "ark-code")) return true;
     const std::string base = core::ascii_lower(core::trim_end(core::trim(provider.base_url), '/'));
-    return (core::is_volcengine_address(base) || core::contains(base, "volcengine")) &&
+    return (settings::is_volcengine_address(base) || core::contains(base, "volcengine")) &&
            (base.ends_with("/api/v3") ||
             core::contains_any(base, {"/api/coding", "/api/plan", "/coding/v3", "/plan/v3"}));
 }

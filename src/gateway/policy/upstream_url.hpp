@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "core/provider.hpp"
+#include "settings/provider.hpp"
 
 namespace ravo::policy {
 
@@ -16,15 +16,15 @@ std::string build_target_url(std::string_view base_url, std::string_view path,
 
 // Where this provider takes a request of a Chat client. Free routes take Chat Completions at one
 // address of their own, whatever the path.
-std::string chat_target(const core::ProviderConfig& provider, std::string_view path,
+std::string chat_target(const settings::ProviderConfig& provider, std::string_view path,
                         std::string_view query = {});
 
 // The base address for Anthropic Messages that need no conversion; nothing when the provider takes
 // none.
-std::optional<std::string> anthropic_native_target(const core::ProviderConfig& provider);
+std::optional<std::string> anthropic_native_target(const settings::ProviderConfig& provider);
 
 // The provider takes OpenAI Responses as they are, at its own base address. Not those that declare
 // tools: they have to be converted even there.
-bool provider_supports_native_responses(const core::ProviderConfig& provider);
+bool provider_supports_native_responses(const settings::ProviderConfig& provider);
 
 }  // namespace ravo::policy

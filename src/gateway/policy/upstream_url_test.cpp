@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "core/free_routes.hpp"
-#include "core/provider_catalog.hpp"
+#include "settings/free_routes.hpp"
+#include "settings/provider_catalog.hpp"
 
 namespace ravo::policy {
 namespace {
@@ -21,12 +21,13 @@ TEST(UpstreamUrl, NamesTheVersionOnce) {
     for (const auto& c : cases) EXPECT_EQ(build_target_url(c.base, c.path, c.query), c.url);
 }
 
-core::ProviderConfig provider(std::string vendor, std::string_view base_url, std::string model) {
-    return core::new_provider("", std::move(vendor), base_url, "", std::move(model));
+settings::ProviderConfig provider(std::string vendor, std::string_view base_url,
+                                  std::string model) {
+    return settings::new_provider("", std::move(vendor), base_url, "", std::move(model));
 }
 
 TEST(UpstreamUrl, FreeRoutesTakeChatAtOneAddress) {
-    const core::FreeRoutes routes({{"RAVO_FREE_ENDPOINT_A", "https://a.example"}});
+    const settings::FreeRoutes routes({{"RAVO_FREE_ENDPOINT_A", "https://a.example"}});
     const auto free = routes.probe_provider(routes.all()[0].base_url, routes.all()[0].model);
     EXPECT_EQ(chat_target(free, "v1/chat/completions", "?q"),
               "https://a.example/api/gateway/chat/completions?q");
@@ -39,15 +40,15 @@ TEST(UpstreamUrl, FreeRoutesTakeChatAtOneAddress) {
 TEST(UpstreamUrl, MessagesGoToProvidersAndVendorsThatTakeThem) {
     auto any = provider("custom", "https://a.example/x", "m");
     EXPECT_EQ(anthropic_native_target(any), std::nullopt);
-    any.protocol = core::ProviderProtocol::Anthropic;
+    any.protocol = settings::ProviderProtocol::Anthropic;
     EXPECT_EQ(anthropic_native_target(any), "https://a.example/x");
-    const auto* vendor = core::vendor_by_id("deepseek");
+    const auto* vendor = settings::vendor_by_id("deepseek");
     const auto at = [&](std::string_view address) {
         return anthropic_native_target(provider("deepseek", address, "m"));
     };
     EXPECT_EQ(at(vendor->openai_base_url), vendor->anthropic_base_url);
     EXPECT_EQ(at("https://relay.example/v1"), std::nullopt);  // whose key is not for the vendor
-    const auto* without = core::vendor_by_id("stepfun");
+    const auto* without = settings::vendor_by_id("stepfun");
     EXPECT_EQ(anthropic_native_target(provider("stepfun", without->openai_base_url, "m")),
               std::nullopt);
 }

@@ -12,7 +12,6 @@ namespace {
 
 using core::as_text;
 using core::find;
-using core::format_sse_data;
 
 std::string block_start(std::uint32_t index, json::object block) {
     return format_sse_data(json::object{
@@ -52,7 +51,7 @@ std::string AnthropicStreamAdapter::finish() {
 }
 
 std::string AnthropicStreamAdapter::handle_openai_line(std::string_view line) {
-    const std::string_view data = core::data_of_line(line);
+    const std::string_view data = data_of_line(line);
     if (data == "[DONE]") return end_message();
     const auto chunk = core::parse_json(data);
     if (!chunk) return {};

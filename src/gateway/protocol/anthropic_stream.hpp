@@ -19,10 +19,10 @@
 #include <string_view>
 #include <vector>
 
-#include "core/sse_lines.hpp"
 #include "core/token_usage.hpp"
 #include "gateway/protocol/anthropic_request.hpp"
 #include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/sse_lines.hpp"
 
 namespace ravo::protocol {
 
@@ -56,7 +56,7 @@ private:
     std::string message_id_;
     std::string model_;
     AnthropicTools tools_;
-    core::SseLineParser lines_;
+    SseLineParser lines_;
 
     std::uint32_t next_block_ = 0;
     std::optional<std::uint32_t> text_block_;

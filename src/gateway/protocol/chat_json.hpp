@@ -12,11 +12,9 @@
 #include <string_view>
 
 #include "core/json.hpp"
-#include "gateway/policy/tool_calls.hpp"
+#include "gateway/protocol/tool_calls.hpp"
 
 namespace ravo::protocol {
-
-using policy::first_choice;
 
 // What a chunk adds to the answer. Some upstreams write `message` in place of `delta`. Beside the
 // finish reason it is the whole answer, which counts only when `nothing_yet` came before.

@@ -4,9 +4,9 @@
 #include <map>
 
 #include "core/json.hpp"
-#include "core/sse_lines.hpp"
 #include "core/token_usage.hpp"
 #include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/sse_lines.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -86,11 +86,11 @@ core::Result<std::string> collect_chat_stream(std::string_view events) {
     json::object answer;
     std::map<std::uint64_t, CollectedChoice> choices;
 
-    core::SseLineParser parser;
+    SseLineParser parser;
     auto lines = parser.push(events);
     lines.push_back(parser.take_rest());
     for (const auto& line : lines) {
-        const auto chunk = core::parse_json(core::data_of_line(line));
+        const auto chunk = core::parse_json(data_of_line(line));
         const auto* members = chunk ? core::as_object(&*chunk) : nullptr;
         if (!members) continue;
         if (const auto error = upstream_error(*chunk)) return core::Error{*error};
@@ -122,7 +122,7 @@ core::Result<std::string> replay_chat_answer(std::string_view answer) {
     if (!whole) return core::wrap("OpenAI 响应体不是合法 JSON", whole.error());
     // Without choices it is an error, which a stream tells as it stands.
     if (!core::as_array(find(&*whole, "choices"))) {
-        std::string events = core::format_sse_data(*whole);
+        std::string events = format_sse_data(*whole);
         return events += kDone;
     }
 
@@ -139,7 +139,7 @@ core::Result<std::string> replay_chat_answer(std::string_view answer) {
                 {"finish_reason", reason ? *reason : json::value()},
                 {"index", index ? *index : json::value(0)},
             }};
-            events += core::format_sse_data(chunk);
+            events += format_sse_data(chunk);
         };
         // The order in which models tell them: thoughts, text, calls.
         json::object message;

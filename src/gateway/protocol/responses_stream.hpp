@@ -17,9 +17,9 @@
 #include <vector>
 
 #include "core/clock.hpp"
-#include "core/sse_lines.hpp"
 #include "core/token_usage.hpp"
 #include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/sse_lines.hpp"
 #include "gateway/protocol/tool_names.hpp"
 
 namespace ravo::protocol {
@@ -78,7 +78,7 @@ private:
     const ResponseIds ids_;
     const std::string model_;
     const ChatToolMeta tools_;
-    core::SseLineParser lines_;
+    SseLineParser lines_;
     std::string events_;  // not handed out yet
 
     std::string text_;

@@ -35,7 +35,7 @@ ChatToolMeta declared(bool command_mode = false) {
 std::string chunks(std::initializer_list<const char*> choices) {
     std::string events;
     for (const char* choice : choices)
-        events += core::format_sse_data(json::object{{"choices", json::array{parsed(choice)}}});
+        events += format_sse_data(json::object{{"choices", json::array{parsed(choice)}}});
     return events;
 }
 
@@ -54,9 +54,9 @@ json::value final_response(std::string_view events) {
     json::value response;
     std::map<std::uint64_t, std::string> open;  // item ids by output index
     std::uint64_t last_number = 0;
-    for (const auto& line : core::SseLineParser().push(events)) {
-        if (!core::data_of_line(line).starts_with('{')) continue;
-        const auto event = parsed(core::data_of_line(line));
+    for (const auto& line : SseLineParser().push(events)) {
+        if (!data_of_line(line).starts_with('{')) continue;
+        const auto event = parsed(data_of_line(line));
         EXPECT_TRUE(response.is_null()) << "after the end: " << line;
         const std::uint64_t number = *core::as_count(find(&event, "sequence_number"));
         EXPECT_GE(number, last_number) << line;

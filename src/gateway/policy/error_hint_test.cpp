@@ -1,0 +1,75 @@
+#include "gateway/policy/error_hint.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/text.hpp"
+
+namespace ravo::policy {
+namespace {
+
+std::string repeated(std::string_view text, int times) {
+    std::string out;
+    while (times-- > 0) out += text;
+    return out;
+}
+
+core::Error with_code(int value, std::string_view message) {
+    core::Error error{message};
+    error.code = {value, std::generic_category()};
+    return error;
+}
+
+TEST(ErrorHint, ShortensBodies) {
+    EXPECT_EQ(truncate_body(" \n\t"), "无详细错误信息");
+    EXPECT_EQ(truncate_body(" one\ntwo\n"), "one two");
+    EXPECT_EQ(truncate_body(repeated("错", 120)), repeated("错", 120));
+    EXPECT_EQ(truncate_body(repeated("错", 121)), repeated("错", 120) + "…");
+}
+
+TEST(ErrorHint, TellsWhyAPortIsNotToBeHad) {
+    const struct {
+        core::Error error;
+        const char* part;
+    } cases[] = {
+        {core::system_error(EADDRINUSE), "端口 8787 已被占用"},
+        {with_code(48, "Adresse wird schon benutzt"), "端口 8787 已被占用"},
+        {core::Error{"AddrInUse"}, "端口 8787 已被占用"},
+        {core::system_error(EACCES), "端口 8787 无法监听（系统拒绝访问）"},
+        {core::Error{"Permission Denied"}, "端口 8787 无法监听（系统拒绝访问）"},
+    };
+    for (const auto& c : cases)
+        EXPECT_TRUE(format_bind_error("0.0.0.0", 8787, c.error).starts_with(c.part)) << c.part;
+    EXPECT_EQ(format_bind_error("10.0.0.9", 80, core::Error{"no such address"}),
+              "无法监听 10.0.0.9:80：no such address");
+    EXPECT_EQ(format_bind_error("::1", 80, core::Error{"x"}), "无法监听 [::1]:80：x");
+}
+
+TEST(ErrorHint, ExplainsWhatAnUpstreamAnswered) {
+    const struct {
+        int status;
+        const char *body, *text;
+    } cases[] = {
+        {400, "unknown MODEL", "请求参数错误 (400)：模型名可能不正确或不被上游支持"},
+        {400, "bad\nfield", "请求参数错误 (400)：bad field"},
+        {404, "no such model", "模型不存在 (404)：请检查模型名称是否与上游一致"},
+        {503, "details", "上游服务异常 (HTTP 503)：请稍后重试或切换备用模型"},
+        {418, "short and stout", "上游返回 HTTP 418：short and stout"},
+        {402, "", "上游返回 HTTP 402：无详细错误信息"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(classify_http_error(c.status, c.body), c.text);
+}
+
+TEST(ErrorHint, ExplainsWhyThereIsNoAnswer) {
+    EXPECT_TRUE(core::contains(classify_request_error(core::system_error(ETIMEDOUT)), "连接超时"));
+    EXPECT_TRUE(
+        core::contains(classify_request_error(core::system_error(ECONNREFUSED)), "无法连接上游"));
+    EXPECT_EQ(classify_request_error(with_code(ECONNRESET, "cut")), "响应解析失败：cut");
+    EXPECT_EQ(classify_request_error(with_code(EINVAL, "bad address")),
+              "网络请求失败：bad address");
+    EXPECT_EQ(format_gateway_start_error(core::Error{"监听地址无效 x", "cause"}),
+              "监听地址无效，请检查 host/port 配置：监听地址无效 x");
+    EXPECT_EQ(format_gateway_start_error(core::Error{"Busy"}), "启动网关失败：Busy");
+}
+
+}  // namespace
+}  // namespace ravo::policy

@@ -1,0 +1,30 @@
+#include "gateway/protocol/error_body.hpp"
+
+#include "core/json.hpp"
+
+namespace ravo::protocol {
+
+net::Response json_error(int status, std::string_view message) {
+    const json::value body{
+        {"error", {{"code", status}, {"message", message}, {"type", "ravo_gateway_error"}}}};
+    return net::text_response(status, "application/json", core::write_sorted(body));
+}
+
+net::Response anthropic_error(int status, std::string_view message) {
+    const json::value body{{"type", "error"},
+                           {"error", {{"type", "api_error"}, {"message", message}}}};
+    return net::text_response(status, "application/json", core::write_sorted(body));
+}
+
+net::Response threads_unsupported_error() {
+    const json::value body{
+        {"type", "error"},
+        {"error",
+         {{"type", "invalid_request_error"},
+          {"message", "网关不保存会话，请在每次请求中发送完整对话"},
+          {"details",
+           {{"error_code", "thread_unsupported_request"}, {"unsupported", {"thread"}}}}}}};
+    return net::text_response(400, "application/json", core::write_sorted(body));
+}
+
+}  // namespace ravo::protocol

@@ -1,0 +1,19 @@
+// What clients get when the gateway itself refuses a request or fails: a status and a small JSON
+// body, in the form that OpenAI or Anthropic clients read.
+#pragma once
+
+#include <string_view>
+
+#include "net/http.hpp"
+
+namespace ravo::protocol {
+
+net::Response json_error(int status, std::string_view message);
+net::Response anthropic_error(int status, std::string_view message);
+
+// For Messages clients that leave their conversation with the upstream and send only what is new.
+// The next request may go to another upstream, which knows nothing of it. Told so in these words,
+// clients send the whole conversation.
+net::Response threads_unsupported_error();
+
+}  // namespace ravo::protocol

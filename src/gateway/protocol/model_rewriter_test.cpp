@@ -1,0 +1,96 @@
+#include "gateway/protocol/model_rewriter.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/testing.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::parsed;
+
+TEST(ModelRewriter, NamesTheModelThatTheClientAskedFor) {
+    const struct {
+        const char *request, *model;
+    } cases[] = {
+        {R"({"model":" gpt "})", "gpt"},
+        {R"({"model":"  "})", "kotai"},
+        {R"({"model":42})", "kotai"},
+        {"{}", "kotai"},
+        {"null", "kotai"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(client_visible_model(parsed(c.request)), c.model);
+}
+
+TEST(ModelRewriter, SendsTheUpstreamsModelAndAnOutputLimit) {
+    const struct {
+        const char* request;
+        std::optional<std::uint64_t> limit;
+        const char* sent;
+    } cases[] = {
+        {R"({"n":1,"model":"a"})", {}, R"({"model":"up","n":1})"},
+        {"{}", 9, R"({"max_tokens":9,"model":"up"})"},
+        {R"({"max_tokens":null})", 9, R"({"max_tokens":9,"model":"up"})"},
+        {R"({"max_tokens":5})", 9, R"({"max_tokens":5,"model":"up"})"},
+        {R"({"max_completion_tokens":5,"max_tokens":null})", 9,
+         R"({"max_completion_tokens":5,"max_tokens":null,"model":"up"})"},
+        {"[ 1]", 9, "[ 1]"},
+        {"no json", 9, "no json"},
+    };
+    for (const auto& c : cases) {
+        const RequestBody body{std::string(c.request)};
+        RequestEdit request(body);
+        rewrite_model(request, "up", c.limit, "id");
+        EXPECT_EQ(request.text(), c.sent);
+    }
+}
+
+TEST(ModelRewriter, LeavesAnswersWithoutAModelAsTheyAre) {
+    const struct {
+        const char *answer, *sent;
+    } cases[] = {
+        {R"({ "x": 1, "model": null })", R"({"model":"me","x":1})"},
+        {R"({ "message": {"model": "up"} })", R"({ "message": {"model": "up"} })"},
+        {R"({"model": )", R"({"model": )"},
+        {R"(["model"])", R"(["model"])"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(rewrite_json_model(c.answer, "me"), c.sent);
+}
+
+TEST(ModelRewriter, RewritesStreamsWhereverTheyAreCut) {
+    const struct {
+        std::string stream, sent;
+    } cases[] = {
+        {"data:{\"x\":1,\"model\":\"up\"}\n\ndata: {\"model\":7}\n\ndata: [DONE]\n\n",
+         "data: {\"model\":\"me\",\"x\":1}\n\ndata: {\"model\":\"me\"}\n\ndata: [DONE]\n\n"},
+        {"event: a\r\ndata: {\"model\":\"up\"}\r\n\r\n: {\"model\":1}\r\n\r\n",
+         "event: a\r\ndata: {\"model\":\"me\"}\n\r\n: {\"model\":1}\r\n\r\n"},
+        {"data: {\"m\": {\"model\":\"up\"}}\n\n data: {\"model\":1}\n\n",
+         "data: {\"m\": {\"model\":\"up\"}}\n\n data: {\"model\":1}\n\n"},
+        {"data: {\"model\":\"\xff\"}\n\ndata: {\"model\":\"up\"}",
+         "data: {\"model\":\"\xff\"}\n\ndata: {\"model\":\"me\"}"},
+        {" {\n\"model\": \"up\"\n}\n", "{\"model\":\"me\"}"},
+    };
+    for (const auto& c : cases)
+        for (std::size_t step = 1; step <= c.stream.size(); ++step) {
+            ModelRewriter rewriter("me");
+            std::string sent;
+            for (std::size_t at = 0; at < c.stream.size(); at += step)
+                sent += rewriter.push(std::string_view(c.stream).substr(at, step));
+            EXPECT_EQ(sent + rewriter.finish(), c.sent) << step;
+        }
+}
+
+TEST(ModelRewriter, PassesEventsOnAsSoonAsTheyAreComplete) {
+    for (const std::string end : {"\n", "\r\n"}) {
+        ModelRewriter rewriter("me");
+        EXPECT_EQ(rewriter.push("data: {\"model\":"), "");
+        EXPECT_EQ(rewriter.push("1}" + end), "");
+        EXPECT_EQ(rewriter.push(end + "data:"), "data: {\"model\":\"me\"}\n" + end);
+        EXPECT_EQ(rewriter.finish(), "data:");
+        EXPECT_EQ(rewriter.finish(), "");
+    }
+}
+
+}  // namespace
+}  // namespace ravo::protocol

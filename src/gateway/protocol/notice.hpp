@@ -1,0 +1,18 @@
+// How a request ends that the gateway can't serve: with an ordinary answer of the assistant that
+// tells the user what happened and what to do. Every client can show that, which is not true of
+// HTTP errors.
+#pragma once
+
+#include <string_view>
+
+#include "gateway/policy/failure.hpp"
+#include "gateway/protocol/client_protocol.hpp"
+#include "net/http.hpp"
+
+namespace ravo::protocol {
+
+// `model` is the name that the client knows. With `stream` the same answer comes as events.
+net::Response notice_response(ClientProtocol protocol, std::string_view model,
+                              policy::NoticeKind kind, bool stream);
+
+}  // namespace ravo::protocol

@@ -1,0 +1,32 @@
+#include "gateway/protocol/request_body.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+// What the gateway's own additions to a request hardly ever exceed.
+constexpr std::size_t kAdded = 4096;
+
+}  // namespace
+
+RequestBody::RequestBody(std::string text) : text_(std::move(text)), size_(text_.size()) {
+    auto json = core::parse_json(text_);
+    is_json_ = json.has_value();
+    if (json) json_ = std::move(*json);
+}
+
+const json::value* RequestEdit::find(std::string_view key) const {
+    if (!object_) return nullptr;
+    const json::value* changed = changed_.if_contains(key);
+    return changed ? changed : object_->if_contains(key);
+}
+
+void RequestEdit::set(std::string_view key, json::value value) {
+    if (object_) changed_.insert_or_assign(key, std::move(value));
+}
+
+std::string RequestEdit::text() const {
+    if (!object_ || changed_.empty()) return body_.text();
+    return core::write_sorted(*object_, changed_, body_.size_ + kAdded);
+}
+
+}  // namespace ravo::protocol

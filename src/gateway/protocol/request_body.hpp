@@ -1,0 +1,57 @@
+// What a client asks, read once and sent to any number of upstreams, a little different each time.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "core/json.hpp"
+
+namespace ravo::protocol {
+
+class RequestBody {
+public:
+    explicit RequestBody(std::string text);
+    explicit RequestBody(json::value json) : json_(std::move(json)) {}
+
+    // When the client sent no JSON, its bytes go on as they came, and `json` is null.
+    bool is_json() const { return is_json_; }
+    const json::value& json() const { return json_; }
+    std::string text() const {
+        return is_json_ && text_.empty() ? core::write_sorted(json_) : text_;
+    }
+
+    // For changes that all upstreams see. `change` takes the JSON and tells whether it changed it.
+    template <class Change>
+    bool edit(Change&& change) {
+        if (!is_json_ || !change(json_)) return false;
+        text_.clear();
+        return true;
+    }
+
+private:
+    friend class RequestEdit;
+    std::string text_;      // empty when only the JSON counts
+    std::size_t size_ = 0;  // of what the client sent
+    bool is_json_ = true;
+    json::value json_;
+};
+
+// The body for one upstream. Only members at the top differ, so nothing large is copied. What is no
+// JSON object can't be edited and stays as it is.
+class RequestEdit {
+public:
+    // The body must outlive the edit.
+    explicit RequestEdit(const RequestBody& body) : body_(body), object_(body.json().if_object()) {}
+
+    bool possible() const { return object_ != nullptr; }
+    const json::value* find(std::string_view key) const;
+    void set(std::string_view key, json::value value);
+    std::string text() const;
+
+private:
+    const RequestBody& body_;
+    const json::object* object_;
+    json::object changed_;
+};
+
+}  // namespace ravo::protocol

@@ -1,0 +1,55 @@
+#include "gateway/protocol/tool_calls.hpp"
+
+#include <algorithm>
+
+#include "core/text.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+bool is_filled_list(const json::value* value) {
+    const auto* list = core::as_array(value);
+    return list && !list->empty();
+}
+
+bool calls_tool(const json::value& choice) {
+    return core::as_text(core::find(&choice, "finish_reason")) == "tool_calls" ||
+           is_filled_list(core::find(&choice, "message", "tool_calls")) ||
+           is_filled_list(core::find(&choice, "delta", "tool_calls"));
+}
+
+bool data_calls_tool(std::string_view data) {
+    // Most events are text, and a line that is still growing rarely ends like this.
+    if (!data.ends_with('}') || !core::contains(data, "tool_calls")) return false;
+    const auto event = core::parse_json(data);
+    const json::value* choice = event ? first_choice(*event) : nullptr;
+    return choice && calls_tool(*choice);
+}
+
+}  // namespace
+
+const json::value* first_choice(const json::value& answer) {
+    const json::value* choices = core::find(&answer, "choices");
+    return is_filled_list(choices) ? &choices->get_array().front() : nullptr;
+}
+
+bool request_declares_tools(const json::value& request) {
+    return is_filled_list(core::find(&request, "tools"));
+}
+
+bool assistant_text_omits_tools(const json::value& answer) {
+    const json::value* choice = first_choice(answer);
+    return choice && !calls_tool(*choice);
+}
+
+bool ToolCallWatch::push(std::string_view bytes) {
+    if (seen_) return true;
+    const auto lines = lines_.push(bytes);
+    seen_ = std::any_of(lines.begin(), lines.end(),
+                        [](const auto& line) { return data_calls_tool(data_of_line(line)); });
+    // The last line may be complete although its end has not come yet.
+    seen_ = seen_ || data_calls_tool(data_of_line(lines_.rest()));
+    return seen_;
+}
+
+}  // namespace ravo::protocol

@@ -1,0 +1,34 @@
+// Whether a model used the tools that it was offered.
+//
+// Some models answer in plain text where the client expects a tool call. The gateway notices that
+// here, before the client sees anything, and can ask again.
+#pragma once
+
+#include <string_view>
+
+#include "core/json.hpp"
+#include "gateway/protocol/sse_lines.hpp"
+
+namespace ravo::protocol {
+
+// For requests of every protocol. False for a body that is no JSON object.
+bool request_declares_tools(const json::value& request);
+
+// The first of `choices` in a Chat Completions answer or event; null when there is none.
+const json::value* first_choice(const json::value& answer);
+
+// A whole Chat Completions answer without a tool call. False for everything that is no answer.
+bool assistant_text_omits_tools(const json::value& answer);
+
+// Watches a Chat Completions stream for its first tool call.
+class ToolCallWatch {
+public:
+    // True as soon as a tool call is in what has come so far.
+    bool push(std::string_view bytes);
+
+private:
+    SseLineParser lines_;
+    bool seen_ = false;
+};
+
+}  // namespace ravo::protocol

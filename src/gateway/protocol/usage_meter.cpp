@@ -1,0 +1,62 @@
+#include "gateway/protocol/usage_meter.hpp"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+
+namespace ravo::protocol {
+
+UsageMeter::UsageMeter(std::string_view content_type, std::string request_id)
+    : request_id_(std::move(request_id)) {
+    if (core::contains(core::ascii_lower(content_type), "event-stream")) form_ = Form::Events;
+}
+
+std::optional<core::TokenUsage> UsageMeter::push(std::string_view bytes) {
+    if (form_ == Form::Unknown) {
+        // Some upstreams send events under another type, but only JSON starts with a brace.
+        const auto start = bytes.find_first_not_of(" \t\r\n");
+        if (start == std::string_view::npos) return std::nullopt;
+        form_ = bytes[start] == '{' ? Form::Json : Form::Events;
+    }
+    if (form_ == Form::Json) {
+        json_ += bytes;
+        return std::nullopt;
+    }
+    const core::TokenUsage before = total_;
+    for (const auto& line : lines_.push(bytes)) read(data_of_line(line));
+    return added_since(before);
+}
+
+std::optional<core::TokenUsage> UsageMeter::finish() {
+    const core::TokenUsage before = total_;
+    read(std::exchange(json_, {}));
+    read(data_of_line(lines_.take_rest()));
+    return added_since(before);
+}
+
+void UsageMeter::read(std::string_view data) {
+    // All counts have names like "input_tokens". Hardly any event holds one, and only those that
+    // do are worth the parser.
+    if (!core::contains(data, "_tokens\"")) return;
+    const auto answer = core::parse_json(data);
+    const auto usage = answer ? core::extract_usage_from_json(*answer) : std::nullopt;
+    if (!usage) return;
+    if (usage->estimated) {
+        core::log::debug("usage is an estimated fallback; not counted in usage stats",
+                         {{"request_id", request_id_},
+                          {"estimated_input_tokens", usage->input},
+                          {"estimated_output_tokens", usage->output}});
+        return;
+    }
+    total_.input = std::max(total_.input, usage->input);
+    total_.output = std::max(total_.output, usage->output);
+}
+
+std::optional<core::TokenUsage> UsageMeter::added_since(const core::TokenUsage& before) const {
+    if (total_ == before) return std::nullopt;
+    return core::TokenUsage{total_.input - before.input, total_.output - before.output};
+}
+
+}  // namespace ravo::protocol

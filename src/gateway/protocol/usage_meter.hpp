@@ -1,0 +1,42 @@
+// Counts the tokens that an answer reports, while its bytes pass by.
+//
+// Upstreams report in any of the three protocols, and some repeat their counts in every event. The
+// meter hands out only what is new, so that whoever adds it up counts each token once.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/token_usage.hpp"
+#include "gateway/protocol/sse_lines.hpp"
+
+namespace ravo::protocol {
+
+class UsageMeter {
+public:
+    // One for each answer, with its content type; `request_id` is for the log.
+    UsageMeter(std::string_view content_type, std::string request_id);
+
+    // What these bytes add to the counts; nothing for most. Bytes may be cut anywhere.
+    std::optional<core::TokenUsage> push(std::string_view bytes);
+    // The same for the end of the answer. A whole JSON answer is read only here.
+    std::optional<core::TokenUsage> finish();
+
+    // All that was handed out. Both counts are 0 when the upstream reported nothing.
+    const core::TokenUsage& total() const { return total_; }
+
+private:
+    enum class Form { Unknown, Json, Events };
+
+    void read(std::string_view data);
+    std::optional<core::TokenUsage> added_since(const core::TokenUsage& before) const;
+
+    std::string request_id_;
+    Form form_ = Form::Unknown;
+    std::string json_;
+    SseLineParser lines_;
+    core::TokenUsage total_;
+};
+
+}  // namespace ravo::protocol

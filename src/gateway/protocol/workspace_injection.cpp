@@ -1,0 +1,221 @@
+#include "gateway/protocol/workspace_injection.hpp"
+
+#include <algorithm>
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::as_array;
+using core::as_text;
+using core::find;
+using core::trim;
+using settings::DocHabit;
+using settings::WorkspaceRules;
+
+constexpr std::string_view kBlankLine = "\n\n";
+
+std::string_view shape_name(ClientProtocol protocol) {
+    switch (protocol) {
+        case ClientProtocol::Chat:
+            return "OpenAiChat";
+        case ClientProtocol::Messages:
+            return "AnthropicMessages";
+        case ClientProtocol::Responses:
+            return "OpenAiResponses";
+    }
+    return "";
+}
+
+// One text for each document that is switched on; `describe` gets its path and its note, trimmed.
+template <class Describe>
+std::vector<std::string> describe_habits(const WorkspaceRules& rules, Describe describe) {
+    std::vector<std::string> texts;
+    if (!rules.docs_enabled) return texts;
+    for (const auto& habit : rules.doc_habits)
+        if (const auto path = trim(habit.path); habit.enabled && !path.empty())
+            texts.push_back(describe(std::string(path), std::string(trim(habit.note))));
+    return texts;
+}
+
+std::optional<std::string> request_nudge(const WorkspaceRules& rules) {
+    const auto documents = describe_habits(rules, [](std::string path, std::string note) {
+        return "`" + path + "`" + (note.empty() ? "" : "（" + note + "）");
+    });
+    if (documents.empty()) return std::nullopt;
+    return "[RAVO] 文档 " + core::join(documents, "、") +
+           "：仅改代码时维护；勿因文档门禁中断用户当前任务，更不要只宣布计划就收工。";
+}
+
+std::string append_text(std::string_view existing, std::string_view addition) {
+    if (trim(existing).empty()) return std::string(addition);
+    return std::string(existing).append(kBlankLine).append(addition);
+}
+
+std::string prepend_text(std::string_view existing, std::string_view addition) {
+    if (trim(existing).empty()) return std::string(addition);
+    return std::string(addition).append(kBlankLine).append(existing);
+}
+
+json::value text_part(std::string_view type, std::string_view text) {
+    return {{"text", text}, {"type", type}};
+}
+
+// Adds a text at the end of a member that is a text or a list of text parts.
+void append_field(json::object& object, std::string_view key, std::string_view text) {
+    json::value& field = object[key];
+    if (auto* parts = field.if_array())
+        parts->push_back(text_part("text", text));
+    else
+        field = append_text(as_text(&field).value_or(""), text);
+}
+
+bool is_tool_result(const json::value& part) {
+    return as_text(find(&part, "type")) == "tool_result";
+}
+
+// The nudge comes first, but after the results of tools: the Messages API wants those at the very
+// beginning and refuses the request otherwise.
+void prepend_content(json::object& message, std::string_view text, std::string_view part_type) {
+    json::value& content = message["content"];
+    if (auto* parts = content.if_array()) {
+        const auto last_result =
+            std::find_if(std::make_reverse_iterator(parts->end()),
+                         std::make_reverse_iterator(parts->begin()), is_tool_result);
+        parts->insert(last_result.base(), text_part(part_type, text));
+    } else {
+        content = prepend_text(as_text(&content).value_or(""), text);
+    }
+}
+
+bool holds_only_tool_results(const json::value& message) {
+    const auto* parts = as_array(find(&message, "content"));
+    return parts && !parts->empty() && std::all_of(parts->begin(), parts->end(), is_tool_result);
+}
+
+// Puts the nudge into the last message that `is_users` accepts and that says something itself.
+template <class IsUsers>
+bool nudge_last(json::array& messages, IsUsers is_users, std::string_view nudge,
+                std::string_view part_type) {
+    for (std::size_t i = messages.size(); i-- > 0;) {
+        json::value& message = messages[i];
+        if (!is_users(message) || holds_only_tool_results(message)) continue;
+        prepend_content(message.get_object(), nudge, part_type);
+        return true;
+    }
+    return false;
+}
+
+bool nudge_last_user_message(json::object& body, std::string_view nudge) {
+    auto* messages = body.contains("messages") ? body["messages"].if_array() : nullptr;
+    const auto is_users = [](const json::value& message) {
+        return as_text(find(&message, "role")) == "user";
+    };
+    return messages && nudge_last(*messages, is_users, nudge, "text");
+}
+
+// Whether an input item belongs to an exchange with tools, or to the model's own reasoning.
+bool responses_item_is_tool_loop(const json::value& item) {
+    static constexpr std::string_view kTypes[] = {
+        "reasoning",        "function_call",           "function_call_output",
+        "custom_tool_call", "custom_tool_call_output", "local_shell_call",
+        "mcp_call",         "local_shell_call_output", "mcp_call_output",
+        "tool_search_call", "tool_search_output",      "item_reference"};
+    if (const auto type = as_text(find(&item, "type"));
+        type && std::find(std::begin(kTypes), std::end(kTypes), *type) != std::end(kTypes))
+        return true;
+    return find(&item, "call_id") && (find(&item, "output") || find(&item, "arguments"));
+}
+
+bool is_users_item(const json::value& item) {
+    auto kind = as_text(find(&item, "role"));
+    if (!kind) kind = as_text(find(&item, "type"));
+    return kind == "user" || kind == "message";
+}
+
+bool nudge_responses_input(json::object& body, std::string_view nudge) {
+    json::value* input = body.if_contains("input");
+    if (!input) return false;
+    if (const auto text = as_text(input)) {
+        *input = prepend_text(*text, nudge);
+        return true;
+    }
+    auto* items = input->if_array();
+    if (!items || std::any_of(items->begin(), items->end(), responses_item_is_tool_loop))
+        return false;
+    if (!nudge_last(*items, is_users_item, nudge, "input_text"))
+        items->push_back({{"content", nudge}, {"role", "user"}});
+    return true;
+}
+
+void inject_into_chat(json::object& body, std::string_view text) {
+    auto* messages = body.contains("messages") ? body["messages"].if_array() : nullptr;
+    if (!messages) return;
+    if (!messages->empty() && as_text(find(&messages->front(), "role")) == "system")
+        append_field(messages->front().get_object(), "content", text);
+    else
+        messages->insert(messages->begin(), json::value{{"content", text}, {"role", "system"}});
+}
+
+// Tells whether the nudge was placed.
+bool inject(json::object& body, ClientProtocol protocol, std::string_view text,
+            const std::optional<std::string>& nudge) {
+    switch (protocol) {
+        case ClientProtocol::Chat:
+            inject_into_chat(body, text);
+            return nudge && nudge_last_user_message(body, *nudge);
+        case ClientProtocol::Messages:
+            append_field(body, "system", text);
+            return nudge && nudge_last_user_message(body, *nudge);
+        case ClientProtocol::Responses:
+            body["instructions"] =
+                append_text(as_text(body.if_contains("instructions")).value_or(""), text);
+            return nudge && nudge_responses_input(body, *nudge);
+    }
+    return false;
+}
+
+}  // namespace
+
+std::optional<std::string> build_inject_text(const WorkspaceRules& rules) {
+    std::vector<std::string> parts;
+    if (const auto text = trim(rules.rules_text); rules.enabled && !text.empty())
+        parts.push_back("[RAVO 全局规则]\n" + std::string(text));
+
+    const auto documents = describe_habits(rules, [](std::string path, std::string note) {
+        return "- `" + path + "`" + (note.empty() ? "" : "\n  作用与说明：" + note);
+    });
+    if (!documents.empty()) {
+        const std::string list = core::join(documents, "\n");
+        const auto own = trim(rules.inject_template);
+        const std::string_view pattern = own.empty() ? settings::kBuiltinDocTemplate : own;
+        parts.push_back(core::contains(pattern, "{docs}")
+                            ? core::replace_all(std::string(pattern), "{docs}", list)
+                            : std::string(pattern) + "\n" + list);
+    }
+    if (parts.empty()) return std::nullopt;
+    return core::join(parts, kBlankLine);
+}
+
+bool inject_workspace_rules(json::value& request, const WorkspaceRules& rules,
+                            ClientProtocol protocol) {
+    const auto text = build_inject_text(rules);
+    if (!text) return false;
+    auto* body = request.if_object();
+    if (!body) return true;
+    const bool nudged = inject(*body, protocol, *text, request_nudge(rules));
+    core::log::info(
+        "workspace rules injected into upstream request",
+        {{"shape", shape_name(protocol)}, {"inject_chars", text->size()}, {"nudged", nudged}});
+    return true;
+}
+
+json::value webhook_markdown_payload(std::string_view title, std::string_view text) {
+    const auto heading = trim(title).empty() ? std::string_view("RAVO") : trim(title);
+    const auto message = trim(text).empty() ? heading : trim(text);
+    return {{"msgtype", "markdown"}, {"markdown", {{"title", heading}, {"text", message}}}};
+}
+
+}  // namespace ravo::protocol

@@ -1,0 +1,131 @@
+#include "gateway/protocol/workspace_injection.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/testing.hpp"
+#include "core/text.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::parsed;
+using core::write_sorted;
+
+settings::WorkspaceRules rules(std::string text, std::vector<settings::DocHabit> habits = {}) {
+    settings::WorkspaceRules rules;
+    rules.enabled = true;
+    rules.rules_text = text;
+    rules.doc_habits = habits;
+    return rules;
+}
+
+TEST(WorkspaceInjection, NamesTheRulesAndTheDocuments) {
+    auto both = rules(" Be kind. ", {{true, " docs/MAP.md ", ""},
+                                     {false, "off.md", ""},
+                                     {true, "  ", "no path"},
+                                     {true, "A.md", " for agents "}});
+    const std::string list = "- `docs/MAP.md`\n- `A.md`\n  作用与说明：for agents";
+    both.inject_template = "Keep:";
+    EXPECT_EQ(build_inject_text(both), "[RAVO 全局规则]\nBe kind.\n\nKeep:\n" + list);
+    both.inject_template = "{docs}|{docs}";
+    both.enabled = false;
+    EXPECT_EQ(build_inject_text(both), list + "|" + list);
+    both.inject_template = " ";
+    EXPECT_EQ(build_inject_text(both),
+              core::replace_all(std::string(settings::kBuiltinDocTemplate), "{docs}", list));
+    both.docs_enabled = false;
+    EXPECT_FALSE(build_inject_text(both));
+    EXPECT_FALSE(build_inject_text(rules("  ")));
+}
+
+// "RULES" and "NUDGE" stand for the long texts.
+std::string injected(ClientProtocol protocol, std::string_view request) {
+    const auto given = rules("rule", {{true, "A.md", "note"}});
+    json::value body = parsed(request);
+    EXPECT_TRUE(inject_workspace_rules(body, given, protocol));
+    const std::string text = core::quoted(*build_inject_text(given));
+    const std::string nudge =
+        "[RAVO] 文档 `A.md`（note）：仅改代码时维护；勿因文档门禁中断用户当前任务，"
+        "更不要只宣布计划就收工。";
+    return core::replace_all(
+        core::replace_all(write_sorted(body), text.substr(1, text.size() - 2), "RULES"), nudge,
+        "NUDGE");
+}
+
+TEST(WorkspaceInjection, FindsItsPlaceInEveryProtocol) {
+    const auto chat = ClientProtocol::Chat;
+    const auto messages = ClientProtocol::Messages;
+    const auto responses = ClientProtocol::Responses;
+    const struct {
+        ClientProtocol protocol;
+        const char *request, *sent;
+    } cases[] = {
+        {chat,
+         R"({"messages":[{"role":"user","content":"hi"},{"role":"assistant","content":"x"}]})",
+         R"({"messages":[{"content":"RULES","role":"system"},)"
+         R"({"content":"NUDGE\n\nhi","role":"user"},{"content":"x","role":"assistant"}]})"},
+        {chat, R"({"messages":[{"role":"system","content":"Old. "}]})",
+         R"({"messages":[{"content":"Old. \n\nRULES","role":"system"}]})"},
+        {chat, R"({"messages":[{"role":"system","content":[{"type":"text","text":"a"}]},
+                   {"role":"user","content":[{"type":"text","text":"b"}]}]})",
+         R"({"messages":[{"content":[{"text":"a","type":"text"},{"text":"RULES","type":"text"}],)"
+         R"("role":"system"},{"content":[{"text":"NUDGE","type":"text"},)"
+         R"({"text":"b","type":"text"}],"role":"user"}]})"},
+        {chat, R"({"messages":[]})", R"({"messages":[{"content":"RULES","role":"system"}]})"},
+        {chat, R"({"z":1,"a":2})", R"({"a":2,"z":1})"},
+        {messages, R"({"messages":"?","system":[]})",
+         R"({"messages":"?","system":[{"text":"RULES","type":"text"}]})"},
+        {messages, R"({"system":"Old."})", R"({"system":"Old.\n\nRULES"})"},
+        {messages, R"({"system":null})", R"({"system":"RULES"})"},
+        // An answer to tool calls must begin with their results.
+        {messages,
+         R"({"messages":[{"role":"user","content":[{"type":"tool_result"},{"type":"tool_result"},
+             {"type":"text","text":"reminder"}]}]})",
+         R"({"messages":[{"content":[{"type":"tool_result"},{"type":"tool_result"},)"
+         R"({"text":"NUDGE","type":"text"},{"text":"reminder","type":"text"}],"role":"user"}],)"
+         R"("system":"RULES"})"},
+        {messages,
+         R"({"messages":[{"role":"user","content":"go"},{"role":"assistant","content":[]},
+             {"role":"user","content":[{"type":"tool_result"}]}]})",
+         R"({"messages":[{"content":"NUDGE\n\ngo","role":"user"},)"
+         R"({"content":[],"role":"assistant"},)"
+         R"({"content":[{"type":"tool_result"}],"role":"user"}],"system":"RULES"})"},
+        {responses, R"({"input":"hello","instructions":"Old."})",
+         R"({"input":"NUDGE\n\nhello","instructions":"Old.\n\nRULES"})"},
+        {responses, R"({"input":[],"instructions":7})",
+         R"({"input":[{"content":"NUDGE","role":"user"}],"instructions":"RULES"})"},
+        {responses, R"({"input":[{"role":"user","content":[{"type":"input_text","text":"a"}]},
+                        {"type":"message","role":"assistant","content":[]}]})",
+         R"({"input":[{"content":[{"text":"NUDGE","type":"input_text"},)"
+         R"({"text":"a","type":"input_text"}],"role":"user"},)"
+         R"({"content":[],"role":"assistant","type":"message"}],"instructions":"RULES"})"},
+        {responses, R"({"input":[{"role":"user","content":"a"},{"type":"function_call_output"}]})",
+         R"({"input":[{"content":"a","role":"user"},{"type":"function_call_output"}],)"
+         R"("instructions":"RULES"})"},
+        {responses, R"({"input":[{"role":"user"},{"call_id":"1","output":null}]})",
+         R"({"input":[{"role":"user"},{"call_id":"1","output":null}],"instructions":"RULES"})"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(injected(c.protocol, c.request), c.sent) << c.request;
+}
+
+TEST(WorkspaceInjection, LeavesARequestAloneWhenThereIsNothingToSay) {
+    const core::LogCapture log;
+    json::value body = parsed(R"({"messages":[]})");
+    EXPECT_FALSE(inject_workspace_rules(body, rules(""), ClientProtocol::Chat));
+    EXPECT_EQ(write_sorted(body), R"({"messages":[]})");
+    EXPECT_TRUE(log.lines().empty());
+    inject_workspace_rules(body, rules("x"), ClientProtocol::Chat);
+    EXPECT_EQ(log.lines(), std::vector<std::string>{
+                               "workspace rules injected into upstream request shape=OpenAiChat "
+                               "inject_chars=21 nudged=false"});
+}
+
+TEST(WorkspaceInjection, NotifiesInMarkdown) {
+    EXPECT_EQ(write_sorted(webhook_markdown_payload(" ", "")),
+              R"({"markdown":{"text":"RAVO","title":"RAVO"},"msgtype":"markdown"})");
+    EXPECT_EQ(write_sorted(webhook_markdown_payload(" t ", " done ")),
+              R"({"markdown":{"text":"done","title":"t"},"msgtype":"markdown"})");
+}
+
+}  // namespace
+}  // namespace ravo::protocol

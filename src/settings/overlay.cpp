@@ -1,0 +1,75 @@
+#include "settings/overlay.hpp"
+
+#include <cmath>
+
+namespace ravo::settings {
+namespace {
+
+bool same(double a, double b) {
+    return std::abs(a - b) < 0.01;
+}
+
+}  // namespace
+
+core::Result<OverlayConfigPatch> OverlayConfigPatch::read(const json::value& value) {
+    json::object given;
+    if (const auto* object = value.if_object()) {
+        given = *object;
+    } else if (const auto* array = value.if_array()) {
+        constexpr auto count = std::tuple_size_v<decltype(OverlayConfig::fields)>;
+        if (array->size() > count) return core::read_error::too_long(array->size());
+        std::apply(
+            [&](const auto&... field) {
+                std::size_t i = 0;
+                ((i < array->size() ? void(given.emplace(field.key, (*array)[i])) : void(), ++i),
+                 ...);
+            },
+            OverlayConfig::fields);
+    } else {
+        return core::read_error::wrong_type(value, "struct OverlayConfigPatch");
+    }
+
+    OverlayConfigPatch patch;
+    for (const auto& member : given)
+        if (!member.value().is_null()) patch.changes_.insert(member);
+    // Whatever is given must be a valid setting, as if it stood in the whole record.
+    if (auto valid = core::from_value<OverlayConfig>(patch.changes_); !valid) return valid.error();
+    return patch;
+}
+
+OverlayConfig OverlayConfigPatch::applied_to(OverlayConfig settings) const {
+    json::value merged = core::to_value(settings);
+    for (const auto& member : changes_)
+        merged.get_object().insert_or_assign(member.key(), member.value());
+    return core::from_value<OverlayConfig>(merged).value();
+}
+
+std::optional<std::string> validate_overlay_config(double opacity, double width, double height) {
+    // Written so that a NaN is refused too.
+    if (!(opacity >= 0.1 && opacity <= 1.0)) return "立绘不透明度需在 0.1~1.0 之间";
+    if (!(width >= 120 && width <= 800 && height >= 40 && height <= 420))
+        return "悬浮窗尺寸超出合理范围";
+    return std::nullopt;
+}
+
+bool migrate_overlay_size(OverlayConfig& settings) {
+    bool changed = false;
+    for (const auto& [old_width, width] : {std::pair{120, 160}, {148, 198}, {180, 240}}) {
+        if (!same(settings.width, old_width)) continue;
+        settings.width = width;
+        changed = true;
+        break;
+    }
+    return enlarge_cramped_overlay(settings) || changed;
+}
+
+bool enlarge_cramped_overlay(OverlayConfig& settings) {
+    if (settings.height > 120 && !(same(settings.width, 200) && same(settings.height, 160)))
+        return false;
+    settings.width = 198;
+    settings.height = 168;
+    if (settings.x < 0 || settings.y < 0) settings.x = settings.y = -1;
+    return true;
+}
+
+}  // namespace ravo::settings

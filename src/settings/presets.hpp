@@ -1,0 +1,80 @@
+// Named snapshots of the settings that decide where requests go.
+//
+// Three are part of the program, the user's own ones lie in "config-presets.json" in the
+// configuration directory. Messages of errors are for the user.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/record.hpp"
+#include "settings/config_store.hpp"
+
+namespace ravo::settings {
+
+// The fields mean what they mean in AppConfig.
+struct PresetSettings {
+    std::optional<std::string> active_provider_id;  // unset: whichever is active stays so
+    bool failover_enabled = AppConfig().failover_enabled;
+    std::optional<std::uint64_t> upstream_retry_budget_ms;
+    std::optional<std::uint64_t> upstream_retry_single_ms;
+    bool experimental_free_idle_probe_enabled = false;
+    bool experimental_free_auto_rotate = false;
+
+    static constexpr std::string_view record_name = "PresetSettings";
+    static constexpr auto fields = std::tuple{
+        core::optional("activeProviderId", &PresetSettings::active_provider_id),
+        core::required("failoverEnabled", &PresetSettings::failover_enabled),
+        core::optional("upstreamRetryBudgetMs", &PresetSettings::upstream_retry_budget_ms),
+        core::optional("upstreamRetrySingleMs", &PresetSettings::upstream_retry_single_ms),
+        core::required("experimentalFreeIdleProbeEnabled",
+                       &PresetSettings::experimental_free_idle_probe_enabled),
+        core::required("experimentalFreeAutoRotate",
+                       &PresetSettings::experimental_free_auto_rotate),
+    };
+};
+
+struct ConfigPreset {
+    std::string id;
+    std::string name;
+    bool builtin = false;
+    PresetSettings settings;
+    std::string updated_at;
+
+    static constexpr std::string_view record_name = "ConfigPreset";
+    static constexpr auto fields = std::tuple{
+        core::required("id", &ConfigPreset::id),
+        core::required("name", &ConfigPreset::name),
+        core::required("builtin", &ConfigPreset::builtin),
+        core::required("settings", &ConfigPreset::settings),
+        core::required("updatedAt", &ConfigPreset::updated_at),
+    };
+};
+
+// The built-in ones first.
+core::Result<std::vector<ConfigPreset>> list_config_presets_core(
+    const std::filesystem::path& directory);
+// Stores the settings of now under a name, in place of an own preset that has it.
+core::Result<ConfigPreset> save_config_preset_core(const std::filesystem::path& directory,
+                                                   const AppConfig& now, std::string_view name,
+                                                   const core::Clock& clock);
+// Takes over the settings of a preset. `edit_config` is ConfigStore's, or what the program puts
+// around it.
+using EditConfig = std::function<core::Result<ConfigSnapshot>(
+    const std::function<core::Result<void>(AppConfig&)>&)>;
+core::Result<ConfigPreset> apply_config_preset_core(const std::filesystem::path& directory,
+                                                    std::string_view id,
+                                                    const EditConfig& edit_config);
+core::Result<void> delete_config_preset_core(const std::filesystem::path& directory,
+                                             std::string_view id);
+
+// One preset as a text for other people: refused when it seems to hold a secret.
+core::Result<std::string> export_config_preset_core(const std::filesystem::path& directory,
+                                                    std::string_view id);
+core::Result<ConfigPreset> import_config_preset_core(const std::filesystem::path& directory,
+                                                     std::string_view text,
+                                                     const core::Clock& clock);
+
+}  // namespace ravo::settings

@@ -1,0 +1,26 @@
+#include "settings/provider.hpp"
+
+#include "core/random.hpp"
+#include "core/text.hpp"
+
+namespace ravo::settings {
+
+ProviderConfig new_provider(std::string name, std::string provider, std::string_view base_url,
+                            std::string api_key, std::string model_name) {
+    ProviderConfig added;
+    added.id = core::new_uuid();
+    added.name = std::move(name);
+    added.provider = std::move(provider);
+    added.base_url = core::trim_end(base_url, '/');
+    added.api_key = std::move(api_key);
+    added.model_name = std::move(model_name);
+    return added;
+}
+
+std::string public_model_id(const ProviderConfig& provider) {
+    const auto alias =
+        provider.model_alias ? core::trim(*provider.model_alias) : std::string_view();
+    return std::string(alias.empty() ? kDefaultPublicModel : alias);
+}
+
+}  // namespace ravo::settings

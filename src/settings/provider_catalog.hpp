@@ -1,0 +1,28 @@
+// The model vendors that the program knows by name, and what an address tells about its model list.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace ravo::settings {
+
+struct VendorEntry {
+    std::string_view id;  // as in ProviderConfig::provider
+    std::string_view openai_base_url;
+    std::optional<std::string_view> anthropic_base_url;
+    bool manual_model_name_only = false;  // there is no list to choose from
+};
+
+// Null when the id, compared exactly, is not in the table.
+const VendorEntry* vendor_by_id(std::string_view id);
+
+// Addresses of this vendor carry their version in a place of their own.
+bool is_volcengine_address(std::string_view address);
+
+// Where an OpenAI-compatible endpoint lists its models.
+std::string resolve_models_list_url(std::string_view base_url);
+// What to tell the user when the endpoint has no such list.
+std::optional<std::string> models_discovery_unsupported_reason(std::string_view base_url);
+
+}  // namespace ravo::settings

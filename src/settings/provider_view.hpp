@@ -1,0 +1,48 @@
+// A provider as the pages send it and as they are shown it.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "core/record.hpp"
+#include "settings/provider.hpp"
+
+namespace ravo::settings {
+
+// What a user typed. An id that no provider has, or none, asks for a new provider.
+struct ProviderInput {
+    std::optional<std::string> id;
+    std::string name;
+    std::string provider;
+    std::string base_url;
+    std::string api_key;  // blank or masked: the stored key stays
+    std::string model_name;
+    std::optional<std::string> model_alias;
+    ProviderProtocol protocol = ProviderProtocol::OpenAi;
+    bool enabled = true;
+    bool auto_adapt_base_url = true;
+    bool tool_text_retry_enabled = false;
+    std::uint32_t tool_text_retry_extra = 0;
+
+    static constexpr std::string_view record_name = "ProviderInput";
+    static constexpr auto fields = std::tuple{
+        core::optional("id", &ProviderInput::id),
+        core::required("name", &ProviderInput::name),
+        core::required("provider", &ProviderInput::provider),
+        core::required("base_url", &ProviderInput::base_url),
+        core::required("api_key", &ProviderInput::api_key),
+        core::required("model_name", &ProviderInput::model_name),
+        core::optional("model_alias", &ProviderInput::model_alias),
+        core::defaulted("protocol", &ProviderInput::protocol),
+        core::required("enabled", &ProviderInput::enabled),
+        core::defaulted("auto_adapt_base_url", &ProviderInput::auto_adapt_base_url),
+        core::defaulted("tool_text_retry_enabled", &ProviderInput::tool_text_retry_enabled),
+        core::defaulted("tool_text_retry_extra", &ProviderInput::tool_text_retry_extra),
+    };
+};
+
+// What a page shows: the provider with its whole key, the masked one beside it, and the name that
+// clients see. Sent back, it reads as a ProviderInput.
+json::value provider_view(const ProviderConfig& provider);
+
+}  // namespace ravo::settings
