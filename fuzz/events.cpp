@@ -3,10 +3,10 @@
 #include <map>
 #include <set>
 
-#include "gateway/protocol/anthropic_answer.hpp"
-#include "gateway/protocol/anthropic_stream.hpp"
 #include "gateway/protocol/chat_stream_collector.hpp"
+#include "gateway/protocol/messages_answer.hpp"
 #include "gateway/protocol/messages_forms.hpp"
+#include "gateway/protocol/messages_stream.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
 #include "gateway/protocol/responses_answer.hpp"
 #include "gateway/protocol/responses_forms.hpp"
@@ -101,7 +101,7 @@ const core::Clock& clock_at_start() {
 }
 
 std::string to_messages(const std::vector<std::string_view>& pieces) {
-    protocol::AnthropicStreamAdapter stream("m");
+    protocol::MessagesStream stream("m");
     std::string events;
     for (const auto piece : pieces) events += stream.feed(piece);
     events += stream.finish();
@@ -192,6 +192,6 @@ void ravo::fuzz(std::string_view input) {
     const auto chat =
         there_and_back(input, protocol::collect_chat_stream, protocol::replay_chat_answer);
     if (!chat) return;
-    (void)protocol::openai_json_to_anthropic_json(*chat, "m");
+    (void)protocol::chat_json_to_messages_body(*chat, "m");
     protocol::chat_json_to_responses_body(*chat, "m", declared(commands), clock_at_start());
 }

@@ -1,7 +1,7 @@
 // Requests of clients: whatever a Responses client asks, a strict upstream takes the Chat request
 // that is made of it.
-#include "gateway/protocol/anthropic_request.hpp"
 #include "gateway/protocol/command_mode.hpp"
+#include "gateway/protocol/messages_request.hpp"
 #include "gateway/protocol/responses_request.hpp"
 #include "gateway/protocol/testing.hpp"
 #include "gateway/protocol/workspace_injection.hpp"
@@ -19,7 +19,7 @@ void ravo::fuzz(std::string_view input) {
         require(refusal.empty(), refusal, core::write_sorted(chat));
     };
 
-    protocol::anthropic_to_openai_with_default(*request, "up", 100);
+    protocol::messages_to_chat(*request, "up", 100);
 
     auto [chat, tools] = protocol::responses_to_chat(*request, "up", 100);
     core::erase_member(chat.get_object(), "tool_choice");  // it may be of a kind we don't know

@@ -4,7 +4,7 @@
 #include "fuzz.hpp"
 #include "gateway/policy/error_hint.hpp"
 #include "gateway/policy/failure.hpp"
-#include "gateway/protocol/anthropic_answer.hpp"
+#include "gateway/protocol/messages_answer.hpp"
 
 using namespace ravo;
 
@@ -21,5 +21,5 @@ void ravo::fuzz(std::string_view input) {
 
     const std::string text = core::to_utf8(body);
     require(core::is_utf8(policy::classify_http_error(500, text)), "a hint that is no UTF-8", text);
-    protocol::openai_error_to_anthropic_error(text);
+    protocol::messages_error_body(text);
 }

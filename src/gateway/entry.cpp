@@ -86,7 +86,7 @@ void record_failure(GatewayState& state, std::string client, std::string path,
 }
 
 net::Task<net::BodyPtr> serve(ProxyRequest request) {
-    auto work = request.protocol == ClientProtocol::Messages    ? proxy_anthropic_request(request)
+    auto work = request.protocol == ClientProtocol::Messages    ? proxy_messages(request)
                 : request.protocol == ClientProtocol::Responses ? proxy_responses(request)
                                                                 : proxy_chat_upstream(request);
     auto answer = co_await work;
@@ -109,7 +109,7 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
                                                 {"path", path},
                                                 {"reason", "invalid gateway api key"}});
         record_failure(state, client, path);
-        co_return for_messages ? protocol::anthropic_error(401, kRefusedText)
+        co_return for_messages ? protocol::messages_error(401, kRefusedText)
                                : protocol::json_error(401, kRefusedText);
     }
     auto target =
@@ -128,7 +128,7 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
             for_messages ? "读取 Anthropic 请求体失败" : "inbound request failed",
             {{"request_id", request_id}, {"client", client}, {"path", path}, {"error", error}});
         record_failure(state, client, path, started);
-        co_return for_messages ? protocol::anthropic_error(400, "请求体读取失败")
+        co_return for_messages ? protocol::messages_error(400, "请求体读取失败")
                                : protocol::json_error(502, error);
     }
 
@@ -167,7 +167,7 @@ Admission admit(GatewayState& state, const net::Request& request) {
     return admission;
 }
 
-net::Task<net::Response> proxy_openai(GatewayState& state, net::Request request) {
+net::Task<net::Response> enter_openai(GatewayState& state, net::Request request) {
     std::string_view path = request.path;
     path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
     const auto protocol = protocol_of(path);
@@ -176,7 +176,7 @@ net::Task<net::Response> proxy_openai(GatewayState& state, net::Request request)
     return enter(state, std::move(request), protocol, std::move(reported));
 }
 
-net::Task<net::Response> proxy_anthropic_messages(GatewayState& state, net::Request request) {
+net::Task<net::Response> enter_messages(GatewayState& state, net::Request request) {
     return enter(state, std::move(request), ClientProtocol::Messages, std::string(kMessagesPath));
 }
 

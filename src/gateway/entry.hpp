@@ -12,9 +12,9 @@ namespace ravo::gateway {
 inline constexpr std::string_view kRefusedText = "网关 API Key 无效或未提供";
 
 // OpenAI-compatible requests of every path.
-net::Task<net::Response> proxy_openai(GatewayState& state, net::Request request);
+net::Task<net::Response> enter_openai(GatewayState& state, net::Request request);
 // Anthropic Messages.
-net::Task<net::Response> proxy_anthropic_messages(GatewayState& state, net::Request request);
+net::Task<net::Response> enter_messages(GatewayState& state, net::Request request);
 
 // Whether a request may use the gateway, by its peer, its key and the settings of this moment.
 struct Admission {

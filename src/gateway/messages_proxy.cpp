@@ -6,17 +6,17 @@
 #include "gateway/client_check.hpp"
 #include "gateway/hold.hpp"
 #include "gateway/policy/upstream_url.hpp"
-#include "gateway/protocol/anthropic_answer.hpp"
-#include "gateway/protocol/anthropic_client.hpp"
-#include "gateway/protocol/anthropic_request.hpp"
-#include "gateway/protocol/anthropic_stream.hpp"
+#include "gateway/protocol/messages_answer.hpp"
+#include "gateway/protocol/messages_client.hpp"
 #include "gateway/protocol/messages_forms.hpp"
+#include "gateway/protocol/messages_request.hpp"
+#include "gateway/protocol/messages_stream.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
 
 namespace ravo::gateway {
 namespace {
 
-using protocol::AnthropicClientKind;
+using protocol::MessagesClient;
 using settings::AnthropicAccessMode;
 using settings::ProviderProtocol;
 
@@ -30,15 +30,15 @@ constexpr policy::Terminal kUpstreamDown{policy::NoticeKind::UpstreamDown};
 
 constexpr Forms kMessagesForms{protocol::collect_messages_stream, protocol::replay_messages_answer};
 
-std::optional<AnthropicClientKind> client_kind(const ProxyRequest& request) {
-    return protocol::detect_anthropic_client(
+std::optional<MessagesClient> client_kind(const ProxyRequest& request) {
+    return protocol::detect_messages_client(
         readable_header(request.headers, "user-agent").value_or(""));
 }
 
 enum class Way { Native, NativeOrChat, Chat, None };
 
 Way choose_way(const ProxyRequest& request, const settings::ProviderConfig& provider) {
-    const bool has_native = policy::anthropic_native_target(provider).has_value();
+    const bool has_native = policy::native_messages_base(provider).has_value();
     switch (request.config->anthropic_access_mode) {
         case AnthropicAccessMode::OpenAi:
             return Way::Chat;
@@ -66,7 +66,7 @@ std::string native_body(const ProxyRequest& request, const settings::ProviderCon
 net::Task<core::Result<UpstreamAnswer>> ask_native(const ProxyRequest& request,
                                                    const Attempt& attempt) {
     const auto& provider = attempt.provider;
-    const std::string base = policy::anthropic_native_target(provider).value_or(provider.base_url);
+    const std::string base = policy::native_messages_base(provider).value_or(provider.base_url);
     const auto credentials = provider.protocol == ProviderProtocol::Anthropic
                                  ? Credentials::AnthropicItself
                                  : Credentials::AnthropicKey;
@@ -77,16 +77,16 @@ net::Task<core::Result<UpstreamAnswer>> ask_native(const ProxyRequest& request,
 }
 
 std::string chat_body(const ProxyRequest& request, const settings::ProviderConfig& provider) {
-    const protocol::RequestBody converted(json::value(protocol::anthropic_to_openai_with_default(
+    const protocol::RequestBody converted(json::value(protocol::messages_to_chat(
         request.body.json(), provider.model_name, request.effects.default_max_tokens)));
     protocol::RequestEdit body(converted);
     apply_rule_body_fields(body, request.effects, request.request_id);
     return body.text();
 }
 
-net::BodyPtr to_anthropic_stream(net::BodyPtr chat, const ProxyRequest& request) {
-    auto stream = std::make_shared<protocol::AnthropicStreamAdapter>(
-        request.model, protocol::anthropic_tools(request.body.json()));
+net::BodyPtr to_messages_stream(net::BodyPtr chat, const ProxyRequest& request) {
+    auto stream = std::make_shared<protocol::MessagesStream>(
+        request.model, protocol::messages_tools(request.body.json()));
     return convert(std::move(chat),
                    {[stream](std::string_view piece) { return stream->feed(piece); },
                     [stream](const core::Error* broken) -> core::Result<std::string> {
@@ -130,12 +130,12 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     if (request.wants_stream) {
         note_success(request, attempt, kAdapter.mode, started);
         auto events = charge(request, attempt, std::move(*chat));
-        co_return Outcome(to_anthropic_stream(std::move(events), request));
+        co_return Outcome(to_messages_stream(std::move(events), request));
     }
     const auto text = co_await net::read_all(**chat);
     if (!text) co_return broken(text.error());
-    auto message = protocol::openai_json_to_anthropic_json(
-        *text, request.model, protocol::anthropic_tools(request.body.json()));
+    auto message = protocol::chat_json_to_messages_body(
+        *text, request.model, protocol::messages_tools(request.body.json()));
     if (!message) co_return broken(message.error());
     note_success(request, attempt, kAdapter.mode, started);
     charge(request, attempt, *text);
@@ -178,7 +178,7 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
 
 }  // namespace
 
-net::Task<core::Result<net::BodyPtr>> proxy_anthropic_request(const ProxyRequest& request) {
+net::Task<core::Result<net::BodyPtr>> proxy_messages(const ProxyRequest& request) {
     const PassRules rules{.each_alone = true};
     const AttemptFunction attempt = [&](const Attempt& upstream) { return ask(request, upstream); };
     auto answer = co_await try_upstreams(request, rules, attempt);

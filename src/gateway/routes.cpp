@@ -35,17 +35,17 @@ net::Handler routes(GatewayState& state) {
         return notify_endpoint(state, std::move(request));
     });
     router.add("POST", "/v1/messages", [&state](net::Request request) {
-        return proxy_anthropic_messages(state, std::move(request));
+        return enter_messages(state, std::move(request));
     });
     // Every model counts differently, and clients that hear so estimate. Sent on like other paths,
     // the question would reach Anthropic with a key in the wrong header, and the provider would
     // rest.
     router.add("POST", "/v1/messages/count_tokens", [](net::Request) {
-        return net::at_once(protocol::anthropic_error(404, "网关不统计 token，请由客户端估算"));
+        return net::at_once(protocol::messages_error(404, "网关不统计 token，请由客户端估算"));
     });
     router.otherwise([&state](net::Request request) {
         return request.path == "/" ? net::at_once(net::Response(404))
-                                   : proxy_openai(state, std::move(request));
+                                   : enter_openai(state, std::move(request));
     });
     router.wrap(
         [&state](net::Handler inner) { return guard_own_endpoints(state, std::move(inner)); });

@@ -41,7 +41,7 @@ std::string chat_target(const settings::ProviderConfig& provider, std::string_vi
     return build_target_url(provider.base_url, path, query);
 }
 
-std::optional<std::string> anthropic_native_target(const settings::ProviderConfig& provider) {
+std::optional<std::string> native_messages_base(const settings::ProviderConfig& provider) {
     if (provider.protocol == settings::ProviderProtocol::Anthropic) return provider.base_url;
     const auto* vendor = settings::vendor_by_id(provider.provider);
     if (!vendor || !vendor->anthropic_base_url) return std::nullopt;

@@ -21,7 +21,7 @@ std::string chat_target(const settings::ProviderConfig& provider, std::string_vi
 
 // The base address for Anthropic Messages that need no conversion; nothing when the provider takes
 // none.
-std::optional<std::string> anthropic_native_target(const settings::ProviderConfig& provider);
+std::optional<std::string> native_messages_base(const settings::ProviderConfig& provider);
 
 // The provider takes OpenAI Responses as they are, at its own base address. Not those that declare
 // tools: they have to be converted even there.

@@ -39,17 +39,17 @@ TEST(UpstreamUrl, FreeRoutesTakeChatAtOneAddress) {
 
 TEST(UpstreamUrl, MessagesGoToProvidersAndVendorsThatTakeThem) {
     auto any = provider("custom", "https://a.example/x", "m");
-    EXPECT_EQ(anthropic_native_target(any), std::nullopt);
+    EXPECT_EQ(native_messages_base(any), std::nullopt);
     any.protocol = settings::ProviderProtocol::Anthropic;
-    EXPECT_EQ(anthropic_native_target(any), "https://a.example/x");
+    EXPECT_EQ(native_messages_base(any), "https://a.example/x");
     const auto* vendor = settings::vendor_by_id("deepseek");
     const auto at = [&](std::string_view address) {
-        return anthropic_native_target(provider("deepseek", address, "m"));
+        return native_messages_base(provider("deepseek", address, "m"));
     };
     EXPECT_EQ(at(vendor->openai_base_url), vendor->anthropic_base_url);
     EXPECT_EQ(at("https://relay.example/v1"), std::nullopt);  // whose key is not for the vendor
     const auto* without = settings::vendor_by_id("stepfun");
-    EXPECT_EQ(anthropic_native_target(provider("stepfun", without->openai_base_url, "m")),
+    EXPECT_EQ(native_messages_base(provider("stepfun", without->openai_base_url, "m")),
               std::nullopt);
 }
 

@@ -10,7 +10,7 @@ net::Response json_error(int status, std::string_view message) {
     return net::text_response(status, "application/json", core::write_sorted(body));
 }
 
-net::Response anthropic_error(int status, std::string_view message) {
+net::Response messages_error(int status, std::string_view message) {
     const json::value body{{"type", "error"},
                            {"error", {{"type", "api_error"}, {"message", message}}}};
     return net::text_response(status, "application/json", core::write_sorted(body));

@@ -9,7 +9,7 @@
 namespace ravo::protocol {
 
 net::Response json_error(int status, std::string_view message);
-net::Response anthropic_error(int status, std::string_view message);
+net::Response messages_error(int status, std::string_view message);
 
 // For Messages clients that leave their conversation with the upstream and send only what is new.
 // The next request may go to another upstream, which knows nothing of it. Told so in these words,

@@ -14,9 +14,9 @@ TEST(ErrorBody, SpeaksTheLanguageOfTheClient) {
     EXPECT_EQ(net::body_text(openai),
               R"({"error":{"code":401,"message":"网关 \"Key\"","type":"ravo_gateway_error"}})");
 
-    const auto anthropic = anthropic_error(400, "");
-    EXPECT_EQ(anthropic.status, 400);
-    EXPECT_EQ(net::body_text(anthropic),
+    const auto messages = messages_error(400, "");
+    EXPECT_EQ(messages.status, 400);
+    EXPECT_EQ(net::body_text(messages),
               R"({"error":{"message":"","type":"api_error"},"type":"error"})");
 }
 

@@ -1,7 +1,7 @@
 // The event stream of a Chat Completions upstream, turned into the Anthropic Messages events that
 // the client expects, while it arrives.
 //
-//     AnthropicStreamAdapter stream(model);
+//     MessagesStream stream(model);
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
 //     send(stream.finish());
 //
@@ -20,16 +20,16 @@
 #include <vector>
 
 #include "core/token_usage.hpp"
-#include "gateway/protocol/anthropic_request.hpp"
 #include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/messages_request.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 
 namespace ravo::protocol {
 
-class AnthropicStreamAdapter {
+class MessagesStream {
 public:
     // `model` is the name under which the client knows the model.
-    explicit AnthropicStreamAdapter(std::string model, AnthropicTools tools = {});
+    explicit MessagesStream(std::string model, MessagesTools tools = {});
 
     // The events that these bytes complete, ready to send; often none.
     std::string feed(std::string_view bytes);
@@ -55,7 +55,7 @@ private:
 
     std::string message_id_;
     std::string model_;
-    AnthropicTools tools_;
+    MessagesTools tools_;
     SseLineParser lines_;
 
     std::uint32_t next_block_ = 0;

@@ -1,26 +1,26 @@
 // Whole answers of Chat Completions upstreams, for clients that speak Anthropic Messages.
-// The streamed ones are in anthropic_stream.hpp.
+// The streamed ones are in messages_stream.hpp.
 #pragma once
 
 #include <string>
 #include <string_view>
 
 #include "core/error.hpp"
-#include "gateway/protocol/anthropic_request.hpp"
+#include "gateway/protocol/messages_request.hpp"
 
 namespace ravo::protocol {
 
 // The message for a client that knows the model as `model`. Fails when the upstream sent no JSON,
 // or an error under a status that promised an answer.
-core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
-                                                        std::string_view model,
-                                                        AnthropicTools tools = {});
+core::Result<std::string> chat_json_to_messages_body(std::string_view answer,
+                                                     std::string_view model,
+                                                     MessagesTools tools = {});
 
 // The error document for whatever an upstream sent as its error.
-std::string openai_error_to_anthropic_error(std::string_view body);
+std::string messages_error_body(std::string_view body);
 
 // "end_turn", "max_tokens" or "tool_use". Clients run the tools of a message only for "tool_use",
 // while some upstreams finish their calls with "stop" or with nothing.
-std::string_view anthropic_stop_reason(std::string_view finish_reason, bool calls_tool);
+std::string_view messages_stop_reason(std::string_view finish_reason, bool calls_tool);
 
 }  // namespace ravo::protocol

@@ -1,10 +1,10 @@
-#include "gateway/protocol/anthropic_request.hpp"
+#include "gateway/protocol/messages_request.hpp"
 
 #include <gmock/gmock.h>
 
 #include "core/testing.hpp"
-#include "gateway/protocol/anthropic_answer.hpp"
-#include "gateway/protocol/anthropic_stream.hpp"
+#include "gateway/protocol/messages_answer.hpp"
+#include "gateway/protocol/messages_stream.hpp"
 #include "gateway/protocol/testing.hpp"
 
 namespace ravo::protocol {
@@ -16,17 +16,17 @@ using core::parsed;
 using testing::HasSubstr;
 
 std::string converted(std::string_view body, std::optional<std::uint64_t> limit = std::nullopt) {
-    return core::write_sorted(anthropic_to_openai_with_default(parsed(body), "m", limit));
+    return core::write_sorted(messages_to_chat(parsed(body), "m", limit));
 }
 
-TEST(AnthropicRequest, BecomesAChatBodyWithSortedMembers) {
+TEST(MessagesRequest, BecomesAChatBodyWithSortedMembers) {
     EXPECT_EQ(
         converted(R"({"model":"x","max_tokens":100,"messages":[{"role":"user","content":"hi"}]})"),
         R"({"max_tokens":100,"messages":[{"content":"hi","role":"user"}],"model":"m","stream":false})");
     EXPECT_EQ(converted("[]", 7), R"({"max_tokens":7,"messages":[],"model":"m","stream":false})");
 }
 
-TEST(AnthropicRequest, KeepsTheSettingsThatChatKnows) {
+TEST(MessagesRequest, KeepsTheSettingsThatChatKnows) {
     const struct {
         const char* name;
         const char* body;
@@ -78,7 +78,7 @@ TEST(AnthropicRequest, KeepsTheSettingsThatChatKnows) {
     }
 }
 
-TEST(AnthropicRequest, AReplayedConversationSuitsStrictUpstreams) {
+TEST(MessagesRequest, AReplayedConversationSuitsStrictUpstreams) {
     EXPECT_EQ(refusal_of(parsed(converted(R"({
         "system":[{"type":"text","text":"s","cache_control":{"type":"ephemeral"}}],
         "tools":[{"name":"read","input_schema":{"type":"object"}},{"type":"web_search_1"}],
@@ -98,31 +98,30 @@ TEST(AnthropicRequest, AReplayedConversationSuitsStrictUpstreams) {
               "");
 }
 
-TEST(AnthropicRequest, LongNamesOfToolsAreShortUpstreamAndComeBack) {
+TEST(MessagesRequest, LongNamesOfToolsAreShortUpstreamAndComeBack) {
     const std::string name = "mcp__plugin_calendar_calendar__" + std::string(40, 'x');
     const std::string tool = R"({"name":")" + name + "\"";
     const auto request = parsed(R"({"tools":[)" + tool + R"(},{"name":"run"}],"tool_choice":)" +
                                 tool + R"(,"type":"tool"},"messages":[{"role":"assistant",)" +
                                 R"("content":[)" + tool + R"(,"type":"tool_use"}]}]})");
-    const auto chat = anthropic_to_openai_with_default(request, "m", std::nullopt);
+    const auto chat = messages_to_chat(request, "m", std::nullopt);
     const std::string sent(*as_text(find(&chat.at("tools").at(0), "function", "name")));
     EXPECT_EQ(sent.size(), 64u);
     EXPECT_EQ(as_text(find(&chat.at("tool_choice"), "function", "name")), sent);
     const auto& call = chat.at("messages").at(0).at("tool_calls").at(0);
     EXPECT_EQ(as_text(find(&call, "function", "name")), sent);
 
-    const auto tools = anthropic_tools(request);
+    const auto tools = messages_tools(request);
     const std::string calls = R"({"tool_calls":[{"function":{"name":")" + sent + R"("}}]},)" +
                               R"("finish_reason":"tool_calls"}]})";
-    const auto whole =
-        openai_json_to_anthropic_json(R"({"choices":[{"message":)" + calls, "m", tools);
+    const auto whole = chat_json_to_messages_body(R"({"choices":[{"message":)" + calls, "m", tools);
     EXPECT_THAT(*whole, HasSubstr(name));
-    AnthropicStreamAdapter stream("m", tools);
+    MessagesStream stream("m", tools);
     EXPECT_THAT(stream.feed(R"(data: {"choices":[{"delta":)" + calls + "\n"), HasSubstr(name));
 }
 
-TEST(AnthropicRequest, ACallHasAnIdThatTheConversationDoesNotHaveYet) {
-    const auto tools = anthropic_tools(parsed(R"({"messages":[
+TEST(MessagesRequest, ACallHasAnIdThatTheConversationDoesNotHaveYet) {
+    const auto tools = messages_tools(parsed(R"({"messages":[
         {"role":"user","content":"hi"},
         {"role":"assistant","content":[{"type":"tool_use","id":"call_0"},{"type":"tool_use","id":"tool_0"}]},
         {"role":"assistant","content":[{"type":"tool_use","id":"call_0_1"}]}]})"));
@@ -137,16 +136,16 @@ TEST(AnthropicRequest, ACallHasAnIdThatTheConversationDoesNotHaveYet) {
     for (const auto& c : cases) {
         const std::string calls = R"({"tool_calls":[{"id":")" + std::string(c.given) +
                                   R"(","function":{"name":"f"}}]}}]})";
-        AnthropicStreamAdapter stream("m", tools);
+        MessagesStream stream("m", tools);
         EXPECT_THAT(stream.feed(R"(data: {"choices":[{"delta":)" + calls + "\n"),
                     has_id(c.streamed));
         const auto whole =
-            openai_json_to_anthropic_json(R"({"choices":[{"message":)" + calls, "m", tools);
+            chat_json_to_messages_body(R"({"choices":[{"message":)" + calls, "m", tools);
         EXPECT_THAT(*whole, has_id(c.whole));
     }
 }
 
-TEST(AnthropicRequest, BlocksBecomeMessages) {
+TEST(MessagesRequest, BlocksBecomeMessages) {
     const struct {
         const char* name;
         const char* body;

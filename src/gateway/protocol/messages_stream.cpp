@@ -1,11 +1,11 @@
-#include "gateway/protocol/anthropic_stream.hpp"
+#include "gateway/protocol/messages_stream.hpp"
 
 #include <algorithm>
 
 #include "core/log.hpp"
 #include "core/random.hpp"
 #include "core/text.hpp"
-#include "gateway/protocol/anthropic_answer.hpp"
+#include "gateway/protocol/messages_answer.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -36,21 +36,21 @@ std::string block_stop(std::uint32_t index) {
 
 }  // namespace
 
-AnthropicStreamAdapter::AnthropicStreamAdapter(std::string model, AnthropicTools tools)
+MessagesStream::MessagesStream(std::string model, MessagesTools tools)
     : message_id_("msg_" + core::new_uuid()), model_(std::move(model)), tools_(std::move(tools)) {}
 
-std::string AnthropicStreamAdapter::feed(std::string_view bytes) {
+std::string MessagesStream::feed(std::string_view bytes) {
     std::string events;
     for (const auto& line : lines_.push(bytes)) events += handle_openai_line(line);
     return events;
 }
 
-std::string AnthropicStreamAdapter::finish() {
+std::string MessagesStream::finish() {
     std::string events = handle_openai_line(lines_.take_rest());
     return events += end_message();
 }
 
-std::string AnthropicStreamAdapter::handle_openai_line(std::string_view line) {
+std::string MessagesStream::handle_openai_line(std::string_view line) {
     const std::string_view data = data_of_line(line);
     if (data == "[DONE]") return end_message();
     const auto chunk = core::parse_json(data);
@@ -84,7 +84,7 @@ std::string AnthropicStreamAdapter::handle_openai_line(std::string_view line) {
     return events;
 }
 
-std::string AnthropicStreamAdapter::message_start_event() {
+std::string MessagesStream::message_start_event() {
     started_ = true;
     return format_sse_data(json::object{
         {"message",
@@ -100,7 +100,7 @@ std::string AnthropicStreamAdapter::message_start_event() {
     });
 }
 
-std::string AnthropicStreamAdapter::content_events(const json::value* delta) {
+std::string MessagesStream::content_events(const json::value* delta) {
     std::string events;
     if (const auto thinking = reasoning_text(delta); !thinking.empty()) {
         if (!thinking_block_) {
@@ -123,7 +123,7 @@ std::string AnthropicStreamAdapter::content_events(const json::value* delta) {
     return events;
 }
 
-std::string AnthropicStreamAdapter::tool_call_events(const json::value& fragment) {
+std::string MessagesStream::tool_call_events(const json::value& fragment) {
     const std::uint64_t number = numbering_.number_of(fragment);
     ToolCallStreamState& call = tool_calls_[number];
     const std::size_t held = call.arguments.size();
@@ -138,19 +138,19 @@ std::string AnthropicStreamAdapter::tool_call_events(const json::value& fragment
 }
 
 // `held` is the length of the arguments that came before.
-std::string AnthropicStreamAdapter::open_tool_block(std::uint64_t number, ToolCallStreamState& call,
-                                                    std::size_t held) {
+std::string MessagesStream::open_tool_block(std::uint64_t number, ToolCallStreamState& call,
+                                            std::size_t held) {
     std::string events = close_text_block_if_open();
     call.block = next_block_++;
     tool_blocks_.push_back(*call.block);
     events += block_start(*call.block, {{"id", tools_.ids.take(call.shown_id(number))},
                                         {"input", json::object()},
-                                        {"name", tools_.client_name(call.shown_name())},
+                                        {"name", tools_.restore_name(call.shown_name())},
                                         {"type", "tool_use"}});
     return events += input_delta(*call.block, std::string_view(call.arguments).substr(0, held));
 }
 
-std::string AnthropicStreamAdapter::close_text_block_if_open() {
+std::string MessagesStream::close_text_block_if_open() {
     std::string events;
     for (auto* block : {&text_block_, &thinking_block_}) {
         if (*block) events += block_stop(**block);
@@ -159,7 +159,7 @@ std::string AnthropicStreamAdapter::close_text_block_if_open() {
     return events;
 }
 
-std::string AnthropicStreamAdapter::close_open_blocks() {
+std::string MessagesStream::close_open_blocks() {
     std::string events;
     for (auto& [number, call] : tool_calls_)
         if (!call.block && call.is_known())
@@ -170,7 +170,7 @@ std::string AnthropicStreamAdapter::close_open_blocks() {
     return events;
 }
 
-std::string AnthropicStreamAdapter::end_message() {
+std::string MessagesStream::end_message() {
     if (finished_) return {};
     // Without a finish reason the upstream may have ended anywhere.
     for (const auto& [number, call] : tool_calls_) {
@@ -189,7 +189,7 @@ std::string AnthropicStreamAdapter::end_message() {
                                         [](const auto& call) { return call.second.block; });
     events += format_sse_data(json::object{
         {"delta",
-         {{"stop_reason", anthropic_stop_reason(finish_reason_, calls_tool)},
+         {{"stop_reason", messages_stop_reason(finish_reason_, calls_tool)},
           {"stop_sequence", nullptr}}},
         {"type", "message_delta"},
         {"usage", std::move(usage)},
@@ -197,9 +197,9 @@ std::string AnthropicStreamAdapter::end_message() {
     return events += format_sse_data(json::object{{"type", "message_stop"}});
 }
 
-std::string AnthropicStreamAdapter::error_event(std::string_view upstream_error) {
+std::string MessagesStream::error_event(std::string_view upstream_error) {
     finished_ = true;
-    return "event: error\ndata: " + openai_error_to_anthropic_error(upstream_error) + "\n\n";
+    return "event: error\ndata: " + messages_error_body(upstream_error) + "\n\n";
 }
 
 }  // namespace ravo::protocol

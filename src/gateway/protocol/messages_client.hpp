@@ -7,12 +7,12 @@
 
 namespace ravo::protocol {
 
-enum class AnthropicClientKind { ClaudeCode, ClaudeDesktop, Other };
+enum class MessagesClient { ClaudeCode, ClaudeDesktop, Other };
 
 // "claude-code", "claude-desktop" or "anthropic-client".
-std::string_view client_name(AnthropicClientKind kind);
+std::string_view client_name(MessagesClient kind);
 
 // From the value of `user-agent`; nothing when it names no client of the Anthropic kind.
-std::optional<AnthropicClientKind> detect_anthropic_client(std::string_view user_agent);
+std::optional<MessagesClient> detect_messages_client(std::string_view user_agent);
 
 }  // namespace ravo::protocol

@@ -15,20 +15,19 @@
 namespace ravo::protocol {
 
 // The Chat body for `upstream_model`. The default applies when the client set no limit.
-json::object anthropic_to_openai_with_default(const json::value& request,
-                                              std::string_view upstream_model,
-                                              std::optional<std::uint64_t> default_max_tokens);
+json::object messages_to_chat(const json::value& request, std::string_view upstream_model,
+                              std::optional<std::uint64_t> default_max_tokens);
 
 // What the way back needs to know of a request's tools.
-struct AnthropicTools {
+struct MessagesTools {
     // Names that are too long for Chat Completions: those that they have there, and the client's.
     std::map<std::string, std::string, std::less<>> long_names;
     // Clients tell the calls of a conversation apart by their ids, and forget a second one of the
     // same id. Some upstreams give none, or begin anew with every answer.
     CallIds ids;
 
-    std::string_view client_name(std::string_view upstream_name) const;
+    std::string_view restore_name(std::string_view upstream_name) const;
 };
-AnthropicTools anthropic_tools(const json::value& request);
+MessagesTools messages_tools(const json::value& request);
 
 }  // namespace ravo::protocol

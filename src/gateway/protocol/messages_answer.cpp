@@ -1,4 +1,4 @@
-#include "gateway/protocol/anthropic_answer.hpp"
+#include "gateway/protocol/messages_answer.hpp"
 
 #include <vector>
 
@@ -38,7 +38,7 @@ json::value tool_input(const json::value* arguments) {
     return json::object{{"raw", *arguments}};
 }
 
-json::array content_blocks(const json::value* message, AnthropicTools& tools) {
+json::array content_blocks(const json::value* message, MessagesTools& tools) {
     json::array blocks;
     if (const auto thinking = reasoning_text(message); !thinking.empty())
         blocks.push_back(
@@ -53,7 +53,7 @@ json::array content_blocks(const json::value* message, AnthropicTools& tools) {
                 {"id", tools.ids.take(id.empty() ? "tool" : id)},
                 {"input", tool_input(find(&call, "function", "arguments"))},
                 {"name",
-                 tools.client_name(as_text(find(&call, "function", "name")).value_or("tool"))},
+                 tools.restore_name(as_text(find(&call, "function", "name")).value_or("tool"))},
                 {"type", "tool_use"},
             });
         }
@@ -64,9 +64,8 @@ json::array content_blocks(const json::value* message, AnthropicTools& tools) {
 
 }  // namespace
 
-core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
-                                                        std::string_view model,
-                                                        AnthropicTools tools) {
+core::Result<std::string> chat_json_to_messages_body(std::string_view answer,
+                                                     std::string_view model, MessagesTools tools) {
     const auto completion = core::parse_json(answer);
     if (!completion) return core::wrap("OpenAI 响应体不是合法 JSON", completion.error());
     if (const auto error = upstream_error(*completion)) return core::Error{*error};
@@ -80,14 +79,14 @@ core::Result<std::string> openai_json_to_anthropic_json(std::string_view answer,
         {"id", as_text(find(&*completion, "id")).value_or("msg_ravo")},
         {"model", model},
         {"role", "assistant"},
-        {"stop_reason", anthropic_stop_reason(finish_reason(choice).value_or(""), calls_tool)},
+        {"stop_reason", messages_stop_reason(finish_reason(choice).value_or(""), calls_tool)},
         {"stop_sequence", nullptr},
         {"type", "message"},
         {"usage", {{"input_tokens", usage.input}, {"output_tokens", usage.output}}},
     });
 }
 
-std::string openai_error_to_anthropic_error(std::string_view body) {
+std::string messages_error_body(std::string_view body) {
     const auto parsed = core::parse_json(body);
     const auto message = parsed ? as_text(find(&*parsed, "error", "message")) : std::nullopt;
     const std::string text = core::to_utf8(body);
@@ -100,7 +99,7 @@ std::string openai_error_to_anthropic_error(std::string_view body) {
     });
 }
 
-std::string_view anthropic_stop_reason(std::string_view finish_reason, bool calls_tool) {
+std::string_view messages_stop_reason(std::string_view finish_reason, bool calls_tool) {
     if (finish_reason == "length") return "max_tokens";
     if (calls_tool || finish_reason == "tool_calls") return "tool_use";
     return "end_turn";

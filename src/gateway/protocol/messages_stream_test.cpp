@@ -1,4 +1,4 @@
-#include "gateway/protocol/anthropic_stream.hpp"
+#include "gateway/protocol/messages_stream.hpp"
 
 #include <gmock/gmock.h>
 
@@ -6,8 +6,8 @@
 
 #include "core/testing.hpp"
 #include "core/text.hpp"
-#include "gateway/protocol/anthropic_answer.hpp"
 #include "gateway/protocol/chat_stream_collector.hpp"
+#include "gateway/protocol/messages_answer.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -16,7 +16,7 @@ using core::parsed;
 
 // What the client receives when the upstream's bytes come in pieces of `step`.
 std::string converted(std::string_view upstream, std::size_t step = std::string::npos) {
-    AnthropicStreamAdapter stream("m");
+    MessagesStream stream("m");
     std::string events;
     for (; !upstream.empty(); upstream.remove_prefix(std::min(step, upstream.size())))
         events += stream.feed(upstream.substr(0, step));
@@ -84,7 +84,7 @@ private:
     std::map<std::size_t, std::string> inputs_;
 };
 
-TEST(AnthropicStream, TellsTextAsItComes) {
+TEST(MessagesStream, TellsTextAsItComes) {
     EXPECT_EQ(
         converted(chunk(R"({"content":"Hel"})") + chunk(R"({"content":"lo"})", R"("stop")") +
                   "data: [DONE]\n\n"),
@@ -147,10 +147,10 @@ const struct {
      R"({"input_tokens":1,"output_tokens":2})"},
 };
 
-TEST(AnthropicStream, GivesTheMessageThatTheWholeAnswerGives) {
+TEST(MessagesStream, GivesTheMessageThatTheWholeAnswerGives) {
     for (const auto& [upstream, content, usage] : kRecorded) {
         const std::string whole = collect_chat_stream(upstream).value();
-        json::value expected = parsed(openai_json_to_anthropic_json(whole, "m").value());
+        json::value expected = parsed(chat_json_to_messages_body(whole, "m").value());
         EXPECT_EQ(expected.at("content"), parsed(content));
         EXPECT_EQ(expected.at("usage"), parsed(usage));
         expected.at("id") = "ID";
@@ -159,7 +159,7 @@ TEST(AnthropicStream, GivesTheMessageThatTheWholeAnswerGives) {
     }
 }
 
-TEST(AnthropicStream, TellsWhyTheMessageEnds) {
+TEST(MessagesStream, TellsWhyTheMessageEnds) {
     const char* call = R"({"tool_calls":[{"index":0,"id":"c","function":{"name":"f"}}]})";
     const struct {
         const char *message, *finish_reason, *stop_reason;
@@ -174,12 +174,12 @@ TEST(AnthropicStream, TellsWhyTheMessageEnds) {
     for (const auto& c : cases) {
         const std::string events = chunk(c.message, c.finish_reason);
         EXPECT_EQ(Client(converted(events)).message["stop_reason"], c.stop_reason) << events;
-        const auto whole = openai_json_to_anthropic_json(collect_chat_stream(events).value(), "m");
+        const auto whole = chat_json_to_messages_body(collect_chat_stream(events).value(), "m");
         EXPECT_EQ(parsed(*whole).at("stop_reason"), c.stop_reason) << events;
     }
 }
 
-TEST(AnthropicStream, IsTheSameWhereverTheBytesAreCut) {
+TEST(MessagesStream, IsTheSameWhereverTheBytesAreCut) {
     for (const auto& recorded : kRecorded) {
         const std::string events = converted(recorded.upstream);
         for (std::size_t step = 1; step < 20; ++step)
@@ -187,7 +187,7 @@ TEST(AnthropicStream, IsTheSameWhereverTheBytesAreCut) {
     }
 }
 
-TEST(AnthropicStream, OpensBlocksWhenTheyAreKnown) {
+TEST(MessagesStream, OpensBlocksWhenTheyAreKnown) {
     const struct {
         const char* name;
         std::string upstream;
@@ -219,14 +219,14 @@ TEST(AnthropicStream, OpensBlocksWhenTheyAreKnown) {
         EXPECT_EQ(Client(converted(c.upstream)).message["content"], parsed(c.content)) << c.name;
 }
 
-TEST(AnthropicStream, ClosesTextBeforeThoughts) {
+TEST(MessagesStream, ClosesTextBeforeThoughts) {
     const std::string events =
         converted(chunk(R"({"reasoning_content":"a"})") + chunk(R"({"content":"b"})"));
     EXPECT_LT(events.find(R"({"index":1,"type":"content_block_stop"})"),
               events.find(R"({"index":0,"type":"content_block_stop"})"));
 }
 
-TEST(AnthropicStream, EndsWithTheUpstreamsErrorAndNothingElse) {
+TEST(MessagesStream, EndsWithTheUpstreamsErrorAndNothingElse) {
     const core::LogCapture log;
     const std::string error = "data: {\"error\":{\"message\":\"no credit\",\"type\":\"x\"}}\n\n";
     EXPECT_EQ(converted(error + "data: [DONE]\n\n"),
@@ -240,15 +240,15 @@ TEST(AnthropicStream, EndsWithTheUpstreamsErrorAndNothingElse) {
     EXPECT_TRUE(log.has("upstream SSE returned error JSON error=no credit"));
 }
 
-TEST(AnthropicStream, NeverEndsHalfACallAsAMessage) {
+TEST(MessagesStream, NeverEndsHalfACallAsAMessage) {
     const std::string half =
         chunk(R"({"tool_calls":[{"id":"c","function":{"name":"run","arguments":"{\"a"}}]})");
     EXPECT_NE(Client(converted(half)).error, "");
     EXPECT_FALSE(collect_chat_stream(half));
 }
 
-TEST(AnthropicStream, TellsWhetherTheUpstreamHadFinished) {
-    AnthropicStreamAdapter stream("m");
+TEST(MessagesStream, TellsWhetherTheUpstreamHadFinished) {
+    MessagesStream stream("m");
     stream.feed(chunk(R"({"content":"four"})"));
     EXPECT_FALSE(stream.complete());
     EXPECT_THAT(stream.feed(chunk("{}", R"("length")")),
@@ -260,7 +260,7 @@ TEST(AnthropicStream, TellsWhetherTheUpstreamHadFinished) {
     EXPECT_EQ(stream.finish(), "");
 }
 
-TEST(AnthropicStream, AnEmptyUpstreamIsAnEmptyMessage) {
+TEST(MessagesStream, AnEmptyUpstreamIsAnEmptyMessage) {
     const json::object message = Client(converted("")).message;
     EXPECT_EQ(message.at("content"), json::array());
     EXPECT_EQ(message.at("stop_reason"), "end_turn");

@@ -1,15 +1,15 @@
-#include "gateway/protocol/anthropic_client.hpp"
+#include "gateway/protocol/messages_client.hpp"
 
 #include <gtest/gtest.h>
 
 namespace ravo::protocol {
 namespace {
 
-TEST(AnthropicClient, IsKnownByItsUserAgent) {
-    using enum AnthropicClientKind;
+TEST(MessagesClient, IsKnownByItsUserAgent) {
+    using enum MessagesClient;
     const struct {
         const char* user_agent;
-        std::optional<AnthropicClientKind> kind;
+        std::optional<MessagesClient> kind;
     } cases[] = {
         {"claude-cli/2.0.1 (external, cli)", ClaudeCode},
         {"ClaudeCode/1", ClaudeCode},
@@ -24,7 +24,7 @@ TEST(AnthropicClient, IsKnownByItsUserAgent) {
         {"", std::nullopt},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(detect_anthropic_client(c.user_agent), c.kind) << c.user_agent;
+        EXPECT_EQ(detect_messages_client(c.user_agent), c.kind) << c.user_agent;
 }
 
 }  // namespace

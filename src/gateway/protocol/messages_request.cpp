@@ -1,4 +1,4 @@
-#include "gateway/protocol/anthropic_request.hpp"
+#include "gateway/protocol/messages_request.hpp"
 
 #include <vector>
 
@@ -17,7 +17,7 @@ json::object plain_message(std::string_view role, std::string_view content) {
 }
 
 // The texts of a `system`, of a tool's result or of any other content, a line each.
-std::string anthropic_content_to_text(const json::value& content) {
+std::string messages_content_to_text(const json::value& content) {
     if (const auto text = as_text(&content)) return std::string(*text);
     std::vector<std::string> texts;
     if (const auto* blocks = core::as_array(&content)) {
@@ -30,7 +30,7 @@ std::string anthropic_content_to_text(const json::value& content) {
                 type == "tool_reference" && name)
                 texts.push_back("Loaded tool: " + fit_tool_name(*name));
             if (const auto* inner = find(&block, "content"); type == "tool_result" && inner)
-                if (auto text = anthropic_content_to_text(*inner); !text.empty())
+                if (auto text = messages_content_to_text(*inner); !text.empty())
                     texts.push_back(std::move(text));
         }
     }
@@ -81,7 +81,7 @@ std::optional<std::string> image_url(const json::value& block) {
 // Images and documents have no place in a tool's result, but an empty one would tell the model that
 // there was nothing.
 std::string tool_result_text(const json::value& content) {
-    std::string text = anthropic_content_to_text(content);
+    std::string text = messages_content_to_text(content);
     const auto* blocks = core::as_array(&content);
     if (!text.empty() || !blocks) return text;
     for (const auto& block : *blocks)
@@ -122,8 +122,7 @@ void convert_user_blocks(const json::array& blocks, json::array& messages) {
     messages.push_back(json::object{{"content", std::move(parts)}, {"role", "user"}});
 }
 
-void convert_anthropic_blocks(std::string_view role, const json::array& blocks,
-                              json::array& messages) {
+void convert_blocks(std::string_view role, const json::array& blocks, json::array& messages) {
     if (role == "assistant") return convert_assistant_blocks(blocks, messages);
     if (role == "user") return convert_user_blocks(blocks, messages);
     std::vector<std::string> texts;
@@ -138,7 +137,7 @@ void convert_anthropic_blocks(std::string_view role, const json::array& blocks,
 json::array convert_messages(const json::value& body) {
     json::array messages;
     if (const json::value* system = find(&body, "system"))
-        if (const auto text = anthropic_content_to_text(*system); !text.empty())
+        if (const auto text = messages_content_to_text(*system); !text.empty())
             messages.push_back(plain_message("system", text));
     if (const auto* list = core::as_array(find(&body, "messages"))) {
         for (const auto& message : *list) {
@@ -147,13 +146,13 @@ json::array convert_messages(const json::value& body) {
             if (const auto text = as_text(content))
                 messages.push_back(plain_message(role, *text));
             else if (const auto* blocks = core::as_array(content))
-                convert_anthropic_blocks(role, *blocks, messages);
+                convert_blocks(role, *blocks, messages);
         }
     }
     return messages;
 }
 
-json::value anthropic_tools_to_openai(const json::value& tools) {
+json::value convert_tools(const json::value& tools) {
     const auto* list = core::as_array(&tools);
     if (!list) return tools;
     json::array converted;
@@ -187,9 +186,8 @@ const json::value* not_null(const json::value* value) {
 
 }  // namespace
 
-json::object anthropic_to_openai_with_default(const json::value& request,
-                                              std::string_view upstream_model,
-                                              std::optional<std::uint64_t> default_max_tokens) {
+json::object messages_to_chat(const json::value& request, std::string_view upstream_model,
+                              std::optional<std::uint64_t> default_max_tokens) {
     const auto member = [&](std::string_view key) { return find(&request, key); };
 
     const bool stream = core::is_true(member("stream"));
@@ -209,7 +207,7 @@ json::object anthropic_to_openai_with_default(const json::value& request,
     if (const auto* value = not_null(member("stop_sequences"))) chat["stop"] = *value;
 
     const json::value* tools = member("tools");
-    if (tools) chat["tools"] = anthropic_tools_to_openai(*tools);
+    if (tools) chat["tools"] = convert_tools(*tools);
     // Upstreams refuse an empty list of tools, and a choice among none.
     if (tools && chat["tools"] == json::array())
         chat.erase("tools");
@@ -218,8 +216,8 @@ json::object anthropic_to_openai_with_default(const json::value& request,
     return chat;
 }
 
-AnthropicTools anthropic_tools(const json::value& request) {
-    AnthropicTools tools;
+MessagesTools messages_tools(const json::value& request) {
+    MessagesTools tools;
     if (const auto* list = core::as_array(find(&request, "tools")))
         for (const auto& tool : *list)
             if (const auto name = as_text(find(&tool, "name")))
@@ -234,7 +232,7 @@ AnthropicTools anthropic_tools(const json::value& request) {
     return tools;
 }
 
-std::string_view AnthropicTools::client_name(std::string_view upstream_name) const {
+std::string_view MessagesTools::restore_name(std::string_view upstream_name) const {
     const auto name = long_names.find(upstream_name);
     return name == long_names.end() ? upstream_name : std::string_view(name->second);
 }

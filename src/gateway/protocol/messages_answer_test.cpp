@@ -1,4 +1,4 @@
-#include "gateway/protocol/anthropic_answer.hpp"
+#include "gateway/protocol/messages_answer.hpp"
 
 #include <gtest/gtest.h>
 
@@ -9,8 +9,8 @@ namespace {
 
 using core::parsed;
 
-TEST(AnthropicAnswer, BecomesAMessageWithSortedMembers) {
-    EXPECT_EQ(openai_json_to_anthropic_json(
+TEST(MessagesAnswer, BecomesAMessageWithSortedMembers) {
+    EXPECT_EQ(chat_json_to_messages_body(
                   R"({"id":"chatcmpl-1","model":"x","choices":[{"message":{"content":"hi"},)"
                   R"("finish_reason":"stop"}],"usage":{"prompt_tokens":3,"completion_tokens":2}})",
                   "m")
@@ -20,7 +20,7 @@ TEST(AnthropicAnswer, BecomesAMessageWithSortedMembers) {
               R"("type":"message","usage":{"input_tokens":3,"output_tokens":2}})");
 }
 
-TEST(AnthropicAnswer, MessagesBecomeBlocks) {
+TEST(MessagesAnswer, MessagesBecomeBlocks) {
     const struct {
         const char* name;
         const char* message;
@@ -48,21 +48,21 @@ TEST(AnthropicAnswer, MessagesBecomeBlocks) {
         {"nothing", R"({"content":null,"tool_calls":[]})", R"([{"type":"text","text":""}])"},
     };
     for (const auto& c : cases) {
-        const auto answer = openai_json_to_anthropic_json(
+        const auto answer = chat_json_to_messages_body(
             "{\"choices\":[{\"message\":" + std::string(c.message) + "}]}", "m");
         EXPECT_EQ(parsed(*answer).at("content"), parsed(c.content)) << c.name;
     }
 }
 
-TEST(AnthropicAnswer, AFailureIsNoMessage) {
-    EXPECT_EQ(openai_json_to_anthropic_json("<html>", "m").error().message,
+TEST(MessagesAnswer, AFailureIsNoMessage) {
+    EXPECT_EQ(chat_json_to_messages_body("<html>", "m").error().message,
               "OpenAI 响应体不是合法 JSON");
     EXPECT_EQ(
-        openai_json_to_anthropic_json(R"({"error":{"message":"no credit"}})", "m").error().message,
+        chat_json_to_messages_body(R"({"error":{"message":"no credit"}})", "m").error().message,
         "no credit");
 }
 
-TEST(AnthropicAnswer, ErrorsKeepTheirMessage) {
+TEST(MessagesAnswer, ErrorsKeepTheirMessage) {
     const std::string long_text = "  " + std::string(600, 'x');
     const struct {
         std::string body, message;
@@ -73,9 +73,8 @@ TEST(AnthropicAnswer, ErrorsKeepTheirMessage) {
         {"", ""},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(
-            openai_error_to_anthropic_error(c.body),
-            R"({"error":{"message":")" + c.message + R"(","type":"api_error"},"type":"error"})");
+        EXPECT_EQ(messages_error_body(c.body), R"({"error":{"message":")" + c.message +
+                                                   R"(","type":"api_error"},"type":"error"})");
 }
 
 }  // namespace
