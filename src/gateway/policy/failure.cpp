@@ -19,9 +19,21 @@ constexpr std::string_view name(RetryReason reason) {
 }
 
 constexpr std::string_view name(NoticeKind kind) {
-    constexpr std::string_view kNames[] = {"Quota", "FreeExhausted", "ContextTooLong",
-                                           "Auth",  "BadRequest",    "UpstreamDown"};
-    return kNames[static_cast<std::size_t>(kind)];
+    switch (kind) {
+        case NoticeKind::Quota:
+            return "Quota";
+        case NoticeKind::FreeExhausted:
+            return "FreeExhausted";
+        case NoticeKind::ContextTooLong:
+            return "ContextTooLong";
+        case NoticeKind::Auth:
+            return "Auth";
+        case NoticeKind::BadRequest:
+            return "BadRequest";
+        case NoticeKind::UpstreamDown:
+            return "UpstreamDown";
+    }
+    return "";
 }
 
 std::string text(nanoseconds time) {
