@@ -258,7 +258,8 @@ Connection::Framing Connection::write_head(const Response& response) {
     const auto length = response.body->length();
     auto framing = length ? Framing::Length : Framing::Chunks;
     if (framing == Framing::Chunks && parser_->http_1_0) framing = Framing::Close;
-    last_ = last_ || framing == Framing::Close || !parser_->keep_alive();
+    last_ = last_ || framing == Framing::Close || !parser_->keep_alive() ||
+            core::equal_ignoring_case(response.headers.get("connection"), "close");
 
     const auto reason = http::obsolete_reason(http::int_to_status(status));
     output_.append("HTTP/1.1 ").append(std::to_string(status)).append(" ");

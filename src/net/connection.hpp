@@ -26,6 +26,7 @@ public:
     // Ends after the answer that it is in, at once if there is none.
     void finish();
     void close();
+    const Peer& peer() const { return peer_; }
 
 private:
     class RequestBody;

@@ -84,6 +84,7 @@ struct Request {
     BodyPtr body = text_body({});
 };
 
+// A header "connection: close" ends the connection behind the answer.
 struct Response {
     Response() = default;
     explicit Response(int status) : status(status) {}

@@ -91,11 +91,13 @@ struct Server::State : std::enable_shared_from_this<State> {
     }
 
     void accept();
+    int take_waiting();
     void deal_out(int connection);
     void take(Share& share, int connection);
     void leave();
     void close_listener();
     void enter(Share& share, Phase phase);
+    void post_to_all(Phase phase);
 
     const Handler handler;
     std::vector<Share> shares;
@@ -106,6 +108,7 @@ struct Server::State : std::enable_shared_from_this<State> {
     Loop& loop;
     tcp::acceptor acceptor;
     std::optional<Timer> pause;
+    std::optional<Timer> patience;  // with what still runs after a stop
     std::size_t turn = 0;
     std::function<void()> drained;
 };
@@ -113,11 +116,7 @@ struct Server::State : std::enable_shared_from_this<State> {
 void Server::State::accept() {
     acceptor.async_wait(tcp::acceptor::wait_read, [self = shared_from_this()](error_code error) {
         if (error) return;
-        int connection;
-        while ((connection = accept4(self->acceptor.native_handle(), nullptr, nullptr,
-                                     SOCK_CLOEXEC | SOCK_NONBLOCK)) >= 0)
-            self->deal_out(connection);
-        const int problem = errno;
+        const int problem = self->take_waiting();
         if (problem != EMFILE && problem != ENFILE && problem != ENOBUFS && problem != ENOMEM)
             return self->accept();
         // The connection keeps waiting; asking for it again at once would only heat the processor.
@@ -125,6 +124,15 @@ void Server::State::accept() {
                          {{"error", core::system_error(problem).message}});
         self->pause.emplace(kPauseWithoutFiles, [self = self.get()] { self->accept(); });
     });
+}
+
+// Returns the error that came in place of one more.
+int Server::State::take_waiting() {
+    int connection;
+    while ((connection = accept4(acceptor.native_handle(), nullptr, nullptr,
+                                 SOCK_CLOEXEC | SOCK_NONBLOCK)) >= 0)
+        deal_out(connection);
+    return errno;
 }
 
 void Server::State::deal_out(int connection) {
@@ -153,6 +161,9 @@ void Server::State::leave() {
 void Server::State::close_listener() {
     if (!acceptor.is_open()) return;
     pause.reset();
+    take_waiting();
+    // A child that is just being started has a copy of the socket, which would keep the port.
+    shutdown(acceptor.native_handle(), SHUT_RDWR);
     error_code ignored;
     acceptor.close(ignored);
     leave();
@@ -166,6 +177,11 @@ void Server::State::enter(Share& share, Phase phase) {
             connection->close();
         else
             connection->finish();
+}
+
+void Server::State::post_to_all(Phase phase) {
+    for (auto& share : shares)
+        share.loop->post([self = shared_from_this(), &share, phase] { self->enter(share, phase); });
 }
 
 core::Result<std::unique_ptr<Server>> Server::listen(Loops& loops, const std::string& host,
@@ -187,19 +203,31 @@ Server::Server(std::shared_ptr<State> state) : state_(std::move(state)) {
 }
 
 Server::~Server() {
-    run_on(state_->loop, [&] { state_->close_listener(); });
+    run_on(state_->loop, [&] {
+        state_->patience.reset();
+        state_->close_listener();
+    });
     for (auto& share : state_->shares)
         run_on(*share.loop, [&] { state_->enter(share, State::Phase::Closed); });
 }
 
-void Server::stop(std::function<void()> drained) {
+void Server::stop(std::function<void()> drained, std::chrono::nanoseconds longest) {
     run_on(state_->loop, [&] {
         state_->drained = std::move(drained);
-        for (auto& share : state_->shares)
-            share.loop->post(
-                [state = state_, &share] { state->enter(share, State::Phase::Finishing); });
+        state_->post_to_all(State::Phase::Finishing);
+        state_->patience.emplace(
+            longest, [state = state_.get()] { state->post_to_all(State::Phase::Closed); });
         state_->close_listener();
     });
+}
+
+void Server::close_remote() {
+    for (auto& share : state_->shares)
+        run_on(*share.loop, [&] {
+            const auto connections = share.connections;
+            for (const auto& connection : connections)
+                if (!connection->peer().loopback) connection->close();
+        });
 }
 
 }  // namespace ravo::net

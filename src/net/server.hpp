@@ -4,6 +4,7 @@
 // made for it, also while that body waits. Request bodies may have any size.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -27,9 +28,12 @@ public:
     const std::string& address() const { return address_; }  // "127.0.0.1:8787"
 
     // Takes no more connections, and has given its port back when it returns. Connections that are
-    // open finish the answer they are in. `drained` is called on a loop when the last one has
-    // closed.
-    void stop(std::function<void()> drained = {});
+    // open finish the answer they are in; what has no end is ended after `longest`. `drained` is
+    // called on a loop when the last one has closed.
+    void stop(std::function<void()> drained = {},
+              std::chrono::nanoseconds longest = std::chrono::minutes(30));
+    // Ends the connections of other machines, also in the middle of an answer.
+    void close_remote();
 
 private:
     struct State;

@@ -1,6 +1,8 @@
 #include "net/server.hpp"
 
 #include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/wait.h>
 
 #include <atomic>
 #include <random>
@@ -10,6 +12,7 @@
 #include "net/layers.hpp"
 #include "net/router.hpp"
 #include "net/testing.hpp"
+#include "platform/lan.hpp"
 
 using namespace ravo;
 using namespace ravo::net;
@@ -99,6 +102,7 @@ TEST_F(NetServer, SpeaksHttp) {
     const auto port = serve([](Request request) -> Task<Response> {
         if (request.path == "/throws") throw std::runtime_error("no luck");
         if (request.path == "/empty") co_return Response(204);
+        if (request.path == "/bye") co_return Response(204, {{"connection", "close"}});
         if (request.path == "/stream")
             co_return Response(200, {}, made([n = 0]() mutable -> Task<Result<std::string>> {
                                    co_return ++n > 2 ? "" : "piece" + std::to_string(n);
@@ -130,6 +134,8 @@ TEST_F(NetServer, SpeaksHttp) {
         {"HEAD", "HEAD /x" + last + "\r\n",
          text + "content-length: 6\r\nconnection: close\r\n\r\n"},
         {"no content", "GET /empty" + last + "\r\n",
+         "HTTP/1.1 204 No Content\r\nconnection: close\r\n\r\n"},
+        {"an answer that is to be the last", "GET /bye HTTP/1.1\r\n\r\nGET / HTTP/1.1\r\n\r\n",
          "HTTP/1.1 204 No Content\r\nconnection: close\r\n\r\n"},
         {"a body of unknown length", "GET /stream" + last + "\r\n",
          "HTTP/1.1 200 OK\r\ntransfer-encoding: chunked\r\nconnection: close\r\n\r\n"
@@ -286,17 +292,58 @@ TEST_F(NetServer, StoppingLetsAnswersEnd) {
     server->stop([&] { drained = true; });
     EXPECT_TRUE(idle.closes_within(10s));
     // The port is free for a successor while the old answer still runs.
-    std::unique_ptr<Server> successor;
-    EXPECT_TRUE(eventually([&] {
-        auto next = Server::listen(*loops, "127.0.0.1", port, echo);
-        if (next) successor = std::move(*next);
-        return bool(successor);
-    }));
+    const auto successor = Server::listen(*loops, "127.0.0.1", port, echo);
+    ASSERT_TRUE(successor) << successor.error().message;
     EXPECT_FALSE(drained);
     go_on = true;
     EXPECT_EQ(busy.read_to_end(), "6\r\nfirst \r\n4\r\nlast\r\n0\r\n\r\n");
     EXPECT_TRUE(eventually([&] { return drained.load(); }));
     EXPECT_EQ(ask(port, "GET", "/new").body, "GET/new");
+}
+
+TEST_F(NetServer, StoppingEndsWhatNeverEnds) {
+    const auto port =
+        serve([](Request) -> Task<Response> { co_return Response(200, {}, waiting_for_ever()); });
+    auto client = Wire::to(port);
+    client.send("GET / HTTP/1.1\r\n\r\n");
+    client.read_until("\r\n\r\n");
+    std::atomic<bool> drained = false;
+    server->stop([&] { drained = true; }, 50ms);
+    EXPECT_TRUE(client.closes_within(10s));
+    EXPECT_TRUE(eventually([&] { return drained.load(); }));
+}
+
+TEST_F(NetServer, AChildThatIsBeingStartedDoesNotKeepThePort) {
+    const auto port = serve(echo);
+    const pid_t child = fork();
+    if (child == 0) {  // with a copy of every socket, as long as it has not become its program
+        pause();
+        _exit(0);
+    }
+    server->stop();
+    const auto next = Server::listen(*loops, "127.0.0.1", port, echo);
+    EXPECT_TRUE(next) << next.error().message;
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
+TEST_F(NetServer, EndsConnectionsOfOtherMachinesAlone) {
+    const auto addresses = platform::lan_ipv4_addrs();
+    if (addresses.empty()) GTEST_SKIP() << "this machine is in no network";
+    loops.emplace();
+    server = Server::listen(*loops, "0.0.0.0", 0, [](Request) -> Task<Response> {
+                 co_return Response(200, {}, waiting_for_ever());
+             }).value();
+    auto local = Wire::to(server->port());
+    auto remote = Wire::to(server->port(), addresses[0].c_str());
+    for (auto* client : {&local, &remote}) {
+        client->send("GET / HTTP/1.1\r\n\r\n");
+        client->read_until("\r\n\r\n");
+    }
+    server->stop();
+    server->close_remote();
+    EXPECT_TRUE(remote.closes_within(10s));
+    EXPECT_FALSE(local.closes_within(0ms));
 }
 
 TEST_F(NetServer, AnUpstreamThatBreaksOffIsNotAWholeAnswer) {

@@ -54,10 +54,10 @@ inline bool eventually(const std::function<bool()>& happened,
     return true;
 }
 
-inline sockaddr_in loopback(std::uint16_t port) {
+inline sockaddr_in address_of(const char* host, std::uint16_t port) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    inet_pton(AF_INET, host, &address.sin_addr);
     address.sin_port = htons(port);
     return address;
 }
@@ -66,7 +66,7 @@ inline sockaddr_in loopback(std::uint16_t port) {
 class ClosedPort {
 public:
     ClosedPort() : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-        auto address = loopback(0);
+        auto address = address_of("127.0.0.1", 0);
         socklen_t size = sizeof address;
         if (::bind(socket_, reinterpret_cast<sockaddr*>(&address), size) != 0 ||
             ::getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size) != 0)
@@ -99,14 +99,17 @@ struct Message {
 // A connected socket of a test.
 class Wire {
 public:
-    // To a server on this machine. What the test waits for must come within ten seconds.
-    static Wire to(std::uint16_t port) {
+    // To a server on this machine, by any of its addresses. What the test waits for must come
+    // within ten seconds.
+    static Wire to(std::uint16_t port, const char* host = "127.0.0.1") {
         const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
         const timeval limit{10, 0};
         ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-        auto address = loopback(port);
-        if (::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0)
+        auto address = address_of(host, port);
+        if (::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
+            ::close(socket);
             throw std::runtime_error("nobody listens on port " + std::to_string(port));
+        }
         return Wire(socket);
     }
     explicit Wire(int socket) : socket_(socket) {
@@ -259,7 +262,7 @@ public:
     };
 
     ScriptedUpstream() : listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-        auto address = loopback(0);
+        auto address = address_of("127.0.0.1", 0);
         socklen_t size = sizeof address;
         if (::bind(listener_, reinterpret_cast<sockaddr*>(&address), size) != 0 ||
             ::listen(listener_, SOMAXCONN) != 0 ||
