@@ -21,9 +21,11 @@ bool is_listed(const Ids& ids, std::string_view id) {
 }
 
 void sync_legacy_takeover_flags(AppConfig& config) {
-    config.claude_takeover_enabled = is_listed(config.active_takeover_ids, kClaude);
-    config.codex_takeover_enabled = is_listed(config.active_takeover_ids, kCodex);
+    config.claude_takeover_enabled = false;
+    config.codex_takeover_enabled = false;
     config.auto_takeover_enabled = false;
+    config.claude_takeover_enabled = config.is_taken_over(kClaude);
+    config.codex_takeover_enabled = config.is_taken_over(kCodex);
 }
 
 // Changes the record on disk and in `situation`, which goes on with it.

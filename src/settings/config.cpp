@@ -43,6 +43,13 @@ bool AppConfig::binds_non_loopback() const {
     return !is_loopback_bind_host(bind_host());
 }
 
+bool AppConfig::is_taken_over(std::string_view agent) const {
+    const auto is_it = [&](std::string_view id) { return core::equal_ignoring_case(id, agent); };
+    return (claude_takeover_enabled && is_it("claude-code")) ||
+           (codex_takeover_enabled && is_it("codex")) ||
+           std::any_of(active_takeover_ids.begin(), active_takeover_ids.end(), is_it);
+}
+
 bool is_loopback_bind_host(std::string_view host) {
     const std::string name = core::ascii_lower(core::trim(host));
     return name.empty() || name == "127.0.0.1" || name == "localhost" || name == "::1";

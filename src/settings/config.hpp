@@ -61,6 +61,8 @@ struct AppConfig {
     std::vector<std::uint16_t> port_candidates() const;
     // Machines of the network can reach the gateway.
     bool binds_non_loopback() const;
+    // Letter case doesn't matter.
+    bool is_taken_over(std::string_view agent) const;
 
     static constexpr std::string_view record_name = "AppConfig";
     static constexpr auto fields = std::tuple{

@@ -4,47 +4,51 @@
 // Paths beginning with "~/" lie in the user's home directory; expand_home makes them real ones.
 #pragma once
 
-#include <array>
 #include <filesystem>
 #include <optional>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "core/error.hpp"
-#include "core/record.hpp"
+#include "takeover/situation.hpp"
+#include "takeover/values.hpp"
 
 namespace ravo::takeover {
 
-// What a takeover writes.
-enum class ConfigKind {
-    UserEnv,        // variables in the shell's start-up file
-    CodexToml,      // config.toml and auth.json of Codex
-    WorkbuddyJson,  // the model list of WorkBuddy
-    DshPatchYaml    // a patch in each profile of DSH
+// What a takeover does with an agent's own files. Most agents have none that it writes: variables
+// in the shell's start-up file are enough for them.
+struct AgentConfig {
+    using Operation = core::Result<void> (*)(const Situation&);
+    using Probe = core::Result<Drift> (*)(const Situation&);
+    static core::Result<void> nothing(const Situation&) { return {}; }
+    static core::Result<Drift> no_drift(const Situation&) { return Drift({}); }
+
+    std::string_view kind = "user_env";
+    std::string_view path{};
+    Operation check = nothing;  // whether `apply` could write the files as they are now
+    Operation apply = nothing;
+    Operation clear = nothing;
+    Probe drift = no_drift;
 };
-constexpr auto spellings(ConfigKind) {
-    using K = ConfigKind;
-    return std::array{core::Spelling{"user_env", K::UserEnv},
-                      core::Spelling{"codex_toml", K::CodexToml},
-                      core::Spelling{"workbuddy_json", K::WorkbuddyJson},
-                      core::Spelling{"dsh_patch_yaml", K::DshPatchYaml}};
-}
 
 struct AgentAdapter {
     using Texts = std::vector<std::string_view>;
+    using Variables = std::vector<std::pair<std::string_view, std::string_view>>;
 
     std::string_view id;
     std::string_view name;
     std::string_view vendor;
     std::string_view protocol = "openai";  // or "anthropic"
+    std::string_view profile{};            // describes the built-in profile of agents that have one
     Texts binaries{};                      // the commands that start it, the preferred one first
     Texts settings_dirs{};                 // one of these shows that it is installed
     Texts skill_dirs{};                    // skills are installed into the first
     Texts project_skill_dirs{};            // relative to a project
-    ConfigKind config_kind = ConfigKind::UserEnv;
-    std::string_view config_path{};  // the agent's own file that is written, if any
+    Variables env_vars{};                  // values as resolve_env takes them
+    Texts clear_vars{};                    // variables that would outdo those of the gateway
+    AgentConfig config{};
     Texts writable_fields = {"OPENAI_API_KEY", "OPENAI_BASE_URL"};
-    Texts clear_vars{};  // variables that would outdo those of the gateway
     std::string_view note{};
 };
 

@@ -34,16 +34,9 @@ Variables codex_vars(const settings::AppConfig& config) {
             {"OPENAI_BASE_URL", gateway.openai_base}};
 }
 
-bool is_claude_takeover_active(const settings::AppConfig& config) {
-    return config.claude_takeover_enabled ||
-           std::ranges::any_of(config.active_takeover_ids, [](const auto& id) {
-               return core::equal_ignoring_case(id, "claude-code");
-           });
-}
-
 // Some agent that is taken over relies on the OPENAI_* variables.
 bool openai_takeover_active(const Situation& situation) {
-    if (situation.config.codex_takeover_enabled) return true;
+    if (situation.config.is_taken_over("codex")) return true;
     const Variables wanted = codex_vars(situation.config);
     return std::ranges::any_of(situation.config.active_takeover_ids, [&](const auto& id) {
         const auto profile = find_profile(situation.config_dir, id);
@@ -82,7 +75,7 @@ std::vector<std::string> missing_from(const Variables& wanted, const User& user)
 }
 
 ClientEnvStatus claude_status(const Situation& situation) {
-    const bool active = is_claude_takeover_active(situation.config);
+    const bool active = situation.config.is_taken_over("claude-code");
     const auto value = [&](const std::string& name) {
         return effective_env_value(situation.user, name);
     };
@@ -113,7 +106,7 @@ ClientEnvStatus claude_status(const Situation& situation) {
     return status;
 }
 
-std::string codex_note(const CodexConfigStatus& file, bool openai, bool enabled) {
+std::string codex_note(const codex::ConfigStatus& file, bool openai, bool enabled) {
     if (!openai) return "未接管 OpenAI 兼容客户端：不会改写 OPENAI_*，OpenCode 等可直连原服务";
     if (!enabled) return "已有 Agent 使用 OPENAI_* 指向网关（非 Codex）；这是预期行为";
     if (file.configured && file.auth_exists)
@@ -124,9 +117,9 @@ std::string codex_note(const CodexConfigStatus& file, bool openai, bool enabled)
 }
 
 ClientEnvStatus codex_status(const Situation& situation) {
-    const bool enabled = situation.config.codex_takeover_enabled;
+    const bool enabled = situation.config.is_taken_over("codex");
     const bool openai = openai_takeover_active(situation);
-    const CodexConfigStatus file = codex_config_status(situation.config, situation.user);
+    const codex::ConfigStatus file = codex::status(situation.config, situation.user);
     const Variables wanted = codex_vars(situation.config);
     ClientEnvStatus status;
     status.client = "Codex";
@@ -185,11 +178,9 @@ Result<void> install_for(Situation& situation, std::string_view client) {
         return set_user_env(situation.user, claude_vars(situation.config), kOtherClaudeKeys);
     if (name != "codex")
         return core::Error{fmt::format("未知的接管目标「{}」；可用值：claude / codex / all", name)};
-    if (auto plan = plan_codex_takeover(situation.config, situation.user, situation.clock); !plan)
-        return plan.error();
+    if (auto possible = codex::check(situation); !possible) return possible;
     if (auto set = set_user_env(situation.user, codex_vars(situation.config)); !set) return set;
-    const auto written = apply_codex_config(situation.config, situation.user, situation.clock);
-    return written ? Result<void>() : written.error();
+    return codex::apply(situation);
 }
 
 Result<void> uninstall_for(Situation& situation, std::string_view client) {
@@ -212,8 +203,7 @@ Result<void> uninstall_for(Situation& situation, std::string_view client) {
                                       situation.user.environment.get(variable).value_or("")))
             situation.user.environment.remove(variable);
     if (name == "all" || name == "codex")
-        if (auto cleared = clear_ravo_codex_overrides(situation.config, situation.user); !cleared)
-            return cleared;
+        if (auto cleared = codex::clear(situation); !cleared) return cleared;
     return unset;
 }
 
@@ -226,7 +216,7 @@ void apply_active_profiles(Situation& situation) {
 
 void repair(Situation& situation) {
     apply_active_profiles(situation);
-    if (is_claude_takeover_active(situation.config))
+    if (situation.config.is_taken_over("claude-code"))
         (void)unset_user_env(situation.user, kOtherClaudeKeys);
     if (!openai_takeover_active(situation)) (void)uninstall_for(situation, "codex");
 }
@@ -254,9 +244,8 @@ Result<void> write_launch_scripts(Situation& situation) {
         fs::permissions(path(program), fs::perms::owner_all, error);
         if (error) return core::system_error(error.value());
     }
-    if (!situation.config.codex_takeover_enabled) return {};
-    const auto written = apply_codex_config(situation.config, situation.user, situation.clock);
-    return written ? Result<void>() : written.error();
+    if (!situation.config.is_taken_over("codex")) return {};
+    return codex::apply(situation);
 }
 
 std::string launch_script_basename(std::string_view client) {

@@ -9,11 +9,11 @@
 #include "core/testing.hpp"
 #include "core/toml_edit.hpp"
 
-namespace ravo::takeover {
+namespace ravo::takeover::codex {
 namespace {
 
 namespace fs = std::filesystem;
-using Text = std::optional<std::string>;
+using Text = FileText;
 
 settings::AppConfig gateway_on(std::uint16_t port, std::string model = "kotai",
                                std::string client_key = "client-1") {
@@ -54,12 +54,13 @@ protected:
     }
     json::value config() const { return *core::TomlEdit::open(*text_of("config.toml"))->find({}); }
 
+    Situation situation() const { return {dir.path(), gateway, user, {}, clock}; }
     std::string apply() {
-        const auto applied = apply_codex_config(gateway, user, clock);
+        const auto applied = codex::apply(situation());
         return applied ? "" : applied.error().message;
     }
     std::string release() {
-        const auto released = clear_ravo_codex_overrides(gateway, user);
+        const auto released = codex::clear(situation());
         return released ? "" : released.error().message;
     }
 };
@@ -81,10 +82,10 @@ TEST_F(CodexConfig, PointsCodexAtTheGatewayAndKeepsEverythingElse) {
         text_of("auth.json"),
         "{\n  \"OPENAI_API_KEY\": \"client-1\",\n  \"auth_mode\": \"apikey\",\n"
         "  \"expires\": 12345678901234567890123,\n  \"tokens\": {\n    \"id\": \"t\"\n  }\n}");
-    const auto status = codex_config_status(gateway, user);
-    EXPECT_TRUE(status.configured && status.auth_exists);
-    EXPECT_EQ(status.model, "ravo-kotai");
-    EXPECT_FALSE(codex_config_status(gateway_on(9878), user).configured);
+    const ConfigStatus now = status(gateway, user);
+    EXPECT_TRUE(now.configured && now.auth_exists);
+    EXPECT_EQ(now.model, "ravo-kotai");
+    EXPECT_FALSE(status(gateway_on(9878), user).configured);
 
     gateway.allow_lan_access = true;
     ASSERT_EQ(apply(), "");
@@ -119,7 +120,7 @@ TEST_F(CodexConfig, AReleaseRestoresWhatNobodyTouched) {
         ASSERT_EQ(apply(), "") << c.name;
         gateway = gateway_on(gateway.port + 1, "other", "client-2");
         ASSERT_EQ(apply(), "") << c.name;
-        EXPECT_TRUE(codex_config_status(gateway, user).configured) << c.name;
+        EXPECT_TRUE(status(gateway, user).configured) << c.name;
         EXPECT_EQ(release(), "") << c.name;
         EXPECT_EQ(text_of("config.toml"), c.config) << c.name;
         EXPECT_EQ(text_of("auth.json"), c.auth) << c.name;
@@ -175,7 +176,8 @@ TEST_F(CodexConfig, BrokenFilesStayAsTheyAre) {
     fs::create_directory(home / "auth.json");
     EXPECT_EQ(apply(), "目标路径是目录，拒绝替换 " + (home / "auth.json").string());
     EXPECT_FALSE(text_of("config.toml"));
-    EXPECT_EQ((clear_ravo_codex_overrides(gateway, User()).error().message), "无法解析用户目录");
+    user = User();
+    EXPECT_EQ(release(), "无法解析用户目录");
 }
 
 TEST_F(CodexConfig, ATakeoverWithoutARecordIsUndoneByWhatItWrote) {
@@ -223,7 +225,7 @@ TEST_F(CodexConfig, ATakeoverWithoutARecordIsUndoneByWhatItWrote) {
 
 TEST_F(CodexConfig, WhatCodexWritesMeanwhileIsKept) {
     put("config.toml", "model = \"o3\"\n");
-    const auto steps = plan_codex_takeover(gateway, user, clock);
+    const auto steps = plan_takeover(borrowed_files(user).value(), situation());
     ASSERT_TRUE(steps);
     fs::create_directory(home / "ravo-backup");
     put("config.toml", "model = \"o4\"\n");
@@ -244,11 +246,11 @@ TEST_F(CodexConfig, TheModelPrefixCanBeSwitchedOff) {
         user.environment.set("RAVO_CODEX_MODEL_ALIAS", c.alias);
         gateway = gateway_on(8787, c.model);
         ASSERT_EQ(apply(), "");
-        EXPECT_EQ(codex_config_status(gateway, user).model, c.written);
+        EXPECT_EQ(status(gateway, user).model, c.written);
     }
     gateway.active_provider_id.reset();
     ASSERT_EQ(apply(), "");
-    EXPECT_EQ(codex_config_status(gateway, user).model, "gpt-4");
+    EXPECT_EQ(status(gateway, user).model, "gpt-4");
 }
 
 // Everything that can happen between the first takeover and the last release, in any order. Each
@@ -329,15 +331,15 @@ protected:
                 [[fallthrough]];
             case 2:
                 EXPECT_EQ(apply(), "") << history;
-                EXPECT_TRUE(codex_config_status(gateway, user).configured) << history;
+                EXPECT_TRUE(status(gateway, user).configured) << history;
                 break;
             case 3:  // killed while it takes over
                 gateway = gateway_on(one_of(8787, 9878), one_of("kotai", "fast"),
                                      one_of("client-1", "client-2"));
-                carry_out_some(plan_codex_takeover(gateway, user, clock));
+                carry_out_some(plan_takeover(borrowed_files(user).value(), situation()));
                 break;
             case 4:
-                carry_out_some(plan_codex_release(gateway, user));
+                carry_out_some(plan_release(borrowed_files(user).value(), situation()));
                 break;
             case 5:
                 EXPECT_EQ(release(), "") << history;
@@ -392,4 +394,4 @@ TEST_F(CodexHistory, EndsWithTheOwnersFiles) {
 }
 
 }  // namespace
-}  // namespace ravo::takeover
+}  // namespace ravo::takeover::codex

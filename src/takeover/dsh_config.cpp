@@ -120,6 +120,24 @@ Result<std::size_t> render_all(const fs::path& home, const std::optional<json::v
 
 }  // namespace
 
+Result<void> apply(const Situation& situation) {
+    const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
+    const auto synced = sync_all(locate_dsh_home(situation.user), public_models(situation),
+                                 gateway.openai_base, gateway.client_key, situation.clock);
+    return synced ? Result<void>() : synced.error();
+}
+
+Result<void> clear(const Situation& situation) {
+    const auto cleared = clear_all(locate_dsh_home(situation.user), situation.clock);
+    return cleared ? Result<void>() : cleared.error();
+}
+
+Result<Drift> drift(const Situation& situation) {
+    const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
+    return probe_drift(locate_dsh_home(situation.user), public_models(situation),
+                       gateway.openai_base, gateway.client_key);
+}
+
 fs::path locate_dsh_home(const User& user) {
     const std::string named = user.environment.get("DSH_HOME").value_or("");
     const std::string_view home = core::trim(named);

@@ -7,10 +7,13 @@
 
 #include "core/clock.hpp"
 #include "core/json.hpp"
-#include "takeover/user.hpp"
 #include "takeover/values.hpp"
 
 namespace ravo::takeover::dsh {
+
+core::Result<void> apply(const Situation& situation);
+core::Result<void> clear(const Situation& situation);
+core::Result<Drift> drift(const Situation& situation);
 
 // DSH_HOME, or ".dsh" in the user's home directory.
 std::filesystem::path locate_dsh_home(const User& user);

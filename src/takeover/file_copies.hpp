@@ -1,4 +1,4 @@
-// Replaces a file of another program and keeps the old text beside it, in
+// Files of other programs: reading one, and replacing one while the old text stays beside it, in
 // "NAME.ravo-MILLISECONDS.bak".
 #pragma once
 

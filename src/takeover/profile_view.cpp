@@ -21,9 +21,7 @@ TakeoverProfileView profile_view(const TakeoverProfile& profile, const settings:
     view.vendor = profile.vendor;
     view.description = profile.description;
     view.protocol = profile.protocol;
-    view.configured = std::ranges::any_of(config.active_takeover_ids, [&](const auto& id) {
-        return core::equal_ignoring_case(id, profile.id);
-    });
+    view.configured = config.is_taken_over(profile.id);
     view.cli_detected = cli.has_value();
     view.settings_detected = settings && fs::is_directory(*settings, error);
     view.discovered = view.cli_detected || view.settings_detected;

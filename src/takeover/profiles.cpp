@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cassert>
 
 #include "core/shared_store.hpp"
 #include "core/text.hpp"
@@ -88,25 +87,20 @@ core::Result<void> edit_store(const fs::path& config_dir, Change change) {
         .edit([&](ProfileStore& store) -> core::Result<void> { return change(store); });
 }
 
-TakeoverProfile builtin(std::string_view id, std::string name, std::string vendor,
-                        std::string description, std::string protocol,
-                        std::map<std::string, std::string> env_vars,
-                        std::vector<std::string> clear_vars,
-                        std::optional<std::string> launch_command) {
-    const auto* adapter = by_id(id);
-    assert(adapter && "内置模板缺少 AgentAdapter 声明");
-    return {std::string(id),
-            std::move(name),
-            std::move(vendor),
-            std::move(description),
-            std::move(protocol),
-            std::move(env_vars),
-            std::move(clear_vars),
-            {adapter->settings_dirs.begin(), adapter->settings_dirs.end()},
-            std::nullopt,
-            {adapter->skill_dirs.begin(), adapter->skill_dirs.end()},
-            std::move(launch_command),
-            true};
+TakeoverProfile profile_of(const AgentAdapter& agent) {
+    TakeoverProfile profile;
+    profile.id = agent.id;
+    profile.name = agent.name;
+    profile.vendor = agent.vendor;
+    profile.description = agent.profile;
+    profile.protocol = agent.protocol;
+    profile.env_vars.insert(agent.env_vars.begin(), agent.env_vars.end());
+    profile.clear_vars.assign(agent.clear_vars.begin(), agent.clear_vars.end());
+    profile.settings_dirs.assign(agent.settings_dirs.begin(), agent.settings_dirs.end());
+    profile.skill_dirs.assign(agent.skill_dirs.begin(), agent.skill_dirs.end());
+    if (!agent.binaries.empty()) profile.launch_command = agent.binaries.front();
+    profile.builtin = true;
+    return profile;
 }
 
 // The user's changes; what they left empty stays as it was built in.
@@ -138,27 +132,10 @@ std::string_view chosen_settings(const TakeoverProfile& profile) {
 }  // namespace
 
 std::vector<TakeoverProfile> builtin_profiles() {
-    return {
-        builtin(
-            "claude-code", "Claude Code", "Anthropic", "ANTHROPIC_BASE_URL + ANTHROPIC_AUTH_TOKEN",
-            "anthropic",
-            {{"ANTHROPIC_AUTH_TOKEN", "{client_key}"}, {"ANTHROPIC_BASE_URL", "{anthropic_base}"}},
-            {"ANTHROPIC_API_KEY", "CLAUDE_CODE_API_KEY"}, "claude"),
-        builtin("codex", "Codex ChatGPT", "OpenAI",
-                "~/.codex/config.toml model_providers.ravo（wire_api=responses）+ auth.json；env "
-                "仅作兜底",
-                "openai",
-                {{"OPENAI_API_BASE", "{openai_base}"},
-                 {"OPENAI_API_KEY", "{client_key}"},
-                 {"OPENAI_BASE_URL", "{openai_base}"}},
-                {}, "codex"),
-        builtin("workbuddy", "WorkBuddy", "WorkBuddy",
-                "~/.workbuddy/models.json：写入可用 model id + 网关 API Key（归属 ravoOwner）",
-                "openai", {}, {}, {}),
-        builtin("dsh", "DSH", "DeepSeek",
-                "~/.dsh/profiles/*/cordis.patch.yml：providers.ravo 写入 baseURL + Bearer + 模型",
-                "openai", {}, {}, {}),
-    };
+    std::vector<TakeoverProfile> profiles;
+    for (const auto& agent : agent_adapters())
+        if (!agent.profile.empty()) profiles.push_back(profile_of(agent));
+    return profiles;
 }
 
 std::vector<TakeoverProfile> all_profiles(const fs::path& config_dir) {

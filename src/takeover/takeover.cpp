@@ -6,13 +6,10 @@
 
 #include "core/text.hpp"
 #include "takeover/agent_adapters.hpp"
-#include "takeover/codex_config.hpp"
-#include "takeover/dsh_config.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/ravo_skill.hpp"
 #include "takeover/shell_files.hpp"
 #include "takeover/values.hpp"
-#include "takeover/workbuddy_config.hpp"
 
 namespace ravo::takeover {
 namespace {
@@ -26,64 +23,11 @@ Result<TakeoverProfile> profile_to_use(const Situation& situation, std::string_v
     return std::move(*profile);
 }
 
-ConfigKind config_kind(const TakeoverProfile& profile) {
-    if (const auto* adapter = by_id(profile.id)) return adapter->config_kind;
-    return profile.launch_command == "codex" ? ConfigKind::CodexToml : ConfigKind::UserEnv;
-}
-
-std::vector<RavoModelSpec> public_models(const Situation& situation) {
-    auto models = enabled_public_models(situation.config.providers, situation.probes);
-    for (auto& model : models)
-        for (const auto& probe : situation.probes)
-            if (core::equal_ignoring_case(probe.name, model.id)) model.chat_only = probe.chat_only;
-    return models;
-}
-
-template <class T>
-Result<void> whether(const Result<T>& done) {
-    return done ? Result<void>() : done.error();
-}
-
-// The part of a takeover that lies in the agent's own configuration.
-Result<void> write_config(const Situation& situation, ConfigKind kind) {
-    const auto& [config_dir, config, user, probes, clock] = situation;
-    const GatewayEndpoint gateway = gateway_endpoint_and_key(config);
-    switch (kind) {
-        case ConfigKind::UserEnv:
-            break;
-        case ConfigKind::CodexToml:
-            return whether(apply_codex_config(config, user, clock));
-        case ConfigKind::WorkbuddyJson: {
-            const auto file = workbuddy::default_models_file(user);
-            if (!file) return core::Error{"无法解析 WorkBuddy models.json 路径"};
-            return whether(workbuddy::sync_models(*file, public_models(situation),
-                                                  gateway.chat_completions, gateway.client_key,
-                                                  clock));
-        }
-        case ConfigKind::DshPatchYaml:
-            return whether(dsh::sync_all(dsh::locate_dsh_home(user), public_models(situation),
-                                         gateway.openai_base, gateway.client_key, clock));
-    }
-    return {};
-}
-
-Result<void> clear_config(const Situation& situation, ConfigKind kind) {
-    const auto& [config_dir, config, user, probes, clock] = situation;
-    switch (kind) {
-        case ConfigKind::UserEnv:
-            break;
-        case ConfigKind::CodexToml:
-            return clear_ravo_codex_overrides(config, user);
-        case ConfigKind::WorkbuddyJson: {
-            const auto file = workbuddy::default_models_file(user);
-            std::error_code error;
-            if (!file || !fs::exists(*file, error)) break;
-            return whether(workbuddy::sync_models(*file, {}, "", "", clock));
-        }
-        case ConfigKind::DshPatchYaml:
-            return whether(dsh::clear_all(dsh::locate_dsh_home(user), clock));
-    }
-    return {};
+const AgentConfig& own_config(const TakeoverProfile& profile) {
+    static const AgentConfig none;
+    const auto* adapter = by_id(profile.id);
+    if (!adapter && profile.launch_command == "codex") adapter = by_id("codex");
+    return adapter ? adapter->config : none;
 }
 
 }  // namespace
@@ -96,18 +40,15 @@ Result<core::FileLock> lock_agent_files(const fs::path& config_dir) {
 Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id) {
     auto profile = profile_to_use(situation, id);
     if (!profile) return profile;
-    const ConfigKind kind = config_kind(*profile);
-    // The variables lead other programs to the gateway, too: they wait until Codex can follow.
-    if (kind == ConfigKind::CodexToml)
-        if (auto plan = plan_codex_takeover(situation.config, situation.user, situation.clock);
-            !plan)
-            return plan.error();
+    const AgentConfig& own = own_config(*profile);
+    // The variables lead other programs to the gateway, too: they wait until the agent can follow.
+    if (auto possible = own.check(situation); !possible) return possible.error();
     const auto variables = resolve_env(situation.config, profile->env_vars);
     if (variables.empty())
         (void)unset_user_env(situation.user, profile->clear_vars);
     else if (auto set = set_user_env(situation.user, variables, profile->clear_vars); !set)
         return set.error();
-    if (auto written = write_config(situation, kind); !written) return written.error();
+    if (auto written = own.apply(situation); !written) return written.error();
     // The agent works without it.
     (void)inject_ravo_skill(inject_targets_for_profile(*profile, situation.user), situation.clock);
     return profile;
@@ -124,8 +65,7 @@ Result<TakeoverProfile> release_profile(Situation& situation, std::string_view i
                                           return profile->env_vars.contains(name) ||
                                                  should_clear_takeover_env(situation.config, value);
                                       });
-    if (auto cleared = clear_config(situation, config_kind(*profile)); !cleared)
-        return cleared.error();
+    if (auto cleared = own_config(*profile).clear(situation); !cleared) return cleared.error();
     const bool last = std::ranges::all_of(
         situation.config.active_takeover_ids,
         [&](const auto& other) { return core::equal_ignoring_case(other, id); });
@@ -141,19 +81,7 @@ void remove_all_skills(const Situation& situation) {
 
 Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id) {
     const auto profile = profile_to_use(situation, id);
-    if (!profile) return profile.error();
-    const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
-    const ConfigKind kind = config_kind(*profile);
-    if (kind == ConfigKind::WorkbuddyJson) {
-        const auto file = workbuddy::default_models_file(situation.user);
-        if (!file) return Drift({"无法解析 WorkBuddy 路径"});
-        return workbuddy::probe_drift(*file, public_models(situation), gateway.chat_completions,
-                                      gateway.client_key);
-    }
-    if (kind == ConfigKind::DshPatchYaml)
-        return dsh::probe_drift(dsh::locate_dsh_home(situation.user), public_models(situation),
-                                gateway.openai_base, gateway.client_key);
-    return Drift({});
+    return profile ? own_config(*profile).drift(situation) : profile.error();
 }
 
 bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value) {

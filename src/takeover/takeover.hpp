@@ -12,23 +12,12 @@
 #include <string_view>
 #include <vector>
 
-#include "core/clock.hpp"
 #include "core/files.hpp"
-#include "settings/config.hpp"
-#include "settings/free_routes.hpp"
 #include "takeover/profiles.hpp"
+#include "takeover/situation.hpp"
 #include "takeover/values.hpp"
 
 namespace ravo::takeover {
-
-// What every operation works with.
-struct Situation {
-    std::filesystem::path config_dir;
-    settings::AppConfig config;                    // its port is the one that answers
-    User user;                                     // its environment follows what is written
-    std::vector<settings::FreeModelProbe> probes;  // what is known of the free models
-    const core::Clock& clock;
-};
 
 core::Result<core::FileLock> lock_agent_files(const std::filesystem::path& config_dir);
 

@@ -48,6 +48,14 @@ std::vector<RavoModelSpec> enabled_public_models(
     return models;
 }
 
+std::vector<RavoModelSpec> public_models(const Situation& situation) {
+    auto models = enabled_public_models(situation.config.providers, situation.probes);
+    for (auto& model : models)
+        for (const auto& probe : situation.probes)
+            if (core::equal_ignoring_case(probe.name, model.id)) model.chat_only = probe.chat_only;
+    return models;
+}
+
 Drift::Drift(const std::vector<std::string>& findings)
     : drifted(!findings.empty()), detail(core::join(findings, "；")) {}
 

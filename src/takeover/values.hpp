@@ -7,8 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "settings/config.hpp"
-#include "settings/free_routes.hpp"
+#include "takeover/situation.hpp"
 
 namespace ravo::takeover {
 
@@ -41,6 +40,9 @@ struct RavoModelSpec {
 std::vector<RavoModelSpec> enabled_public_models(
     const std::vector<settings::ProviderConfig>& providers,
     const std::vector<settings::FreeModelProbe>& probes);
+
+// The same for agents that keep a list of them.
+std::vector<RavoModelSpec> public_models(const Situation& situation);
 
 // Whether an agent's file still says what a takeover would write now. `detail` lists what differs.
 struct Drift {

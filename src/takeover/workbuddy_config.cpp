@@ -58,6 +58,30 @@ void drop_old_copies(const fs::path& path) {
 
 }  // namespace
 
+Result<void> apply(const Situation& situation) {
+    const auto file = default_models_file(situation.user);
+    if (!file) return Error{"无法解析 WorkBuddy models.json 路径"};
+    const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
+    const auto synced = sync_models(*file, public_models(situation), gateway.chat_completions,
+                                    gateway.client_key, situation.clock);
+    return synced ? Result<void>() : synced.error();
+}
+
+Result<void> clear(const Situation& situation) {
+    const auto file = default_models_file(situation.user);
+    if (!file) return {};
+    const auto synced = sync_models(*file, {}, "", "", situation.clock);
+    return synced ? Result<void>() : synced.error();
+}
+
+Result<Drift> drift(const Situation& situation) {
+    const auto file = default_models_file(situation.user);
+    if (!file) return Drift({"无法解析 WorkBuddy 路径"});
+    const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
+    return probe_drift(*file, public_models(situation), gateway.chat_completions,
+                       gateway.client_key);
+}
+
 std::optional<fs::path> default_models_file(const User& user) {
     if (user.home.empty()) return std::nullopt;
     const std::string named = user.environment.get("WORKBUDDY_CONFIG_DIR").value_or("");

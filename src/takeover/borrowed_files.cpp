@@ -1,0 +1,196 @@
+#include "takeover/borrowed_files.hpp"
+
+#include <fmt/format.h>
+
+#include "core/record.hpp"
+#include "takeover/file_copies.hpp"
+
+namespace ravo::takeover {
+namespace {
+
+namespace fs = std::filesystem;
+using core::Error, core::Result;
+
+constexpr std::string_view kBackups = "ravo-backup";
+
+// A file as it is now.
+struct Present {
+    const BorrowedFile& file;
+    fs::path path;
+    FileText text;
+    std::optional<Replaced> replaced;  // by the takeover that is on record
+
+    // "config.toml" is "config" in the record and among the copies.
+    std::string name(std::string_view suffix) const { return path.stem().string() += suffix; }
+};
+
+struct Folder {
+    std::vector<Present> files;
+    fs::path record_path;
+    FileText record;
+};
+
+std::optional<Replaced> replaced_text(const json::value& record, const Present& file) {
+    const auto* before = core::find(&record, file.name("_before"));
+    const auto after = core::as_text(core::find(&record, file.name("_after")));
+    if (!after || (before && !before->is_string() && !before->is_null())) return std::nullopt;
+    return Replaced{FileText(core::as_text(before)), std::string(*after)};
+}
+
+Result<Folder> look_into(const BorrowedFiles& files) {
+    Folder folder{{}, files.folder / "ravo-takeover-state.json", {}};
+    for (const auto& file : files.files) {
+        const fs::path path = files.folder / file.name;
+        auto text = read_owned_text(path);
+        if (!text) return text.error();
+        folder.files.push_back({file, path, std::move(*text), {}});
+    }
+    auto text = read_owned_text(folder.record_path);
+    if (!text) return text.error();
+    folder.record = std::move(*text);
+    const auto record = core::parse_json(folder.record.value_or(""), core::RepeatedKeys::Refuse);
+    for (auto& file : folder.files)
+        if (record) file.replaced = replaced_text(*record, file);
+    return folder;
+}
+
+// What a release at this moment would leave of a file.
+Result<FileText> text_without_takeover(const Present& now, const Situation& situation) {
+    const auto& replaced = now.replaced;
+    if (replaced && (now.text == replaced->after || now.text == replaced->before))
+        return replaced->before;
+    if (!now.text) return FileText();
+    return now.file.give_back(*now.text, replaced ? &*replaced : nullptr, situation);
+}
+
+// Steps that change one file after the other, each from the text that the last one left.
+class Plan {
+public:
+    void change(const fs::path& path, FileText& now, const FileText& next,
+                core::Access access = core::Access::OwnerOnly) {
+        if (now == next) return;
+        steps_.push_back({path, now, next, access});
+        now = next;
+    }
+    std::vector<FileStep> steps() && { return std::move(steps_); }
+
+private:
+    std::vector<FileStep> steps_;
+};
+
+// The agent may write its files at any time. As a plan can be cut off anywhere, a new one is made
+// then.
+template <class MakePlan>
+Result<void> follow(std::string_view agent, MakePlan make_plan) {
+    for (int attempt = 0; attempt < 5; ++attempt) {
+        const auto steps = make_plan();
+        if (!steps) return steps.error();
+        const auto outcome = carry_out(*steps);
+        if (!outcome) return outcome.error();
+        if (*outcome == Outcome::Done) return {};
+    }
+    return Error{fmt::format("{} 配置正被其他程序修改，请稍后重试", agent)};
+}
+
+}  // namespace
+
+Result<std::vector<FileStep>> plan_takeover(const BorrowedFiles& files,
+                                            const Situation& situation) {
+    std::error_code ignored;
+    for (const auto& file : files.files)
+        if (const fs::path path = files.folder / file.name; fs::is_directory(path, ignored))
+            return Error{fmt::format("目标路径是目录，拒绝替换 {}", path.string())};
+    auto folder = look_into(files);
+    if (!folder) return folder.error();
+
+    std::vector<std::string> texts;
+    for (const auto& now : folder->files) {
+        auto text = now.file.take_over(now.text, situation);
+        if (!text) return text.error();
+        texts.push_back(std::move(*text));
+    }
+    Plan plan;
+    json::object record;
+    for (std::size_t i = 0; i < texts.size(); ++i) {
+        Present& now = folder->files[i];
+        auto before = text_without_takeover(now, situation);
+        if (!before) return before.error();
+        if (!now.replaced && now.text) {
+            const auto number = core::unix_milliseconds(situation.clock.utc());
+            const fs::path copy = files.folder / kBackups /
+                                  (now.name(fmt::format("-{}", number)) += now.path.extension());
+            auto there = read_owned_text(copy);
+            if (!there) return there.error();
+            plan.change(copy, *there, now.text);
+        }
+        record[now.name("_before")] = core::to_value(*before);
+        record[now.name("_after")] = texts[i];
+        now.replaced = Replaced{std::move(*before), std::move(texts[i])};
+    }
+    if (files.complete_record) files.complete_record(record);
+
+    // Files that will change are given back first, and the record changes while nothing is taken
+    // over. So the record always tells what in the files is the gateway's, wherever this ends.
+    for (auto& now : folder->files)
+        if (now.text != now.replaced->after)
+            plan.change(now.path, now.text, now.replaced->before, now.file.access);
+    plan.change(folder->record_path, folder->record, core::write_pretty(record));
+    for (auto& now : folder->files)
+        plan.change(now.path, now.text, now.replaced->after, now.file.access);
+    return std::move(plan).steps();
+}
+
+Result<std::vector<FileStep>> plan_release(const BorrowedFiles& files, const Situation& situation) {
+    auto folder = look_into(files);
+    if (!folder) return folder.error();
+    Plan plan;
+    for (auto& now : folder->files) {
+        const auto before = text_without_takeover(now, situation);
+        if (!before) return before.error();
+        plan.change(now.path, now.text, *before, now.file.access);
+    }
+    plan.change(folder->record_path, folder->record, {});
+    return std::move(plan).steps();
+}
+
+Result<void> take_over(const BorrowedFiles& files, const Situation& situation) {
+    if (auto made = core::make_directories(files.folder); !made)
+        return core::wrap(fmt::format("无法创建 {} 目录 {}", files.agent, files.folder.string()),
+                          made.error());
+    return follow(files.agent, [&] {
+        auto steps = plan_takeover(files, situation);
+        const fs::path backups = files.folder / kBackups;
+        if (steps)
+            if (auto made = core::make_directories(backups); !made)
+                steps =
+                    core::wrap(fmt::format("无法创建备份目录 {}", backups.string()), made.error());
+        return steps;
+    });
+}
+
+Result<void> give_back(const BorrowedFiles& files, const Situation& situation) {
+    return follow(files.agent, [&] { return plan_release(files, situation); });
+}
+
+Result<Outcome> carry_out(const std::vector<FileStep>& steps) {
+    for (const auto& step : steps) {
+        const auto now = read_owned_text(step.path);
+        if (!now) return now.error();
+        if (*now != step.before) return Outcome::Overtaken;
+        if (step.after) {
+            if (auto done = core::replace_file(step.path, *step.after, step.access); !done)
+                return done.error();
+            continue;
+        }
+        // A link goes with what it leads to: alone it would be a file that can't be read.
+        std::error_code error, ignored;
+        fs::remove(fs::canonical(step.path, error), error);
+        if (error)
+            return core::wrap(fmt::format("无法删除 {}", step.path.string()),
+                              core::system_error(error.value()));
+        fs::remove(step.path, ignored);
+    }
+    return Outcome::Done;
+}
+
+}  // namespace ravo::takeover

@@ -1,0 +1,72 @@
+// Files of an agent that a takeover changes and a release gives back.
+//
+// A record beside them keeps the text of each file before and after the takeover. A release
+// restores a file that nobody has touched since, byte for byte; in one that was edited, by the user
+// or by the agent itself, the agent's own code takes back what is the gateway's. Taking over again
+// first works out what a release would leave at this moment, so what was edited in between belongs
+// to the owner's text from then on.
+//
+// An operation first works out all of its steps, then carries them out. Whatever is left when the
+// program dies in between, the next operation finds its way from there.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/files.hpp"
+#include "core/json.hpp"
+#include "takeover/situation.hpp"
+
+namespace ravo::takeover {
+
+using FileText = std::optional<std::string>;  // unset when there is no file
+
+// The texts of one file around a takeover.
+struct Replaced {
+    FileText before;
+    std::string after;
+};
+
+struct BorrowedFile {
+    std::string_view name;
+    core::Access access;
+    core::Result<std::string> (*take_over)(const FileText& now, const Situation& situation);
+    // For an edited text, and for one without a record (null).
+    core::Result<FileText> (*give_back)(const std::string& now, const Replaced* replaced,
+                                        const Situation& situation);
+};
+
+struct BorrowedFiles {
+    std::string_view agent;  // its name, for messages
+    std::filesystem::path folder;
+    std::vector<BorrowedFile> files;
+    // Adds to the record what other versions of this program look for.
+    void (*complete_record)(json::object& record) = nullptr;
+};
+
+// Files that the agent's code refuses are never written, nor is any file beside them.
+core::Result<void> take_over(const BorrowedFiles& files, const Situation& situation);
+core::Result<void> give_back(const BorrowedFiles& files, const Situation& situation);
+
+// What the two operations do, step by step.
+struct FileStep {
+    std::filesystem::path path;
+    FileText before;
+    FileText after;
+    core::Access access;
+};
+core::Result<std::vector<FileStep>> plan_takeover(const BorrowedFiles& files,
+                                                  const Situation& situation);
+core::Result<std::vector<FileStep>> plan_release(const BorrowedFiles& files,
+                                                 const Situation& situation);
+
+enum class Outcome {
+    Done,
+    Overtaken  // somebody else changed a file since the plan was made: make a new one
+};
+core::Result<Outcome> carry_out(const std::vector<FileStep>& steps);
+
+}  // namespace ravo::takeover
