@@ -1,0 +1,16 @@
+// Which commands only look around.
+//
+// A command is on the list only when nothing in its arguments can make it write, run something else
+// or become another command. What isn't certain counts as writing.
+#pragma once
+
+#include "agent/shell_text.hpp"
+
+namespace ravo::agent {
+
+bool is_read_only(const ShellCommand& command);
+
+// `find` with an action that deletes, writes or runs.
+bool find_acts(const std::vector<ShellWord>& words);
+
+}  // namespace ravo::agent

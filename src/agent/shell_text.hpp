@@ -1,0 +1,50 @@
+// What bash makes of a text, as far as that can be told without running it.
+//
+// Whoever judges a command, looks for the files that it writes or for the end of a code block reads
+// it here. Where bash alone could tell, the answer says so; nobody is to take a guess for granted.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace ravo::agent {
+
+struct ShellWord {
+    std::string text;      // without quotes; variables and substitutions stay as they are written
+    bool varies = false;   // bash puts something else in its place, possibly several words
+    bool pattern = false;  // file names may take its place
+    bool operator==(const ShellWord&) const = default;
+};
+
+struct Redirection {
+    std::string sign;  // ">", ">>", "<", "<<<", ...
+    ShellWord target;
+};
+
+// One program with its arguments. Words such as `do` and `then` stand where they are written.
+struct ShellCommand {
+    std::vector<ShellWord> words;
+    std::vector<Redirection> redirections;
+};
+
+struct ShellText {
+    std::vector<ShellCommand> commands;       // with those in groups and substitutions
+    std::vector<std::string> here_documents;  // what stands in them
+    bool only_commands = true;                // no group, substitution or here-document
+    bool understood = true;  // false: something is left open or is bash's to work out
+    bool here_document_open = false;
+};
+
+ShellText read_shell(std::string_view text);
+
+// What is left of a path, or of a command's name, without its folders.
+std::string_view command_base(std::string_view word);
+
+// The place of the word that names what runs: behind assignments and behind `env`, `nice` and their
+// like. The number of words when there is none.
+std::size_t effective_command_word(const ShellCommand& command);
+bool is_assignment(const ShellWord& word);
+bool is_wrapper(std::string_view name);
+
+}  // namespace ravo::agent
