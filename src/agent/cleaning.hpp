@@ -1,0 +1,23 @@
+// What a model writes, without what isn't meant for the user: its thinking, labels of safety
+// filters, pasted output, and claims to have done what nobody has seen yet.
+//
+// Code blocks are left as they are, but for those in the thinking.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace ravo::agent {
+
+std::string strip_thinking_blocks(std::string_view text);
+
+// For the prose around a command: strict, because the user is about to see the real output.
+std::string scrub_assistant_prose(std::string_view text);
+// For an answer. One that would be empty is left as it is, without its thinking.
+std::string clean_final_reply(std::string_view text);
+
+bool is_safety_line(std::string_view line);
+bool is_safety_only_reply(std::string_view text);
+std::string strip_safety_lines(std::string_view text);
+
+}  // namespace ravo::agent

@@ -1,0 +1,73 @@
+#include "agent/code_fences.hpp"
+
+#include <algorithm>
+
+#include "agent/shell_text.hpp"
+#include "core/text.hpp"
+
+namespace ravo::agent {
+namespace {
+
+constexpr std::string_view kFence = "```";
+constexpr auto npos = std::string_view::npos;
+// So many fences may stand in a file that a command writes.
+constexpr int kMostInner = 200;
+
+bool opens_command(std::string_view behind_fence) {
+    const std::string language = core::ascii_lower(behind_fence.substr(0, 10));
+    const auto is = [&](std::string_view shell) { return language.starts_with(shell); };
+    return is("bash") || is("sh") || is("zsh") || is("pwsh") || is("powershell") || is("cmd");
+}
+
+// The block that opens at `begin`, if it is closed.
+std::optional<CodeBlock> block_at(std::string_view text, std::size_t begin) {
+    const std::size_t language = begin + kFence.size();
+    const bool is_command = opens_command(text.substr(language));
+    std::size_t body = text.find('\n', language);
+    std::size_t end = text.find(kFence, language);
+    if (end == npos) return std::nullopt;
+    if (body == npos || end < body) {  // all on one line
+        const auto is_letter = [](char c) { return c >= 'A' && c <= 'z'; };
+        body = language;
+        while (is_command && is_letter(text[body])) ++body;
+    } else {
+        ++body;
+        for (int inner = 0; is_command; ++inner) {
+            if (!read_shell(text.substr(body, end - body)).here_document_open) break;
+            end = text.find(kFence, end + kFence.size());
+            if (end == npos || inner == kMostInner) return std::nullopt;
+        }
+    }
+    return CodeBlock{begin, end + kFence.size(), text.substr(body, end - body), is_command};
+}
+
+std::size_t find_command(std::string_view text) {
+    std::size_t at = text.find(kFence);
+    while (at != npos && !opens_command(text.substr(at + kFence.size())))
+        at = text.find(kFence, at + 1);
+    return at;
+}
+
+}  // namespace
+
+std::optional<CodeBlock> next_code_block(std::string_view text, std::size_t from) {
+    const std::size_t begin = text.find(kFence, from);
+    if (begin == npos) return std::nullopt;
+    return block_at(text, begin);
+}
+
+std::optional<FencedCommand> extract_fence(std::string_view text) {
+    const std::size_t begin = find_command(text);
+    if (begin == npos) return std::nullopt;
+    const auto block = block_at(text, begin);
+    if (!block) return std::nullopt;
+    return FencedCommand{std::string(text.substr(0, begin)) + std::string(text.substr(block->end)),
+                         std::string(block->body)};
+}
+
+bool has_unclosed_fence(std::string_view text) {
+    const std::size_t begin = find_command(text);
+    return begin != npos && !block_at(text, begin);
+}
+
+}  // namespace ravo::agent
