@@ -8,6 +8,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <charconv>
+#include <future>
+#include <mutex>
+#include <set>
 #include <thread>
 
 #include "core/descriptor.hpp"
@@ -37,8 +42,22 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
     return pointers;
 }
 
+// A text in C ends with its first NUL: what follows would be checked by us and not seen by the
+// child.
+bool has_nul(const Command& command) {
+    const auto holds_nul = [](const std::string& text) {
+        return text.find('\0') != std::string::npos;
+    };
+    return holds_nul(command.program) || holds_nul(command.directory) ||
+           std::any_of(command.arguments.begin(), command.arguments.end(), holds_nul);
+}
+
 // posix_spawn runs nothing of ours between fork and exec, so other threads may hold any lock.
-core::Result<pid_t> start(const Command& command, int output, int error_output, short flags) {
+//
+// A child leads a session of its own: no terminal can ask its user anything, and whatever it starts
+// can be found by it, also what moves to another process group.
+core::Result<pid_t> start(const Command& command, int output, int error_output) {
+    if (has_nul(command)) return core::system_error(EINVAL);
     std::filesystem::path program = command.program;
     if (command.program.find('/') == std::string::npos) {
         const auto found = find_command_on_path(command.program, command.environment);
@@ -67,7 +86,8 @@ core::Result<pid_t> start(const Command& command, int output, int error_output, 
     posix_spawnattr_setsigmask(&attributes, &signals);
     sigaddset(&signals, SIGPIPE);
     posix_spawnattr_setsigdefault(&attributes, &signals);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | flags);
+    posix_spawnattr_setflags(&attributes,
+                             POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSID);
 
     pid_t pid = 0;
     const int failure = ::posix_spawn(&pid, program.c_str(), &actions, &attributes,
@@ -78,86 +98,211 @@ core::Result<pid_t> start(const Command& command, int output, int error_output, 
     return pid;
 }
 
+void kill_session(pid_t leader) {
+    ::kill(-leader, SIGKILL);
+    // What is killed starts nothing any more, but it may have done so a moment before.
+    std::set<pid_t> killed;
+    std::size_t before = 0;
+    do {
+        before = killed.size();
+        std::error_code error;
+        for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
+            const std::string name = entry.path().filename();
+            pid_t pid = 0;
+            const char* const end = name.data() + name.size();
+            if (std::from_chars(name.data(), end, pid).ptr != end || ::getsid(pid) != leader)
+                continue;
+            ::kill(pid, SIGKILL);
+            killed.insert(pid);
+        }
+    } while (killed.size() != before);
+}
+
+// The commands that run now. Whoever holds the mutex keeps others from starting.
+struct Running {
+    std::mutex mutex;
+    std::set<pid_t> leaders;
+} running;
+
 using Deadline = std::optional<steady_clock::time_point>;
 
-// Keeps what arrives on both streams until they end. False when the deadline came first.
-bool collect(core::Descriptor& output, core::Descriptor& error_output, Finished& finished,
-             Deadline deadline) {
-    const std::pair<core::Descriptor&, std::string&> streams[] = {
-        {output, finished.output}, {error_output, finished.error_output}};
-    while (output || error_output) {
-        milliseconds left{-1};
-        if (deadline) {
-            left = std::min(ceil<milliseconds>(*deadline - steady_clock::now()), milliseconds(1h));
-            if (left <= 0ms) return false;
-        }
-        pollfd waiting[] = {{*output, POLLIN, 0}, {*error_output, POLLIN, 0}};
-        if (::poll(waiting, 2, static_cast<int>(left.count())) <= 0) continue;
-        for (int i = 0; i < 2; ++i) {
-            if (!waiting[i].revents) continue;
-            auto& [stream, text] = streams[i];
-            char buffer[16 * 1024];
-            const ssize_t got = ::read(*stream, buffer, sizeof buffer);
-            if (got > 0)
-                text.append(buffer, static_cast<std::size_t>(got));
-            else if (got == 0 || errno != EINTR)
-                stream.close();
-        }
-    }
-    return true;
+// What is still to be waited for, as poll() takes it; 0 when the time is over.
+milliseconds time_left(Deadline deadline) {
+    if (!deadline) return milliseconds(-1);
+    return std::clamp(ceil<milliseconds>(*deadline - steady_clock::now()), 0ms, milliseconds(1h));
 }
 
-// Empty when the deadline came first.
-std::optional<int> wait_for_end(pid_t pid, Deadline deadline) {
-    for (;;) {
-        int status = 0;
-        const pid_t ended = ::waitpid(pid, &status, deadline ? WNOHANG : 0);
-        if (ended == pid || (ended < 0 && errno != EINTR)) return status;
-        if (!deadline) continue;
-        if (steady_clock::now() >= *deadline) return std::nullopt;
-        std::this_thread::sleep_for(1ms);
+// A command whose end is being waited for.
+class Run {
+public:
+    Run(pid_t pid, Pipe& output, Pipe& error_output, const Watch& watch, Finished& finished)
+        : pid_(pid),
+          watch_(watch),
+          finished_(finished),
+          streams_{{std::move(output.read_end), watch.output, finished.output},
+                   {std::move(error_output.read_end), watch.error_output, finished.error_output}} {}
+
+    void wait() {
+        Deadline deadline;
+        if (watch_.time_limit) deadline = steady_clock::now() + *watch_.time_limit;
+        if (collect(deadline) && wait_for_end(deadline)) return;
+        kill_session(pid_);
+        // What was written before that is in the pipes. Only what has left the session can still
+        // hold them open.
+        killed_ = true;
+        collect(steady_clock::now() + 100ms);
+        wait_for_end({});
+        finished_.exit_status.reset();
     }
+
+private:
+    struct Stream {
+        core::Descriptor from;
+        const std::function<void(std::string_view)>& taker;
+        std::string& kept;
+    };
+
+    // Whether the command has to end before it wants to.
+    bool is_over(Deadline deadline) {
+        if (killed_) return time_left(deadline) == 0ms;
+        finished_.stopped = watch_.stop && watch_.stop();
+        finished_.timed_out = !finished_.stopped && time_left(deadline) == 0ms;
+        return finished_.stopped || finished_.timed_out;
+    }
+
+    // Takes what arrives on both streams until they end. False when the command is over before.
+    bool collect(Deadline deadline) {
+        while (streams_[0].from || streams_[1].from) {
+            if (is_over(deadline)) return false;
+            auto wait = time_left(deadline);
+            if (watch_.stop && (wait > 20ms || wait < 0ms)) wait = 20ms;
+            pollfd waiting[] = {{*streams_[0].from, POLLIN, 0}, {*streams_[1].from, POLLIN, 0}};
+            if (::poll(waiting, 2, static_cast<int>(wait.count())) <= 0) continue;
+            for (int i = 0; i < 2; ++i)
+                if (waiting[i].revents) take(streams_[i]);
+        }
+        return true;
+    }
+
+    void take(Stream& stream) {
+        char buffer[16 * 1024];
+        const ssize_t got = ::read(*stream.from, buffer, sizeof buffer);
+        if (got > 0) {
+            const std::string_view piece(buffer, static_cast<std::size_t>(got));
+            if (stream.taker)
+                stream.taker(piece);
+            else
+                stream.kept += piece;
+        } else if (got == 0 || errno != EINTR) {
+            stream.from.close();
+        }
+    }
+
+    bool wait_for_end(Deadline deadline) {
+        const bool watched = deadline || (watch_.stop && !killed_);
+        for (;;) {
+            int status = 0;
+            const pid_t ended = ::waitpid(pid_, &status, watched ? WNOHANG : 0);
+            if (ended == pid_ || (ended < 0 && errno != EINTR)) {
+                if (ended == pid_ && WIFEXITED(status)) finished_.exit_status = WEXITSTATUS(status);
+                return true;
+            }
+            if (!watched) continue;
+            if (is_over(deadline)) return false;
+            std::this_thread::sleep_for(1ms);
+        }
+    }
+
+    const pid_t pid_;
+    const Watch& watch_;
+    Finished& finished_;
+    Stream streams_[2];
+    bool killed_ = false;
+};
+
+// An ended child that nobody waits for would look alive.
+core::Result<std::pair<pid_t, std::future<int>>> start_reaped(const Command& command) {
+    const core::Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
+    if (!nowhere) return core::system_error(errno);
+    const auto pid = start(command, *nowhere, *nowhere);
+    if (!pid) return pid.error();
+    std::promise<int> ended;
+    std::pair<pid_t, std::future<int>> started(*pid, ended.get_future());
+    std::thread([pid = *pid, ended = std::move(ended)]() mutable {
+        int status = 0;
+        while (::waitpid(pid, &status, 0) < 0 && errno == EINTR) {
+        }
+        ended.set_value(WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status));
+    }).detach();
+    return started;
 }
+
+int signal_pipe[2];  // a signal handler reaches nothing but global variables
 
 }  // namespace
 
-core::Result<Finished> run_hidden(const Command& command, std::optional<milliseconds> time_limit) {
+core::Result<Finished> run_hidden(const Command& command, const Watch& watch) {
     Pipe output, error_output;
     if (!output.open() || !error_output.open()) return core::system_error(errno);
-    // A group of its own can be killed as a whole. Without a limit the child stays in ours, so
-    // that an interrupt from the terminal reaches it.
-    const auto pid = start(command, *output.write_end, *error_output.write_end,
-                           time_limit ? POSIX_SPAWN_SETPGROUP : 0);
+    std::unique_lock starting(running.mutex);
+    const auto pid = start(command, *output.write_end, *error_output.write_end);
     if (!pid) return pid.error();
+    running.leaders.insert(*pid);
+    starting.unlock();
     output.write_end.close();
     error_output.write_end.close();
 
-    Deadline deadline;
-    if (time_limit) deadline = steady_clock::now() + *time_limit;
     Finished finished;
-    std::optional<int> status;
-    if (collect(output.read_end, error_output.read_end, finished, deadline))
-        status = wait_for_end(*pid, deadline);
-    if (!status) {
-        finished.timed_out = true;
-        ::kill(-*pid, SIGKILL);
-        wait_for_end(*pid, {});
-    } else if (WIFEXITED(*status)) {
-        finished.exit_status = WEXITSTATUS(*status);
-    }
+    Run(*pid, output, error_output, watch, finished).wait();
+    starting.lock();
+    running.leaders.erase(*pid);
     return finished;
 }
 
+core::Result<Finished> run_hidden(const Command& command, std::optional<milliseconds> time_limit) {
+    return run_hidden(command, Watch{time_limit});
+}
+
+void end_commands_with_program() {
+    if (::pipe2(signal_pipe, O_CLOEXEC) != 0) return;
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
+        struct sigaction action {};
+        if (::sigaction(signal, nullptr, &action) != 0 || action.sa_handler == SIG_IGN) continue;
+        action.sa_handler = [](int signal) {
+            const int saved = errno;
+            const char number = static_cast<char>(signal);
+            [[maybe_unused]] const auto written = ::write(signal_pipe[1], &number, 1);
+            errno = saved;
+        };
+        action.sa_flags = SA_RESETHAND | SA_RESTART;
+        ::sigaction(signal, &action, nullptr);
+    }
+    std::thread([] {
+        char signal = 0;
+        while (::read(signal_pipe[0], &signal, 1) != 1) {
+        }
+        running.mutex.lock();  // for good: nothing starts any more
+        for (const pid_t leader : running.leaders) kill_session(leader);
+        ::signal(signal, SIG_DFL);
+        ::kill(::getpid(), signal);
+    }).detach();
+}
+
 core::Result<pid_t> start_detached(const Command& command) {
-    const core::Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
-    if (!nowhere) return core::system_error(errno);
-    const auto pid = start(command, *nowhere, *nowhere, POSIX_SPAWN_SETSID);
-    if (!pid) return pid;
-    // An ended child that nobody waits for would look alive.
-    std::thread([pid = *pid] { wait_for_end(pid, {}); }).detach();
+    const auto started = start_reaped(command);
+    if (!started) return started.error();
     // The kernel lets us go on a moment before it shows the arguments by which others know it.
-    for (int i = 0; i < 100 && command_line(*pid).empty(); ++i) std::this_thread::sleep_for(1ms);
+    const pid_t pid = started->first;
+    for (int i = 0; i < 100 && command_line(pid).empty(); ++i) std::this_thread::sleep_for(1ms);
     return pid;
+}
+
+core::Result<std::optional<int>> start_detached(const Command& command, milliseconds patience) {
+    auto started = start_reaped(command);
+    if (!started) return started.error();
+    std::future<int>& status = started->second;
+    if (status.wait_for(patience) != std::future_status::ready) return std::optional<int>();
+    return std::optional<int>(status.get());
 }
 
 Command hidden_git(std::vector<std::string> arguments, core::Environment environment) {

@@ -68,7 +68,57 @@ TEST(Spawn, AnOverdueCommandEndsWithAllItsChildren) {
     EXPECT_TRUE(run_hidden(shell("exec >&- 2>&-; sleep 30"), 100ms)->timed_out);
 }
 
+// How many processes run `sleep` for so many seconds, a number that nobody else uses.
+int sleepers(const std::string& seconds) {
+    int count = 0;
+    for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
+        const std::string name = entry.path().filename();
+        if (name.find_first_not_of("0123456789") != std::string::npos) continue;
+        const auto command = command_line(std::stoul(name));
+        count += !command.empty() && command.back() == seconds;
+    }
+    return count;
+}
+
+TEST(Spawn, AStoppedCommandLeavesNothingBehind) {
+    const std::string seconds = "31" + std::to_string(::getpid());
+    // Some programs move to a group of their own, some close what they were given.
+    const std::string script = "timeout " + seconds + " sleep " + seconds + " & (sleep " + seconds +
+                               " >&- 2>&- &) ; echo begun; sleep " + seconds;
+    for (int i = 0; i < 20; ++i) {
+        std::string output;
+        std::chrono::steady_clock::time_point asked;
+        Watch watch{10s};
+        watch.output = [&](std::string_view piece) { output += piece; };
+        watch.stop = [&] {
+            if (output.empty() || sleepers(seconds) < 3) return false;
+            asked = std::chrono::steady_clock::now();
+            return true;
+        };
+        const auto finished = run_hidden(shell(script), watch).value();
+        EXPECT_TRUE(finished.stopped);
+        EXPECT_FALSE(finished.timed_out);
+        EXPECT_EQ(finished.exit_status, std::nullopt);
+        EXPECT_EQ(output, "begun\n");
+        EXPECT_EQ(finished.output, "");
+        EXPECT_LT(std::chrono::steady_clock::now() - asked, 2s);
+    }
+    for (int i = 0; i < 100 && sleepers(seconds) > 0; ++i) std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(sleepers(seconds), 0);
+}
+
+TEST(Spawn, NobodyWaitsForWhatHasLeft) {
+    const auto before = std::chrono::steady_clock::now();
+    const auto finished = run_hidden(shell("setsid sleep 3 & echo done"), 200ms).value();
+    EXPECT_TRUE(finished.timed_out);
+    EXPECT_EQ(finished.output, "done\n");
+    EXPECT_LT(std::chrono::steady_clock::now() - before, 2s);
+}
+
 TEST(Spawn, WhatCannotStartIsAnError) {
+    EXPECT_TRUE(
+        run_hidden(shell(std::string("echo a\0b", 8))).error().is(std::errc::invalid_argument));
+
     EXPECT_TRUE(run_hidden({"no-such-program", {}, {{"PATH", "/bin"}}})
                     .error()
                     .is(std::errc::no_such_file_or_directory));
