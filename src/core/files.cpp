@@ -61,10 +61,50 @@ fs::path resolve_links(fs::path path) {
     return path;
 }
 
+Result<void> set_aside(const fs::path& path) {
+    std::string stamp = format_time(Clock::system().utc());
+    std::erase_if(stamp, [](char c) { return c == ':' || c == '-'; });
+    const fs::path aside = path.string() + ".invalid-" + stamp;
+    // A second name first, so that the file is never missing; not every file system has them.
+    if (::link(path.c_str(), aside.c_str()) != 0 && ::rename(path.c_str(), aside.c_str()) != 0)
+        return wrap(fill("无法备份 {}", path), system_error(errno));
+    log::warning("unreadable file set aside", {{"path", aside.string()}});
+    return {};
+}
+
+enum class Old { Goes, IsSetAside };
+
+Result<void> replace(const fs::path& path, std::string_view text, Access access,
+                     const ReplaceTexts& texts, Old what_happens) {
+    const fs::path target = resolve_links(path);
+    struct stat old {};
+    const bool exists = ::stat(target.c_str(), &old) == 0;
+    if (exists && S_ISDIR(old.st_mode)) return Error{fill(texts.is_directory, path)};
+    if (exists && !S_ISREG(old.st_mode)) return Error{fill(texts.is_special, path)};
+    const mode_t mode = exists ? old.st_mode & (access == Access::OwnerOnly ? 0700 : 07777) : 0600;
+
+    std::string temporary = target.string() + ".XXXXXX" + std::string(kTemporary);
+    const Descriptor file(::mkostemps(temporary.data(), int(kTemporary.size()), O_CLOEXEC));
+    if (auto written = fill_new_file(file, temporary, text, mode, exists ? &old : nullptr);
+        !written)
+        return wrap(fill(texts.cannot_write, temporary), written.error());
+    Result<void> ready;
+    if (what_happens == Old::IsSetAside) ready = set_aside(target);
+    if (ready && ::rename(temporary.c_str(), target.c_str()) != 0)
+        ready = wrap(fill(texts.cannot_replace, path), system_error(errno));
+    if (!ready) {
+        ::unlink(temporary.c_str());
+        return ready;
+    }
+    flush_directory(target.parent_path());
+    return {};
+}
+
 }  // namespace
 
 Result<std::string> read_file(const fs::path& path) {
-    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    // Opening a pipe would wait for somebody who writes into it.
+    const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
     if (!file) {
         const Error error = system_error(errno);
         std::error_code ignored;
@@ -74,7 +114,9 @@ Result<std::string> read_file(const fs::path& path) {
     }
     std::string text;
     struct stat status {};
-    if (::fstat(*file, &status) == 0 && status.st_size > 0) text.reserve(status.st_size + 1);
+    if (::fstat(*file, &status) != 0) return system_error(errno);
+    if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) return Error{"not a regular file"};
+    if (status.st_size > 0) text.reserve(status.st_size + 1);
     char buffer[64 * 1024];
     for (;;) {
         const ssize_t got = ::read(*file, buffer, sizeof buffer);
@@ -87,24 +129,11 @@ Result<std::string> read_file(const fs::path& path) {
 
 Result<void> replace_file(const fs::path& path, std::string_view text, Access access,
                           const ReplaceTexts& texts) {
-    const fs::path target = resolve_links(path);
-    struct stat old {};
-    const bool exists = ::stat(target.c_str(), &old) == 0;
-    if (exists && S_ISDIR(old.st_mode)) return Error{fill(texts.is_directory, path)};
-    const mode_t mode = exists ? old.st_mode & (access == Access::OwnerOnly ? 0700 : 07777) : 0600;
+    return replace(path, text, access, texts, Old::Goes);
+}
 
-    std::string temporary = target.string() + ".XXXXXX" + std::string(kTemporary);
-    const Descriptor file(::mkostemps(temporary.data(), int(kTemporary.size()), O_CLOEXEC));
-    if (auto written = fill_new_file(file, temporary, text, mode, exists ? &old : nullptr);
-        !written)
-        return wrap(fill(texts.cannot_write, temporary), written.error());
-    if (::rename(temporary.c_str(), target.c_str()) != 0) {
-        const Error error = system_error(errno);
-        ::unlink(temporary.c_str());
-        return wrap(fill(texts.cannot_replace, path), error);
-    }
-    flush_directory(target.parent_path());
-    return {};
+Result<void> replace_invalid_file(const fs::path& path, std::string_view text) {
+    return replace(path, text, Access::OwnerOnly, {}, Old::IsSetAside);
 }
 
 void remove_leftovers(const fs::path& path) {
@@ -129,15 +158,6 @@ Result<void> make_directories(const fs::path& path) {
     const Error failure = system_error(errno);
     if (fs::is_directory(path, error)) return {};  // somebody else was faster
     return failure;
-}
-
-Result<void> set_aside(const fs::path& path) {
-    std::string stamp = format_time(Clock::system().utc());
-    std::erase_if(stamp, [](char c) { return c == ':' || c == '-'; });
-    const fs::path aside = path.string() + ".invalid-" + stamp;
-    if (::rename(path.c_str(), aside.c_str()) != 0) return system_error(errno);
-    log::warning("unreadable file set aside", {{"path", aside.string()}});
-    return {};
 }
 
 std::optional<FileStamp> FileStamp::of(const fs::path& path) {

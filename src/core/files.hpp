@@ -18,13 +18,14 @@ namespace ravo::core {
 
 // The system's own error when the file cannot be read: `error.is(std::errc::
 // no_such_file_or_directory)` alone means that there is none. A link whose target is missing is a
-// file that can't be read: its disk may not be there yet.
+// file that can't be read: its disk may not be there yet. Pipes and devices are no files.
 Result<std::string> read_file(const std::filesystem::path& path);
 
 // What a failed replacement says; "{}" stands for the path.
 struct ReplaceTexts {
     std::string_view cannot_write = "无法写入临时文件 {}";  // with the temporary path
     std::string_view is_directory = "目标路径是目录，拒绝替换 {}";
+    std::string_view is_special = "目标不是普通文件，拒绝替换 {}";
     std::string_view cannot_replace = "无法替换 {}";
 };
 
@@ -36,16 +37,16 @@ enum class Access {
 Result<void> replace_file(const std::filesystem::path& path, std::string_view text,
                           Access access = Access::OwnerOnly, const ReplaceTexts& texts = {});
 
+// The same for a file that makes no sense. It stays beside its successor, with ".invalid-" and the
+// UTC time behind its name, which is logged as a warning.
+Result<void> replace_invalid_file(const std::filesystem::path& path, std::string_view text);
+
 // Removes what a program left that was killed in the middle of replacing this file. Only for
 // whoever keeps others from replacing it now.
 void remove_leftovers(const std::filesystem::path& path);
 
 // With all missing parents; what is created belongs to the owner alone (0700).
 Result<void> make_directories(const std::filesystem::path& path);
-
-// Moves a file that could not be read out of the way of its successor: "name.invalid-" and the
-// UTC time. Logs the new path as a warning.
-Result<void> set_aside(const std::filesystem::path& path);
 
 // Tells whether a file is still the one that was last seen. Time alone is not enough: two saves
 // can fall into one tick of the file system's clock.

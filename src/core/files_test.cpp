@@ -73,16 +73,32 @@ TEST(ReplaceFile, WhatAKilledProgramLeftCanBeRemoved) {
     EXPECT_EQ(entries(dir.path()), 3u);
 }
 
-TEST(Files, DirectoriesAndAsidesBelongToTheOwner) {
+TEST(ReplaceFile, KeepsWhatMakesNoSenseBesideItsSuccessor) {
+    const TempDir dir;
+    write_text(dir / "store.json", "{broken");
+    const LogCapture log;
+    ASSERT_TRUE(replace_invalid_file(dir / "store.json", "{}"));
+    EXPECT_EQ(read_text(dir / "store.json"), "{}");
+    EXPECT_EQ(entries(dir.path()), 2u);
+    EXPECT_TRUE(log.has("store.json.invalid-"));
+}
+
+TEST(Files, PipesAndDevicesAreNone) {
+    const TempDir dir;
+    ASSERT_EQ(mkfifo((dir / "pipe").c_str(), 0600), 0);
+    fs::create_symlink("/dev/null", dir / "device");
+    for (const char* name : {"pipe", "device"}) {
+        EXPECT_EQ(read_file(dir / name).error().message, "not a regular file");
+        EXPECT_EQ(replace_file(dir / name, "x").error().message,
+                  "目标不是普通文件，拒绝替换 " + (dir / name).string());
+    }
+    EXPECT_TRUE(fs::is_character_file("/dev/null"));
+}
+
+TEST(Files, DirectoriesBelongToTheOwner) {
     const TempDir dir;
     ASSERT_TRUE(make_directories(dir / "a" / "b"));
     EXPECT_EQ(mode_of(dir / "a"), 0700u);
-    write_text(dir / "a" / "store.json", "{broken");
-    LogCapture log;
-    ASSERT_TRUE(set_aside(dir / "a" / "store.json"));
-    EXPECT_FALSE(fs::exists(dir / "a" / "store.json"));
-    EXPECT_EQ(entries(dir / "a"), 2u);
-    EXPECT_TRUE(log.has("store.json.invalid-"));
 }
 
 TEST(FileStamp, SeesAReplacementWithinOneTick) {

@@ -1,6 +1,7 @@
 #include "core/shared_store.hpp"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include "core/testing.hpp"
 
@@ -91,6 +92,31 @@ TEST_F(SharedStoreTest, KeepsWhatItHasWhenTheFileBreaksAndSetsThatAside) {
     ASSERT_TRUE(add(store, "b"));
     EXPECT_EQ(on_disk(), (Texts{"built-in", "a", "b"}));
     EXPECT_TRUE(log.has("notes.json.invalid-"));
+}
+
+// Takes away the descriptors that a program may still open.
+struct NoDescriptors {
+    NoDescriptors() {
+        getrlimit(RLIMIT_NOFILE, &before);
+        const rlimit none{0, before.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+    }
+    ~NoDescriptors() { setrlimit(RLIMIT_NOFILE, &before); }
+    rlimit before{};
+};
+
+TEST_F(SharedStoreTest, AFileThatCannotBeReadNowIsLeftAlone) {
+    SharedStore<Notes> store(dir.path()), other(dir.path());
+    ASSERT_TRUE(add(store, "a"));
+    ASSERT_TRUE(add(other, "theirs"));
+    const std::string before = read_text(file);
+    {
+        const NoDescriptors none;
+        EXPECT_TRUE(add(store, "b").error().is(std::errc::too_many_files_open));
+    }
+    EXPECT_EQ(read_text(file), before);
+    ASSERT_TRUE(add(store, "c"));
+    EXPECT_EQ(on_disk(), (Texts{"built-in", "a", "theirs", "c"}));
 }
 
 TEST_F(SharedStoreTest, AFileThatIsNotTextIsUnreadable) {

@@ -1,7 +1,8 @@
 // The small JSON files in which the user's keys, boxes, rules and profiles live.
 //
-// A missing file is an empty store. A file that can't be read or understood is reported once, read
-// as empty, and moved aside before its successor is written: what the user had is never lost.
+// A missing file is an empty store. A file that can't be read or understood is reported once and
+// read as empty. What can't be read is not written either: it may be whole, and readable in a
+// moment. What makes no sense is kept beside its successor. So what the user had is never lost.
 // Stores that several threads or programs change at once are SharedStores (core/shared_store.hpp).
 #pragma once
 
@@ -59,16 +60,15 @@ template <class T>
 Result<void> save_store(const std::filesystem::path& path, const T& store) {
     if (auto made = make_directories(path.parent_path()); !made)
         return wrap(fmt::format("无法创建配置目录 {}", path.parent_path().string()), made.error());
-    const auto old = read_file(path);
-    const bool lost = old ? !read_json<T>(*old)
-                          : !old.error().is(std::errc::no_such_file_or_directory) &&
-                                !old.error().is(std::errc::is_a_directory);
-    if (lost)
-        if (auto aside = set_aside(path); !aside)
-            return wrap(fmt::format("无法备份 {}", path.string()), aside.error());
     // Error texts of upstreams end up in stores, and one broken character would make the whole
     // file unreadable.
-    return replace_file(path, to_utf8(write_json_file(store)));
+    const std::string text = to_utf8(write_json_file(store));
+    const auto old = read_file(path);
+    if (old && !read_json<T>(*old)) return replace_invalid_file(path, text);
+    if (!old && !old.error().is(std::errc::no_such_file_or_directory) &&
+        !old.error().is(std::errc::is_a_directory))
+        return wrap(fmt::format("无法读取 {}", path.string()), old.error());
+    return replace_file(path, text);
 }
 
 }  // namespace ravo::core
