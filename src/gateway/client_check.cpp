@@ -12,16 +12,27 @@ bool is_accepted(const std::string& presented, const std::vector<std::string>& a
            std::find(accepted_keys.begin(), accepted_keys.end(), presented) != accepted_keys.end();
 }
 
+std::string without_port(std::string_view host) {
+    return std::string(host.starts_with('[') ? host.substr(0, host.find(']') + 1)
+                                             : host.substr(0, host.find(':')));
+}
+
 // A page names the site it came from; programs name none. "null" is a page too.
 bool comes_from_foreign_page(const net::Headers& headers) {
+    if (headers.get("sec-fetch-site") == "cross-site") return true;
     if (!headers.has("origin")) return false;
-    std::string_view host = headers.get("origin");
-    const auto scheme_end = host.find("://");
+    const std::string_view origin = headers.get("origin");
+    const auto scheme_end = origin.find("://");
     if (scheme_end == std::string_view::npos) return true;
-    host.remove_prefix(scheme_end + 3);
-    host =
-        host.starts_with('[') ? host.substr(1, host.find(']') - 1) : host.substr(0, host.find(':'));
-    return host.empty() || !settings::is_loopback_bind_host(host);
+    const std::string host = without_port(origin.substr(scheme_end + 3));
+    return host.empty() || !(host == "[::1]" || settings::is_loopback_bind_host(host));
+}
+
+// To its own site a page may not say that it is one. But then it has called us by that site's name.
+bool asks_for_foreign_site(const net::Headers& headers) {
+    const std::string host = without_port(headers.get("host"));
+    return !host.empty() && !net::is_ip_address(host) &&
+           !core::equal_ignoring_case(host, "localhost");
 }
 
 }  // namespace
@@ -51,12 +62,17 @@ std::string effective_client_key(std::string_view gateway_client_api_key) {
     return key.empty() ? settings::default_gateway_client_api_key() : std::string(key);
 }
 
+bool is_foreign(const std::optional<net::Peer>& peer, const net::Headers& headers) {
+    return !peer || !peer->loopback || comes_from_foreign_page(headers) ||
+           asks_for_foreign_site(headers);
+}
+
 bool may_use_gateway(const std::optional<net::Peer>& peer, const net::Headers& headers,
                      const settings::AppConfig& config,
                      const std::vector<std::string>& accepted_keys) {
-    if (peer && peer->loopback && !comes_from_foreign_page(headers))
-        return validate_client_request_with_keys(headers, config, accepted_keys);
-    return validate_remote_request(headers, config, accepted_keys);
+    return is_foreign(peer, headers)
+               ? validate_remote_request(headers, config, accepted_keys)
+               : validate_client_request_with_keys(headers, config, accepted_keys);
 }
 
 bool validate_client_request_with_keys(const net::Headers& headers,

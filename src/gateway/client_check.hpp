@@ -1,8 +1,7 @@
 // Whether a request may use the gateway.
 //
 // Programs on this machine need no key as long as the gateway is not shared with the network.
-// Everybody else presents one: machines of the network, and web pages that the user's browser
-// shows, which reach the gateway from this machine too.
+// Everybody else presents one.
 #pragma once
 
 #include <optional>
@@ -23,6 +22,10 @@ std::optional<std::string> extract_client_api_key(const net::Headers& headers);
 
 // The key of the settings, or the built-in one when that is blank.
 std::string effective_client_key(std::string_view gateway_client_api_key);
+
+// Whether a request comes from another machine, or from a web page that the user's browser shows:
+// it reaches us from this machine too, and may have a name that leads here.
+bool is_foreign(const std::optional<net::Peer>& peer, const net::Headers& headers);
 
 // Picks the rule by where the request comes from. `accepted_keys` are those of the enabled client
 // keys, trimmed.

@@ -58,6 +58,23 @@ TEST(ClientCheck, DecidesByPeerKeyAndOrigin) {
          "secret",
          {{"origin", "http://localhost.page.example"}},
          false},
+        {"a link on a page", here, false, "secret", {{"sec-fetch-site", "cross-site"}}, false},
+        {"typed by the user", here, false, "secret", {{"sec-fetch-site", "none"}}, true},
+        {"by an address", here, false, "secret", {{"host", "127.0.0.1:8787"}}, true},
+        {"by a long address", here, false, "secret", {{"host", "[::1]:8787"}}, true},
+        {"by the local name", here, false, "secret", {{"host", "LocalHost:8787"}}, true},
+        {"a site whose name leads here",
+         here,
+         false,
+         "secret",
+         {{"host", "page.example:8787"}},
+         false},
+        {"a site called like an address",
+         here,
+         false,
+         "secret",
+         {{"host", "127.0.0.1.page.example"}},
+         false},
     };
     for (const auto& c : cases) {
         settings::AppConfig config;

@@ -1,5 +1,7 @@
 #include "net/http.hpp"
 
+#include <arpa/inet.h>
+
 #include <algorithm>
 
 #include "core/text.hpp"
@@ -70,6 +72,13 @@ bool is_header_name(std::string_view name) {
 bool is_header_value(std::string_view value) {
     return std::none_of(value.begin(), value.end(),
                         [](unsigned char c) { return (c < ' ' && c != '\t') || c == 0x7f; });
+}
+
+bool is_ip_address(const std::string& host) {
+    in6_addr address;
+    if (host.starts_with('[') && host.ends_with(']'))
+        return inet_pton(AF_INET6, host.substr(1, host.size() - 2).c_str(), &address) == 1;
+    return inet_pton(AF_INET, host.c_str(), &address) == 1;
 }
 
 BodyPtr text_body(std::string text) {

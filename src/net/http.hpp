@@ -43,6 +43,9 @@ private:
 bool is_header_name(std::string_view name);
 bool is_header_value(std::string_view value);
 
+// Whether an address is written as numbers, and not as a name; those of IPv6 in brackets.
+bool is_ip_address(const std::string& host);
+
 class Body {
 public:
     virtual ~Body() = default;

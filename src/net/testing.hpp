@@ -218,7 +218,7 @@ private:
 inline Message ask(std::uint16_t port, std::string_view method, std::string_view target,
                    const Headers& headers = {}, std::string_view body = {}) {
     std::string head(method);
-    head.append(" ").append(target).append(" HTTP/1.1\r\nhost: test\r\nconnection: close\r\n");
+    head.append(" ").append(target).append(" HTTP/1.1\r\nhost: 127.0.0.1\r\nconnection: close\r\n");
     for (const auto& [name, value] : headers) head += name + ": " + value + "\r\n";
     if (!body.empty()) head += "content-length: " + std::to_string(body.size()) + "\r\n";
     auto wire = Wire::to(port);
