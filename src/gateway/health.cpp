@@ -17,6 +17,7 @@ constexpr auto kPause = 500ms;
 
 net::Task<bool> is_reachable(std::string host, std::uint16_t port) {
     net::Call call("GET", fmt::format("http://{}:{}/health", host, port), {}, {}, kProbeLimit);
+    call.direct = true;
     const auto response = co_await net::send(std::move(call));
     if (!response || response->status < 200 || response->status > 299) co_return false;
     constexpr std::size_t kLongerThanOurs = 4096;

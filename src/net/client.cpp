@@ -112,7 +112,7 @@ core::Result<void> Exchange::prepare() {
     auto* easy = transfer_.easy;
     curl_easy_setopt(easy, CURLOPT_URL, call_.url.c_str());
     curl_easy_setopt(easy, CURLOPT_PROTOCOLS_STR, "http,https");
-    curl_easy_setopt(easy, CURLOPT_NOPROXY, direct_hosts().c_str());
+    curl_easy_setopt(easy, CURLOPT_NOPROXY, call_.direct ? "*" : direct_hosts().c_str());
     curl_easy_setopt(easy, CURLOPT_ERRORBUFFER, error_text_.data());
     curl_easy_setopt(easy, CURLOPT_HEADERDATA, this);
     curl_easy_setopt(easy, CURLOPT_HEADERFUNCTION, &Exchange::on_head_line);

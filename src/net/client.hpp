@@ -27,6 +27,7 @@ struct Call {
     Headers headers;
     SharedText body = share({});
     std::optional<std::chrono::milliseconds> time_limit;  // for the whole exchange
+    bool direct = false;  // past every proxy: for servers of ours, whatever address they have
 };
 
 // Comes back with the head of the answer; the rest follows through its body. Dropping the task or

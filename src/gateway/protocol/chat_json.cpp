@@ -40,7 +40,8 @@ std::optional<std::string_view> finish_reason(const json::value* choice) {
 std::string content_value_to_text(const json::value* content) {
     std::string text(as_text(content).value_or(""));
     if (const auto* parts = core::as_array(content))
-        for (const auto& part : *parts) text += as_text(find(&part, "text")).value_or("");
+        for (const auto& part : *parts)
+            text += as_text(part.is_string() ? &part : find(&part, "text")).value_or("");
     return text;
 }
 

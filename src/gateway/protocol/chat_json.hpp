@@ -23,7 +23,8 @@ const json::value* delta_of(const json::value* choice, bool nothing_yet);
 // Nothing while the answer goes on, which some upstreams write as "" or "null".
 std::optional<std::string_view> finish_reason(const json::value* choice);
 
-// A text, or the texts of a list of parts without anything between them; empty for all else.
+// A text, or the texts of a list (bare or in parts) without anything between them; empty for all
+// else.
 std::string content_value_to_text(const json::value* content);
 
 // What a message or a delta tells of the model's thoughts; empty when it tells none.
