@@ -1,0 +1,10 @@
+#pragma once
+
+#include <string_view>
+
+namespace ravo::agent {
+
+extern const std::string_view kSnakePage;
+extern const std::string_view kTetrisPage;
+
+}  // namespace ravo::agent
