@@ -1,8 +1,8 @@
 #include "gateway/chat_proxy.hpp"
 
 #include "core/text.hpp"
+#include "gateway/bodies.hpp"
 #include "gateway/chat_upstream.hpp"
-#include "gateway/hold.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
 
@@ -39,28 +39,28 @@ bool may_name_model(const net::Response& answer) {
 }
 
 net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
-    const auto started = request.state.clock.steady();
     ChatQuestion question{kTexts,
                           policy::chat_target(attempt.provider, request.path, request.query),
                           net::share(body_for(request, attempt)), request.declares_tools};
-    auto answer = co_await ask_chat(request, attempt, std::move(question));
-    if (!answer) co_return answer.error();
-    if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))
-        co_return Outcome(note_failure(request, attempt, *refused));
-    if (const auto* failed = std::get_if<Failed>(&*answer)) co_return Outcome(*failed);
-    if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
+    auto asked = co_await ask_chat(request, attempt, std::move(question));
+    if (!asked) co_return asked.error();
+    if (const auto* failed = std::get_if<Failed>(&*asked)) co_return Outcome(*failed);
+    if (std::holds_alternative<TryNext>(*asked)) co_return Outcome(TryNext{});
+    auto& answer = std::get<UpstreamAnswer>(*asked);
+    if (!answer.ok()) co_return Outcome(failure_of(request, attempt, answer));
 
-    auto response = std::move(std::get<net::Response>(*answer));
+    Answered answered{nullptr, kTexts.mode, answer.usage};
     const bool is_chat = request.path.ends_with("chat/completions");
+    const bool names_model = is_chat || may_name_model(answer.response);
     if (is_chat) {
-        auto body = co_await in_wanted_form(request, std::move(response));
-        if (!body) co_return Outcome(note_broken_answer(request, attempt, body.error()));
-        response.body = std::move(*body);
+        auto body = co_await in_wanted_form(request, std::move(answer.response));
+        if (!body) co_return Outcome(broken_answer(request, attempt, body.error()));
+        answered.body = std::move(*body);
+    } else {
+        answered.body = std::move(answer.response.body);
     }
-    note_success(request, attempt, kTexts.mode, started);
-    auto relayed = charge(request, attempt, std::move(response.body));
-    if (!is_chat && !may_name_model(response)) co_return Outcome(std::move(relayed));
-    co_return Outcome(rename_model(std::move(relayed), request.model));
+    if (names_model) answered.body = rename_model(std::move(answered.body), request.model);
+    co_return Outcome(std::move(answered));
 }
 
 }  // namespace

@@ -2,7 +2,8 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
-#include "gateway/hold.hpp"
+#include "gateway/bodies.hpp"
+#include "gateway/hold_chat.hpp"
 #include "gateway/protocol/chat_stream_collector.hpp"
 
 namespace ravo::gateway {
@@ -14,17 +15,16 @@ bool is_called_events(const net::Response& answer) {
 
 // Reads on until the answer says something and puts everything back. Empty when it says nothing.
 net::Task<core::Result<std::string>> first_character(net::BodyPtr& answer) {
-    ChatHold read;
+    std::vector<std::string> read;
     std::string first;
     while (first.empty()) {
         auto piece = co_await answer->next();
         if (!piece) co_return piece.error();
         if (piece->empty()) break;
         first = core::trim(*piece).substr(0, 1);
-        read.pieces.push_back(std::move(*piece));
+        read.push_back(std::move(*piece));
     }
-    read.rest = std::move(answer);
-    answer = replay_upstream(std::move(read));
+    answer = replay(std::move(read), std::move(answer));
     co_return first;
 }
 
@@ -61,19 +61,16 @@ net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const 
                           question.body};
         auto answer = co_await ask_upstream(request, attempt, std::move(call));
         if (!answer) co_return answer.error();
-        if (!answer->ok()) co_return ChatAnswer(std::move(*answer));
-        net::Response response = std::move(answer->response);
-        if (!question.offers_tools) co_return ChatAnswer(std::move(response));
+        if (!answer->ok() || !question.offers_tools) co_return ChatAnswer(std::move(*answer));
 
-        const auto events = co_await sends_events(request, response);
-        if (!events) co_return ChatAnswer(note_broken_answer(request, attempt, events.error()));
-        auto holding = *events ? hold_chat_sse(std::move(response.body))
-                               : hold_chat_json(std::move(response.body));
-        auto hold = co_await holding;
-        if (!hold) co_return ChatAnswer(note_broken_answer(request, attempt, hold.error()));
-        const bool called_tool = hold->called_tool;
-        response.body = replay_upstream(std::move(*hold));
-        if (called_tool) co_return ChatAnswer(std::move(response));
+        const auto events = co_await sends_events(request, answer->response);
+        if (!events) co_return ChatAnswer(broken_answer(request, attempt, events.error()));
+        net::BodyPtr& body = answer->response.body;
+        auto holding = *events ? hold_chat_sse(std::move(body)) : hold_chat_json(std::move(body));
+        auto held = co_await holding;
+        if (!held) co_return ChatAnswer(broken_answer(request, attempt, held.error()));
+        body = std::move(held->answer);
+        if (held->called_tool) co_return ChatAnswer(std::move(*answer));
 
         const ToolMiss decision =
             decide_tool_miss({attempt.provider, request.effects.tool_text_retry, attempt.index,
@@ -82,7 +79,7 @@ net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const 
                                                {"provider", attempt.provider.name},
                                                {"model", attempt.provider.model_name},
                                                {"try_index", misses}});
-        if (decision == ToolMiss::HandBack) co_return ChatAnswer(std::move(response));
+        if (decision == ToolMiss::HandBack) co_return ChatAnswer(std::move(*answer));
         if (decision == ToolMiss::TryNext) co_return ChatAnswer(TryNext{});
     }
 }

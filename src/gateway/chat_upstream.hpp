@@ -5,6 +5,7 @@
 #include <variant>
 
 #include "gateway/proxy.hpp"
+#include "gateway/upstream_call.hpp"
 
 namespace ravo::gateway {
 
@@ -15,9 +16,10 @@ struct ChatQuestion {
     bool offers_tools = false;
 };
 
-// The upstream's answer, or why there is none. When the request offers tools, the answer is held
-// until the model calls one; a model that only talks is asked again as often as its provider says.
-using ChatAnswer = std::variant<net::Response, UpstreamAnswer, Failed, TryNext>;
+// What the upstream answered, or why it comes to nothing. When the request offers tools, the answer
+// is held until the model calls one; a model that only talks is asked again as often as its
+// provider says.
+using ChatAnswer = std::variant<UpstreamAnswer, Failed, TryNext>;
 net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const Attempt& attempt,
                                              ChatQuestion question);
 

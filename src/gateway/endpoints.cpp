@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/text.hpp"
+#include "gateway/accounting.hpp"
 #include "gateway/entry.hpp"
 #include "gateway/protocol/workspace_injection.hpp"
 #include "gateway/upstreams.hpp"
@@ -93,8 +94,7 @@ net::Task<net::Response> notify_endpoint(GatewayState& state, net::Request reque
                                      "Failed to parse the request body as JSON");
 
     const Admission admission = admit(state, request);
-    state.note_client_key_use(request.headers, admission.accepted_keys, request.peer,
-                              new_request_id(state.clock.utc()));
+    count_client(state, admission.client, new_request_id(state.clock.utc()));
     const auto failed = [](int status, std::string_view error) {
         return json_response({{"ok", false}, {"error", error}}, status);
     };

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "gateway/state.hpp"
+#include "net/http.hpp"
 
 namespace ravo::gateway {
 

@@ -1,9 +1,12 @@
 #include "gateway/entry.hpp"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/chat_proxy.hpp"
-#include "gateway/client_check.hpp"
 #include "gateway/keep_alive.hpp"
 #include "gateway/messages_proxy.hpp"
 #include "gateway/protocol/error_body.hpp"
@@ -76,15 +79,6 @@ bool apply_workspace_rules(protocol::RequestBody& body, const settings::AppConfi
     });
 }
 
-// A failure before any upstream was asked. A refused request has no start.
-void record_failure(GatewayState& state, std::string client, std::string path,
-                    std::optional<core::SteadyTime> started = {}) {
-    std::optional<std::uint64_t> latency_ms;
-    if (started) latency_ms = milliseconds_since(state.clock, *started);
-    state.stats.record({std::move(client), std::string(policy::kNoProvider),
-                        std::string(policy::kNoModel), std::move(path), latency_ms, false});
-}
-
 net::Task<net::BodyPtr> serve(ProxyRequest request) {
     auto work = request.protocol == ClientProtocol::Messages    ? proxy_messages(request)
                 : request.protocol == ClientProtocol::Responses ? proxy_responses(request)
@@ -93,28 +87,27 @@ net::Task<net::BodyPtr> serve(ProxyRequest request) {
     if (answer) co_return std::move(*answer);
     log::warning(failure_text(request.protocol),
                  {{"request_id", request.request_id}, {"error", answer.error().message}});
-    record_failure(request.state, request.client_name, request.path, request.started);
+    count_unserved(request.state, request.client, request.path, request.started);
     co_return notice(request, policy::NoticeKind::UpstreamDown);
 }
 
 net::Task<net::Response> enter(GatewayState& state, net::Request request, ClientProtocol protocol,
                                std::string path) {
-    const Admission admission = admit(state, request);
+    Admission admission = admit(state, request);
     const std::string id = new_request_id(state.clock.utc());
-    const std::string client = client_label_of(request.headers);
+    const std::string client = admission.client.name;
     const bool for_messages = protocol == ClientProtocol::Messages;
     if (!admission.admitted) {
         log::warning("inbound request denied", {{"request_id", id},
                                                 {"client", client},
                                                 {"path", path},
                                                 {"reason", "invalid gateway api key"}});
-        record_failure(state, client, path);
+        count_unserved(state, admission.client, path);
         co_return for_messages ? protocol::messages_error(401, kRefusedText)
                                : protocol::json_error(401, kRefusedText);
     }
-    auto target =
-        state.note_client_key_use(request.headers, admission.accepted_keys, request.peer, id);
-    const std::string request_id = target ? id : "-";
+    count_client(state, admission.client, id);
+    const std::string request_id = admission.client.key ? id : "-";
     log::info(
         for_messages ? "inbound anthropic messages request" : "inbound openai-compatible request",
         {{"request_id", request_id}, {"client", client}, {"path", path}});
@@ -127,7 +120,7 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
         log::error(
             for_messages ? "读取 Anthropic 请求体失败" : "inbound request failed",
             {{"request_id", request_id}, {"client", client}, {"path", path}, {"error", error}});
-        record_failure(state, client, path, started);
+        count_unserved(state, admission.client, path, started);
         co_return for_messages ? protocol::messages_error(400, "请求体读取失败")
                                : protocol::json_error(502, error);
     }
@@ -145,8 +138,7 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
                          .query = std::move(request.query),
                          .headers = std::move(request.headers),
                          .body = std::move(body),
-                         .client_name = client,
-                         .client = std::move(target),
+                         .client = std::move(admission.client),
                          .request_id = request_id,
                          .workspace_rules = with_rules};
     prepare(proxied);
@@ -159,12 +151,18 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
 }  // namespace
 
 Admission admit(GatewayState& state, const net::Request& request) {
-    Admission admission{state.config(), state.client_keys.read([](const auto& file) {
-                            return policy::enabled_key_strings(file.keys);
-                        })};
-    admission.admitted =
-        may_use_gateway(request.peer, request.headers, *admission.config, admission.accepted_keys);
+    Admission admission{state.config(), client_of(request.peer, request.headers)};
+    const auto accepted_keys = state.client_keys.read(
+        [](const auto& file) { return policy::enabled_key_strings(file.keys); });
+    auto& key = admission.client.key;
+    admission.admitted = may_use_gateway(admission.client, *admission.config, accepted_keys);
+    if (key && std::ranges::find(accepted_keys, *key) == accepted_keys.end()) key.reset();
     return admission;
+}
+
+std::string new_request_id(core::UtcTime now) {
+    static std::atomic<std::uint64_t> sequence{0};
+    return fmt::format("{:x}-{:x}", core::unix_milliseconds(now), sequence++);
 }
 
 net::Task<net::Response> enter_openai(GatewayState& state, net::Request request) {

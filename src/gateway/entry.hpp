@@ -5,6 +5,7 @@
 // can show.
 #pragma once
 
+#include "gateway/client.hpp"
 #include "gateway/state.hpp"
 
 namespace ravo::gateway {
@@ -16,12 +17,16 @@ net::Task<net::Response> enter_openai(GatewayState& state, net::Request request)
 // Anthropic Messages.
 net::Task<net::Response> enter_messages(GatewayState& state, net::Request request);
 
-// Whether a request may use the gateway, by its peer, its key and the settings of this moment.
+// Who sends a request, and whether it may use the gateway by the settings of this moment. The
+// client keeps its key only when that is one of the accepted ones.
 struct Admission {
     settings::ConfigSnapshot config;
-    std::vector<std::string> accepted_keys;
+    Client client;
     bool admitted = false;
 };
 Admission admit(GatewayState& state, const net::Request& request);
+
+// Names a request in the log: the time and a number, both hexadecimal.
+std::string new_request_id(core::UtcTime now);
 
 }  // namespace ravo::gateway

@@ -2,9 +2,8 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/bodies.hpp"
 #include "gateway/chat_upstream.hpp"
-#include "gateway/client_check.hpp"
-#include "gateway/hold.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/messages_answer.hpp"
 #include "gateway/protocol/messages_client.hpp"
@@ -16,7 +15,6 @@
 namespace ravo::gateway {
 namespace {
 
-using protocol::MessagesClient;
 using settings::AnthropicAccessMode;
 using settings::ProviderProtocol;
 
@@ -29,11 +27,6 @@ constexpr CallTexts kAdapter{"openai_adapter", "proxying anthropic messages requ
 constexpr policy::Terminal kUpstreamDown{policy::NoticeKind::UpstreamDown};
 
 constexpr Forms kMessagesForms{protocol::collect_messages_stream, protocol::replay_messages_answer};
-
-std::optional<MessagesClient> client_kind(const ProxyRequest& request) {
-    return protocol::detect_messages_client(
-        readable_header(request.headers, "user-agent").value_or(""));
-}
 
 enum class Way { Native, NativeOrChat, Chat, None };
 
@@ -51,7 +44,7 @@ Way choose_way(const ProxyRequest& request, const settings::ProviderConfig& prov
     // This vendor's Messages endpoint is not up to its Chat endpoint.
     if (core::equal_ignoring_case(provider.provider, "moonshot")) return Way::Chat;
     const bool worth_trying =
-        has_native && client_kind(request) && !request.state.lacks_native_messages(provider.id);
+        has_native && request.client.speaks && !request.state.lacks_native_messages(provider.id);
     return worth_trying ? Way::NativeOrChat : Way::Chat;
 }
 
@@ -96,54 +89,51 @@ net::BodyPtr to_messages_stream(net::BodyPtr chat, const ProxyRequest& request) 
 }
 
 // The key can't be sent. Another provider has another one.
-Failed note_unsendable(const ProxyRequest& request, const Attempt& attempt) {
+Failed unsendable(const ProxyRequest& request, const Attempt& attempt) {
     core::log::warning("provider anthropic request error",
                        {{"request_id", request.request_id}, {"provider", attempt.provider.name}});
-    note_member_failure(request, attempt, policy::describe(policy::kNoAnswer));
-    return {policy::kNoAnswer};
+    return {policy::kNoAnswer, "", policy::describe(policy::kNoAnswer)};
 }
 
 net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
-                                                   const Attempt& attempt,
-                                                   core::SteadyTime started) {
+                                                   const Attempt& attempt) {
     if (!request.body.is_json())
         co_return Outcome(Failed{policy::Terminal{policy::NoticeKind::BadRequest}});
     ChatQuestion question{kAdapter, policy::chat_target(attempt.provider, "v1/chat/completions"),
                           net::share(chat_body(request, attempt.provider)), request.declares_tools};
-    auto answer = co_await ask_chat(request, attempt, std::move(question));
-    if (!answer) co_return Outcome(note_unsendable(request, attempt));
-    if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer)) {
-        const Failed failed = note_failure(request, attempt, *refused);
+    auto asked = co_await ask_chat(request, attempt, std::move(question));
+    if (!asked) co_return Outcome(unsendable(request, attempt));
+    if (const auto* failed = std::get_if<Failed>(&*asked)) co_return Outcome(*failed);
+    if (std::holds_alternative<TryNext>(*asked)) co_return Outcome(TryNext{});
+    auto& answer = std::get<UpstreamAnswer>(*asked);
+    if (!answer.ok()) {
+        Failed failed = failure_of(request, attempt, answer);
         // A free route that leads elsewhere says nothing about the other ones.
         if (attempt.free_route && failed.failure == policy::FailureClass(kUpstreamDown))
-            co_return Outcome(TryNext{});
+            failed.then = Failed::Then::AskNext;
         co_return Outcome(failed);
     }
-    if (const auto* failed = std::get_if<Failed>(&*answer)) co_return Outcome(*failed);
-    if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
 
     const auto broken = [&](const core::Error& error) {
-        return Outcome(note_broken_answer(request, attempt, error, kUpstreamDown));
+        return Outcome(broken_answer(request, attempt, error, kUpstreamDown));
     };
-    auto chat = co_await in_wanted_form(request, std::move(std::get<net::Response>(*answer)));
+    Answered answered{nullptr, kAdapter.mode, answer.usage};
+    auto chat = co_await in_wanted_form(request, std::move(answer.response));
     if (!chat) co_return broken(chat.error());
     if (request.wants_stream) {
-        note_success(request, attempt, kAdapter.mode, started);
-        auto events = charge(request, attempt, std::move(*chat));
-        co_return Outcome(to_messages_stream(std::move(events), request));
+        answered.body = to_messages_stream(std::move(*chat), request);
+        co_return Outcome(std::move(answered));
     }
     const auto text = co_await net::read_all(**chat);
     if (!text) co_return broken(text.error());
     auto message = protocol::chat_json_to_messages_body(
         *text, request.model, protocol::messages_tools(request.body.json()));
     if (!message) co_return broken(message.error());
-    note_success(request, attempt, kAdapter.mode, started);
-    charge(request, attempt, *text);
-    co_return Outcome(net::text_body(std::move(*message)));
+    answered.body = net::text_body(std::move(*message));
+    co_return Outcome(std::move(answered));
 }
 
 net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
-    const auto started = request.state.clock.steady();
     const auto& provider = attempt.provider;
     const Way way = choose_way(request, provider);
     if (way == Way::None) {
@@ -153,26 +143,29 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
     }
     if (way != Way::Chat) {
         auto answer = co_await ask_native(request, attempt);
-        if (!answer) co_return Outcome(note_unsendable(request, attempt));
+        if (!answer) co_return Outcome(unsendable(request, attempt));
         if (answer->ok()) {
+            Answered answered{nullptr, kNative.mode, answer->usage};
             auto body =
                 co_await in_wanted_form(request, std::move(answer->response), kMessagesForms);
-            if (!body) co_return Outcome(note_broken_answer(request, attempt, body.error()));
-            note_success(request, attempt, kNative.mode, started);
-            co_return Outcome(charge(request, attempt, std::move(*body)));
+            if (!body) co_return Outcome(broken_answer(request, attempt, body.error()));
+            answered.body = std::move(*body);
+            co_return Outcome(std::move(answered));
         }
         const bool no_such_endpoint = answer->status == 404 || answer->status == 405;
-        if (way == Way::Native || !no_such_endpoint)
-            co_return Outcome(note_failure(request, attempt, *answer,
-                                           answer->status != 0 ? answer->failure() : ""));
-        const auto kind = client_kind(request);
+        if (way == Way::Native || !no_such_endpoint) {
+            Failed failed = failure_of(request, attempt, *answer);
+            if (answer->status != 0) failed.member_error = answer->failure();
+            co_return Outcome(failed);
+        }
+        const auto client = request.client.speaks;
         core::log::warning("anthropic native /v1/messages 不支持, fallback to openai adapter",
                            {{"request_id", request.request_id},
                             {"provider", provider.name},
-                            {"client", kind ? protocol::client_name(*kind) : ""}});
+                            {"client", client ? protocol::client_name(*client) : ""}});
         request.state.note_no_native_messages(provider.id);
     }
-    auto outcome = co_await ask_chat_upstream(request, attempt, started);
+    auto outcome = co_await ask_chat_upstream(request, attempt);
     co_return outcome;
 }
 

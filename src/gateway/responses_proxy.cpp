@@ -2,8 +2,8 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/bodies.hpp"
 #include "gateway/chat_upstream.hpp"
-#include "gateway/hold.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
@@ -40,8 +40,7 @@ std::string native_body(const ProxyRequest& request, const settings::ProviderCon
 
 // Nothing when the same upstream is to be asked for Chat Completions instead.
 net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& request,
-                                                           const Attempt& attempt,
-                                                           core::SteadyTime started) {
+                                                           const Attempt& attempt) {
     const auto& provider = attempt.provider;
     const std::string base(core::trim(provider.base_url));
     UpstreamCall call{kNative, request.method,
@@ -50,18 +49,19 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
     auto answer = co_await ask_upstream(request, attempt, std::move(call));
     if (!answer) co_return answer.error();
     if (answer->ok()) {
+        Answered answered{nullptr, kNative.mode, answer->usage};
         auto body = co_await in_wanted_form(request, std::move(answer->response), kResponsesForms);
-        if (!body)
-            co_return std::optional<Outcome>(note_broken_answer(request, attempt, body.error()));
-        note_success(request, attempt, kNative.mode, started);
-        co_return std::optional<Outcome>(charge(request, attempt, std::move(*body)));
+        if (!body) co_return std::optional<Outcome>(broken_answer(request, attempt, body.error()));
+        answered.body = std::move(*body);
+        co_return std::optional<Outcome>(std::move(answered));
     }
     if (answer->status == 0 || answer->status >= 500 || attempt.free_route) {
-        note_key_error(request, attempt, *answer);
+        count_key_error(request, attempt, answer->failure());
         co_return std::optional<Outcome>();
     }
-    Failed failed = note_failure(request, attempt, *answer, answer->failure());
-    failed.ends_pass = true;
+    Failed failed = failure_of(request, attempt, *answer);
+    failed.member_error = answer->failure();
+    failed.then = Failed::Then::EndPass;
     co_return std::optional<Outcome>(failed);
 }
 
@@ -110,33 +110,31 @@ net::BodyPtr to_responses_stream(net::BodyPtr chat, const ProxyRequest& request,
 }
 
 net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
-                                                   const Attempt& attempt,
-                                                   core::SteadyTime started) {
+                                                   const Attempt& attempt) {
     Conversation conversation = start_conversation(request, attempt);
     for (;;) {
         ChatQuestion question{
             kAdapter, policy::chat_target(attempt.provider, "v1/chat/completions", request.query),
             conversation.body, conversation.offers_tools};
-        auto answer = co_await ask_chat(request, attempt, std::move(question));
-        if (!answer) co_return answer.error();
-        if (const auto* failed = std::get_if<Failed>(&*answer)) co_return Outcome(*failed);
-        if (std::holds_alternative<TryNext>(*answer)) co_return Outcome(TryNext{});
+        auto asked = co_await ask_chat(request, attempt, std::move(question));
+        if (!asked) co_return asked.error();
+        if (const auto* failed = std::get_if<Failed>(&*asked)) co_return Outcome(*failed);
+        if (std::holds_alternative<TryNext>(*asked)) co_return Outcome(TryNext{});
+        auto& answer = std::get<UpstreamAnswer>(*asked);
 
         // An upstream refuses tools with an error status, or with an error in place of an answer.
-        std::string refusal;
-        net::BodyPtr chat;
-        if (auto* refused = std::get_if<UpstreamAnswer>(&*answer)) {
-            if (refused->status != 0 && refused->status < 500) refusal = refused->error;
-        } else {
-            auto response = std::move(std::get<net::Response>(*answer));
-            auto wanted = co_await in_wanted_form(request, std::move(response));
-            if (!wanted) co_return Outcome(note_broken_answer(request, attempt, wanted.error()));
-            chat = std::move(*wanted);
+        std::string refusal, whole;
+        Answered answered{nullptr, kAdapter.mode, answer.usage};
+        if (answer.ok()) {
+            auto chat = co_await in_wanted_form(request, std::move(answer.response));
+            if (!chat) co_return Outcome(broken_answer(request, attempt, chat.error()));
+            answered.body = std::move(*chat);
+        } else if (answer.status != 0 && answer.status < 500) {
+            refusal = answer.error;
         }
-        std::string whole;
-        if (chat && !request.wants_stream) {
-            auto text = co_await net::read_all(*chat);
-            if (!text) co_return Outcome(note_broken_answer(request, attempt, text.error()));
+        if (answered.body && !request.wants_stream) {
+            auto text = co_await net::read_all(*answered.body);
+            if (!text) co_return Outcome(broken_answer(request, attempt, text.error()));
             whole = std::move(*text);
             const auto json = core::parse_json(whole);
             if (json && protocol::is_openai_compat_error_body(*json)) refusal = whole;
@@ -150,27 +148,25 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
             enter_command_mode(conversation);
             continue;
         }
-        if (const auto* refused = std::get_if<UpstreamAnswer>(&*answer))
-            co_return Outcome(note_failure(request, attempt, *refused, refused->failure()));
-        if (!refusal.empty() && attempt.free_route) {
-            note_member_failure(request, attempt, "HTTP 200 " + refusal);
-            co_return Outcome(Failed{policy::Switch{}});
+        if (!answer.ok()) {
+            Failed failed = failure_of(request, attempt, answer);
+            failed.member_error = answer.failure();
+            co_return Outcome(failed);
         }
+        if (!refusal.empty() && attempt.free_route)
+            co_return Outcome(Failed{policy::Switch{}, "", "HTTP 200 " + refusal});
 
-        note_success(request, attempt, kAdapter.mode, started);
-        if (request.wants_stream) {
-            chat = charge(request, attempt, std::move(chat));
-            co_return Outcome(
-                to_responses_stream(std::move(chat), request, std::move(conversation.tools)));
-        }
-        charge(request, attempt, whole);
-        co_return Outcome(net::text_body(protocol::chat_json_to_responses_body(
-            whole, request.model, conversation.tools, request.state.clock)));
+        if (request.wants_stream)
+            answered.body = to_responses_stream(std::move(answered.body), request,
+                                                std::move(conversation.tools));
+        else
+            answered.body = net::text_body(protocol::chat_json_to_responses_body(
+                whole, request.model, conversation.tools, request.state.clock));
+        co_return Outcome(std::move(answered));
     }
 }
 
 net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
-    const auto started = request.state.clock.steady();
     const bool native =
         !request.declares_tools && policy::provider_supports_native_responses(attempt.provider);
     core::log::info("codex responses routing", {{"request_id", request.request_id},
@@ -181,11 +177,11 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
                                                 {"request_has_tools", request.declares_tools},
                                                 {"attempt", attempt.index}});
     if (native) {
-        auto outcome = co_await ask_native(request, attempt, started);
+        auto outcome = co_await ask_native(request, attempt);
         if (!outcome) co_return outcome.error();
         if (*outcome) co_return std::move(**outcome);
     }
-    auto outcome = co_await ask_chat_upstream(request, attempt, started);
+    auto outcome = co_await ask_chat_upstream(request, attempt);
     co_return outcome;
 }
 

@@ -1,7 +1,6 @@
 #include "gateway/state.hpp"
 
 #include "core/log.hpp"
-#include "core/text.hpp"
 
 namespace ravo::gateway {
 
@@ -103,22 +102,6 @@ bool GatewayState::lacks_native_messages(const std::string& provider_id) {
 void GatewayState::note_no_native_messages(const std::string& provider_id) {
     settings_.write(
         [&](Settings& settings) { settings.without_native_messages.insert(provider_id); });
-}
-
-std::optional<InboundTarget> GatewayState::note_client_key_use(
-    const net::Headers& headers, const std::vector<std::string>& accepted_keys,
-    const std::optional<net::Peer>& peer, std::string_view request_id) {
-    auto client = inbound_target(headers, accepted_keys, peer);
-    if (!client) return client;
-    log::info("inbound client key matched", {{"request_id", request_id},
-                                             {"client_key", core::mask_secret(client->client_key)},
-                                             {"client_label", client->client_label},
-                                             {"client_ip", client->client_ip}});
-    client_keys.count([&](auto& file) {
-        return policy::record_request(file.keys, client->client_key, client->client_label,
-                                      client->client_ip, clock.utc());
-    });
-    return client;
 }
 
 policy::TrafficStatsView GatewayState::traffic_stats() const {

@@ -14,7 +14,6 @@
 
 #include "core/guarded.hpp"
 #include "core/shared_store.hpp"
-#include "gateway/inbound.hpp"
 #include "gateway/policy/client_keys.hpp"
 #include "gateway/policy/key_pools.hpp"
 #include "gateway/policy/member_order.hpp"
@@ -61,12 +60,6 @@ public:
     // Providers whose native Messages endpoint turned out not to exist, until the settings change.
     bool lacks_native_messages(const std::string& provider_id);
     void note_no_native_messages(const std::string& provider_id);
-
-    // Identifies the client behind a request and counts the request for its key.
-    std::optional<InboundTarget> note_client_key_use(const net::Headers& headers,
-                                                     const std::vector<std::string>& accepted_keys,
-                                                     const std::optional<net::Peer>& peer,
-                                                     std::string_view request_id);
 
     policy::TrafficStatsView traffic_stats() const;
 

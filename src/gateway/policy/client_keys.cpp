@@ -138,14 +138,14 @@ ClientKey upsert(std::vector<ClientKey>& keys, ClientKey key) {
 }
 
 bool record_request(std::vector<ClientKey>& keys, std::string_view presented,
-                    std::string_view client_label, std::string_view client_ip, core::UtcTime now) {
-    return record(keys, presented, client_label, client_ip, 1, 0, now);
+                    std::string_view client_name, std::string_view client_ip, core::UtcTime now) {
+    return record(keys, presented, client_name, client_ip, 1, 0, now);
 }
 
 bool record_tokens(std::vector<ClientKey>& keys, std::string_view presented,
-                   std::string_view client_label, std::string_view client_ip, std::uint64_t tokens,
+                   std::string_view client_name, std::string_view client_ip, std::uint64_t tokens,
                    core::UtcTime now) {
-    return record(keys, presented, client_label, client_ip, 0, tokens, now);
+    return record(keys, presented, client_name, client_ip, 0, tokens, now);
 }
 
 std::vector<std::string> enabled_key_strings(const std::vector<ClientKey>& keys) {

@@ -105,9 +105,9 @@ ClientKey upsert(std::vector<ClientKey>& keys, ClientKey key);
 
 // Count for the key that a client presented; false when there is none like it.
 bool record_request(std::vector<ClientKey>& keys, std::string_view presented,
-                    std::string_view client_label, std::string_view client_ip, core::UtcTime now);
+                    std::string_view client_name, std::string_view client_ip, core::UtcTime now);
 bool record_tokens(std::vector<ClientKey>& keys, std::string_view presented,
-                   std::string_view client_label, std::string_view client_ip, std::uint64_t tokens,
+                   std::string_view client_name, std::string_view client_ip, std::uint64_t tokens,
                    core::UtcTime now);
 
 // The texts that open the gateway.

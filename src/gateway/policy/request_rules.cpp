@@ -47,7 +47,7 @@ bool applies(const RuleScope& scope, const RuleContext& request) {
     if (std::holds_alternative<CodexScope>(scope)) return request.is_codex;
     const auto* agent = std::get_if<AgentScope>(&scope);
     if (!agent) return true;
-    const auto label = trim(request.client_label);
+    const auto label = trim(request.client_name);
     return !label.empty() && core::equal_ignoring_case(trim(agent->label), label);
 }
 

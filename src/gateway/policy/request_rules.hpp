@@ -121,7 +121,7 @@ core::Result<void> delete_rule(std::vector<RequestRule>& rules, std::string_view
 
 // A request, as the rules see it.
 struct RuleContext {
-    std::string client_label;
+    std::string client_name;
     bool is_codex = false;
 };
 

@@ -55,7 +55,7 @@ std::vector<Entry> best_of(const Map& map, std::size_t most, Better better) {
 
 }  // namespace
 
-std::string client_label(std::string_view user_agent) {
+std::string client_name(std::string_view user_agent) {
     constexpr std::size_t kLongest = 48;
     const std::string_view text = core::trim(user_agent);
     if (text.empty()) return "本地客户端";
@@ -91,8 +91,8 @@ void GatewayStatsCollector::record(const RequestRecord& request) {
         if (minute.number != minute_of(now)) minute = {minute_of(now), {}};
         ++(request.success ? minute.counts.success : minute.counts.failed);
 
-        auto& client = entry_of(state.clients, request.client_label);
-        client.label = request.client_label;
+        auto& client = entry_of(state.clients, request.client_name);
+        client.label = request.client_name;
         client.provider_name = request.provider_name;
         client.model_name = request.model_name;
         client.last_path = request.path;
@@ -114,7 +114,7 @@ void GatewayStatsCollector::record(const RequestRecord& request) {
 }
 
 void GatewayStatsCollector::record_tokens_attributed(const core::TokenUsage& usage,
-                                                     std::string_view client_label,
+                                                     std::string_view client_name,
                                                      std::string_view provider_name) {
     if (usage.input == 0 && usage.output == 0) return;
     state_.write([&](State& state) {
@@ -126,7 +126,7 @@ void GatewayStatsCollector::record_tokens_attributed(const core::TokenUsage& usa
         core::add_saturating(totals.today_input_tokens, usage.input);
         core::add_saturating(totals.today_output_tokens, usage.output);
 
-        if (const auto client = state.clients.find(client_label); client != state.clients.end())
+        if (const auto client = state.clients.find(client_name); client != state.clients.end())
             add_tokens(client->second, usage);
         if (provider_name.empty()) return;
         auto& channel = entry_of(state.channels, provider_name);

@@ -118,10 +118,10 @@ struct TrafficStatsView {
 };
 
 // The short name of a client: the first word of its User-Agent.
-std::string client_label(std::string_view user_agent);
+std::string client_name(std::string_view user_agent);
 
 struct RequestRecord {
-    std::string client_label;
+    std::string client_name;
     std::string provider_name;
     std::string model_name;
     std::string path;                         // "v1/messages"
@@ -136,7 +136,7 @@ public:
     // A request that was answered, refused or given up.
     void record(const RequestRecord& request);
     // Tokens of a request that was recorded before. Either name may be empty.
-    void record_tokens_attributed(const core::TokenUsage& usage, std::string_view client_label,
+    void record_tokens_attributed(const core::TokenUsage& usage, std::string_view client_name,
                                   std::string_view provider_name);
 
     TrafficStatsView snapshot(std::uint64_t active_requests) const;

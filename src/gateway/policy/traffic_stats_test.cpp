@@ -165,7 +165,7 @@ TEST(ClientLabel, IsTheFirstWord) {
         {long_word.substr(0, 48), long_word.substr(0, 48)},
         {long_word, long_word.substr(0, 48) + "…"},
     };
-    for (const auto& c : cases) EXPECT_EQ(client_label(c.user_agent), c.label);
+    for (const auto& c : cases) EXPECT_EQ(client_name(c.user_agent), c.label);
 }
 
 }  // namespace

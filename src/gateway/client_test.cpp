@@ -1,4 +1,4 @@
-#include "gateway/client_check.hpp"
+#include "gateway/client.hpp"
 
 #include <gtest/gtest.h>
 
@@ -7,7 +7,7 @@ namespace {
 
 constexpr const char* kDefault = "mint-harbor-tk";
 
-TEST(ClientCheck, DecidesByPeerKeyAndOrigin) {
+TEST(Client, DecidesByPeerKeyAndOrigin) {
     const net::Peer here{"127.0.0.1", true}, there{"192.168.1.9", false};
     const struct {
         const char* name;
@@ -80,11 +80,12 @@ TEST(ClientCheck, DecidesByPeerKeyAndOrigin) {
         settings::AppConfig config;
         config.allow_lan_access = c.shared;
         config.gateway_client_api_key = c.configured;
-        EXPECT_EQ(may_use_gateway(c.peer, c.headers, config, {"one", "two"}), c.passes) << c.name;
+        EXPECT_EQ(may_use_gateway(client_of(c.peer, c.headers), config, {"one", "two"}), c.passes)
+            << c.name;
     }
 }
 
-TEST(ClientCheck, TakesTheKeyFromOneHeader) {
+TEST(Client, TakesTheKeyFromOneHeader) {
     const struct {
         net::Headers headers;
         std::optional<std::string> key;
@@ -96,7 +97,7 @@ TEST(ClientCheck, TakesTheKeyFromOneHeader) {
         {{{"authorization", "Bearer "}}, std::nullopt},
         {{}, std::nullopt},
     };
-    for (const auto& c : cases) EXPECT_EQ(extract_client_api_key(c.headers), c.key);
+    for (const auto& c : cases) EXPECT_EQ(client_of({}, c.headers).key, c.key);
 }
 
 }  // namespace

@@ -1,0 +1,25 @@
+// Bodies around an upstream's body: what was read ahead is put back, and one protocol becomes
+// another, while the answer passes by.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "net/http.hpp"
+
+namespace ravo::gateway {
+
+// These pieces, then what still comes. `rest` may be null.
+net::BodyPtr replay(std::vector<std::string> pieces, net::BodyPtr rest);
+
+// A body that passes through a converter: `feed` turns each piece into what the client gets, and
+// `finish` says what is left when the upstream has ended or broken off.
+struct Converter {
+    std::function<std::string(std::string_view)> feed;
+    std::function<core::Result<std::string>(const core::Error* broken)> finish;
+};
+net::BodyPtr convert(net::BodyPtr body, Converter converter);
+
+}  // namespace ravo::gateway
