@@ -2,6 +2,7 @@
 
 #include "core/text.hpp"
 #include "gateway/bodies.hpp"
+#include "gateway/chat_body.hpp"
 #include "gateway/chat_upstream.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
@@ -11,14 +12,6 @@ namespace {
 
 constexpr CallTexts kTexts{"openai_direct", "proxying request", "provider request error",
                            "provider returned error"};
-
-std::string body_for(const ProxyRequest& request, const Attempt& attempt) {
-    protocol::RequestEdit body(request.body);
-    apply_rule_body_fields(body, request.effects, request.request_id);
-    protocol::rewrite_model(body, attempt.provider.model_name, default_max_tokens(request),
-                            request.request_id);
-    return body.text();
-}
 
 // The client's own name for the model, whatever the upstream calls it.
 net::BodyPtr rename_model(net::BodyPtr body, const std::string& model) {
@@ -41,7 +34,8 @@ bool may_name_model(const net::Response& answer) {
 net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
     ChatQuestion question{kTexts,
                           policy::chat_target(attempt.provider, request.path, request.query),
-                          net::share(body_for(request, attempt)), request.declares_tools};
+                          net::share(finish_chat_body(request, attempt.provider, request.body)),
+                          request.declares_tools};
     auto asked = co_await ask_chat(request, attempt, std::move(question));
     if (!asked) co_return asked.error();
     if (const auto* failed = std::get_if<Failed>(&*asked)) co_return Outcome(*failed);

@@ -1,8 +1,8 @@
 #include "gateway/messages_proxy.hpp"
 
 #include "core/log.hpp"
-#include "core/text.hpp"
 #include "gateway/bodies.hpp"
+#include "gateway/chat_body.hpp"
 #include "gateway/chat_upstream.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/messages_answer.hpp"
@@ -11,6 +11,7 @@
 #include "gateway/protocol/messages_request.hpp"
 #include "gateway/protocol/messages_stream.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
+#include "settings/provider_catalog.hpp"
 
 namespace ravo::gateway {
 namespace {
@@ -41,8 +42,8 @@ Way choose_way(const ProxyRequest& request, const settings::ProviderConfig& prov
             break;
     }
     if (provider.protocol == ProviderProtocol::Anthropic) return Way::NativeOrChat;
-    // This vendor's Messages endpoint is not up to its Chat endpoint.
-    if (core::equal_ignoring_case(provider.provider, "moonshot")) return Way::Chat;
+    const auto* vendor = settings::vendor_by_id(provider.provider);
+    if (vendor && vendor->speaks_chat_better) return Way::Chat;
     const bool worth_trying =
         has_native && request.client.speaks && !request.state.lacks_native_messages(provider.id);
     return worth_trying ? Way::NativeOrChat : Way::Chat;
@@ -70,11 +71,9 @@ net::Task<core::Result<UpstreamAnswer>> ask_native(const ProxyRequest& request,
 }
 
 std::string chat_body(const ProxyRequest& request, const settings::ProviderConfig& provider) {
-    const protocol::RequestBody converted(json::value(protocol::messages_to_chat(
+    const protocol::RequestBody chat(json::value(protocol::messages_to_chat(
         request.body.json(), provider.model_name, request.effects.default_max_tokens)));
-    protocol::RequestEdit body(converted);
-    apply_rule_body_fields(body, request.effects, request.request_id);
-    return body.text();
+    return finish_chat_body(request, provider, chat);
 }
 
 net::BodyPtr to_messages_stream(net::BodyPtr chat, const ProxyRequest& request) {

@@ -3,6 +3,7 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/bodies.hpp"
+#include "gateway/chat_body.hpp"
 #include "gateway/chat_upstream.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/command_mode.hpp"
@@ -77,10 +78,9 @@ Conversation start_conversation(const ProxyRequest& request, const Attempt& atte
     auto chat = protocol::responses_to_chat(request.body.json(), attempt.provider.model_name,
                                             default_max_tokens(request));
     const bool offers_tools = protocol::request_declares_tools(chat.body);
-    const RequestBody converted(std::move(chat.body));
-    protocol::RequestEdit body(converted);
-    apply_rule_body_fields(body, request.effects, request.request_id);
-    return {net::share(body.text()), std::move(chat.tools), offers_tools};
+    std::string body =
+        finish_chat_body(request, attempt.provider, RequestBody(std::move(chat.body)));
+    return {net::share(std::move(body)), std::move(chat.tools), offers_tools};
 }
 
 void enter_command_mode(Conversation& conversation) {

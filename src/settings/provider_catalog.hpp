@@ -10,8 +10,9 @@ namespace ravo::settings {
 struct VendorEntry {
     std::string_view id;  // as in ProviderConfig::provider
     std::string_view openai_base_url;
-    std::optional<std::string_view> anthropic_base_url;
+    std::optional<std::string_view> anthropic_base_url = {};
     bool manual_model_name_only = false;  // there is no list to choose from
+    bool speaks_chat_better = false;      // than Messages, although it has an endpoint for them
 };
 
 // Null when the id, compared exactly, is not in the table.
