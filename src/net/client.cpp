@@ -14,6 +14,8 @@ using namespace std::chrono_literals;
 
 constexpr auto kConnectLimit = 15s;
 constexpr long kKeepAliveSeconds = 30;
+// All heads of an answer together, and what follows its body in the same form.
+constexpr std::size_t kLongestHead = 256 * 1024;
 // What is kept of an answer while its reader is busy; beyond it the upstream has to wait.
 constexpr std::size_t kBuffered = 256 * 1024;
 
@@ -94,6 +96,7 @@ private:
 
     int status_ = 0;
     Headers headers_;
+    std::size_t head_size_ = 0;
     bool head_complete_ = false;
     std::string received_;
     bool paused_ = false;
@@ -208,7 +211,10 @@ std::optional<std::uint64_t> Exchange::length() const {
 }
 
 std::size_t Exchange::on_head_line(char* data, std::size_t, std::size_t size, void* self) {
-    static_cast<Exchange*>(self)->read_head_line({data, size});
+    auto& exchange = *static_cast<Exchange*>(self);
+    exchange.head_size_ += size;
+    if (exchange.head_size_ > kLongestHead) return 0;  // ends the exchange
+    exchange.read_head_line({data, size});
     return size;
 }
 

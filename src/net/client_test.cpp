@@ -63,6 +63,13 @@ TEST_F(NetClient, KnowsEveryMethod) {
 
 TEST_F(NetClient, TellsFailuresApart) {
     const ClosedPort closed;
+    std::string many_headers, many_heads;
+    for (int i = 0; i < 20'000; ++i) {
+        many_headers += "x-name: some value\r\n";
+        many_heads += "HTTP/1.1 100 Continue\r\n\r\n";
+    }
+    const std::string in_chunks =
+        "HTTP/1.1 200 OK\r\ntransfer-encoding: chunked\r\n\r\n2\r\nhi\r\n0\r\n";
     const auto limit = 100ms;
     const struct {
         const char* name;
@@ -94,6 +101,14 @@ TEST_F(NetClient, TellsFailuresApart) {
         {"no HTTP",
          {"GET", upstream.url()},
          {.status = 0, .body = "SSH-2.0\r\n\r\n", .end = Answer::End::Cut},
+         std::errc::connection_reset},
+        {"announces for ever",
+         {"GET", upstream.url()},
+         {.status = 0, .body = many_heads},
+         std::errc::connection_reset},
+        {"goes on behind its body",
+         {"GET", upstream.url()},
+         {.status = 0, .body = in_chunks + many_headers + "\r\n"},
          std::errc::connection_reset},
         {"not ours to open", {"GET", "file:///etc/passwd"}, {}, std::errc::invalid_argument},
         {"not HTTP either", {"GET", "ftp://127.0.0.1/x"}, {}, std::errc::invalid_argument},

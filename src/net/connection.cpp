@@ -31,6 +31,8 @@ constexpr std::size_t kReadAhead = kBodyReadSize;
 constexpr std::size_t kLargePiece = 16 * 1024;
 constexpr std::size_t kGathered = 64 * 1024;
 constexpr auto kLetClientFinish = 10s;
+// In a crowd, a head has this part of its usual time.
+constexpr int kHasteInACrowd = 30;
 
 Peer peer_of(const asio::ip::tcp::socket& socket) {
     error_code error;
@@ -45,6 +47,17 @@ std::string_view without_origin(std::string_view target) {
     if (!target.starts_with("http://") && !target.starts_with("https://")) return target;
     const auto path = target.find('/', target.find("//") + 2);
     return path == target.npos ? "/" : target.substr(path);
+}
+
+// Whoever passes such a path on would be led out of the folder that it begins with.
+bool leads_upwards(std::string_view path) {
+    if (path.find_first_of(".%") == path.npos) return false;
+    std::string plain = core::ascii_lower(path);
+    plain = core::replace_all(std::move(plain), "%2e", ".");
+    for (const char* slash : {"%2f", "%5c", "\\"})
+        plain = core::replace_all(std::move(plain), slash, "/");
+    const auto parts = core::split(plain, '/');
+    return std::find(parts.begin(), parts.end(), "..") != parts.end();
 }
 
 // What says how an answer is sent is for us to say.
@@ -62,7 +75,7 @@ Connection::Parser::Parser() {
 }
 
 void Connection::Parser::on_request_impl(http::verb, string_view method, string_view target,
-                                         int version, error_code&) {
+                                         int version, error_code& error) {
     const auto local = without_origin({target.data(), target.size()});
     const auto query = std::min(local.find('?'), local.size());
     request.method = std::string(method);
@@ -70,6 +83,7 @@ void Connection::Parser::on_request_impl(http::verb, string_view method, string_
     request.query = local.substr(query);
     http_1_0 = version == 10;
     wants_head_only = method == "HEAD";
+    if (leads_upwards(request.path)) error = http::error::bad_target;
 }
 
 void Connection::Parser::on_field_impl(http::field field, string_view name, string_view value,
@@ -132,7 +146,14 @@ void Connection::start(std::function<void()> closed) {
 
 void Connection::finish() {
     last_ = true;
-    if (idle_) close();
+    if (due_ == Due::Request) close();
+}
+
+bool Connection::is_overdue(core::SteadyTime now, const ServerLimits& limits, bool crowded) const {
+    if (due_ == Due::Nothing) return false;
+    const auto waited = now - due_since_;
+    if (crowded && due_ != Due::Body) return waited > limits.head / kHasteInACrowd;
+    return waited > (due_ == Due::Head ? limits.head : limits.silence);
 }
 
 void Connection::close() {
@@ -168,6 +189,7 @@ Task<bool> Connection::read_head() {
         // What may be half of an empty line is no request yet.
         const bool asks = skip_empty_lines();
         const auto error = asks ? parse() : error_code();
+        if (error || parser_->is_header_done()) expect(Due::Nothing);
         if (!error && parser_->is_header_done()) co_return true;
         if (error) {
             last_ = true;
@@ -176,9 +198,8 @@ Task<bool> Connection::read_head() {
             co_await let_client_finish();
             co_return false;
         }
-        idle_ = !parser_->got_some();
+        expect(parser_->got_some() ? Due::Head : Due::Request);
         const bool arrived = co_await more();
-        idle_ = false;
         if (!arrived) co_return false;
     }
 }
@@ -212,7 +233,9 @@ Task<core::Result<std::string>> Connection::read_body() {
             co_return core::Error{"malformed request body", error.message()};
         }
         if (!parser_->body.empty() || parser_->is_done()) break;
+        expect(Due::Body);
         const bool arrived = co_await more();
+        expect(Due::Nothing);
         if (!arrived) co_return core::Error{"the client left before the end of its request"};
     }
     watch();
@@ -356,6 +379,12 @@ error_code Connection::parse() {
     return error;
 }
 
+void Connection::expect(Due due) {
+    if (due == due_) return;
+    due_ = due;
+    if (due != Due::Nothing) due_since_ = core::Clock::system().steady();
+}
+
 // Waits for input that was not there before. False when none will come.
 Task<bool> Connection::more() {
     const auto before = input_.size();
@@ -369,7 +398,7 @@ Task<bool> Connection::more() {
 }
 
 void Connection::watch() {
-    if (watching_ || input_ended_ || input_.size() >= kReadAhead) return;
+    if (watching_ || input_ended_ || (input_.size() >= kReadAhead && !parser_->is_done())) return;
     watching_ = true;
     socket_.async_wait(asio::socket_base::wait_read,
                        [self = shared_from_this()](const error_code& error) {
@@ -386,6 +415,12 @@ void Connection::on_readable() {
 }
 
 void Connection::receive() {
+    // Whoever sends so much ahead gets this answer and no other: unread, it would hide that the
+    // client has left.
+    if (input_.size() >= kReadAhead && parser_->is_done()) {
+        input_.clear();
+        last_ = true;
+    }
     const bool in_body = parser_ && parser_->is_header_done() && !parser_->is_done();
     error_code error;
     const auto size = socket_.read_some(input_.prepare(in_body ? kBodyReadSize : kReadSize), error);

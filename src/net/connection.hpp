@@ -12,8 +12,10 @@
 #include <optional>
 #include <string>
 
+#include "core/clock.hpp"
 #include "net/http.hpp"
 #include "net/job.hpp"
+#include "net/server.hpp"
 
 namespace ravo::net {
 
@@ -27,6 +29,8 @@ public:
     void finish();
     void close();
     const Peer& peer() const { return peer_; }
+    // Whether the client has been silent for too long. In a crowd, a moment is.
+    bool is_overdue(core::SteadyTime now, const ServerLimits& limits, bool crowded) const;
 
 private:
     class RequestBody;
@@ -59,6 +63,9 @@ private:
     // How the client learns where the answer ends.
     enum class Framing { NoBody, Length, Chunks, Close };
 
+    // What the client has to send next.
+    enum class Due { Nothing, Request, Head, Body };
+
     Task<void> serve();
     Task<bool> read_head();
     Task<core::Result<std::string>> read_body();
@@ -73,6 +80,7 @@ private:
     boost::beast::error_code parse();
 
     // Input.
+    void expect(Due due);
     Task<bool> more();
     void watch();
     void on_readable();
@@ -97,7 +105,8 @@ private:
     std::optional<Parser> parser_;
     RequestBody* request_body_ = nullptr;  // while somebody may still read it
     bool must_ask_for_body_ = false;
-    bool idle_ = false;
+    Due due_ = Due::Nothing;
+    core::SteadyTime due_since_;
     bool last_ = false;  // the answer after which the connection ends
 
     std::optional<Job<void>> job_;

@@ -1,10 +1,12 @@
 #include "net/server.hpp"
 
 #include <netdb.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <atomic>
 #include <boost/asio/ip/tcp.hpp>
+#include <deque>
 #include <future>
 #include <set>
 #include <sstream>
@@ -22,6 +24,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kPauseWithoutFiles = 100ms;
+constexpr int kLooksAtAHead = 6;  // within the time that it may take
 
 // A listening socket that child processes don't inherit. Asio can't make one.
 core::Result<int> open_listener(std::string host, std::uint16_t port) {
@@ -60,6 +63,12 @@ tcp protocol_of(int id) {
     return address.ss_family == AF_INET6 ? tcp::v6() : tcp::v4();
 }
 
+std::size_t half_of_all_files() {
+    rlimit files{};
+    getrlimit(RLIMIT_NOFILE, &files);
+    return files.rlim_cur / 2;
+}
+
 // Runs `work` on `loop` and waits for it.
 void run_on(Loop& loop, const std::function<void()>& work) {
     if (loop.is_current()) return work();
@@ -79,20 +88,25 @@ struct Server::State : std::enable_shared_from_this<State> {
     // The connections of one loop; only that loop touches them.
     struct Share {
         Loop* loop;
-        std::set<std::shared_ptr<Connection>> connections;
+        std::set<std::shared_ptr<Connection>> connections = {};
         Phase phase = Phase::Serving;
+        std::optional<Timer> next_look = {};  // while there are connections
     };
 
-    State(Loops& loops, int listener, Handler handler)
+    State(Loops& loops, int listener, Handler handler, ServerLimits limits)
         : handler(std::move(handler)),
+          limits(limits),
           loop(loops.next()),
           acceptor(loop.parts().io, protocol_of(listener), listener) {
-        for (auto* loop : loops.all()) shares.push_back({loop, {}, Phase::Serving});
+        for (auto* loop : loops.all()) shares.emplace_back(loop);
     }
 
     void accept();
     int take_waiting();
     void deal_out(int connection);
+    void make_room();
+    void look_after(Share& share);
+    void end_overdue(Share& share, bool crowded);
     void take(Share& share, int connection);
     void leave();
     void close_listener();
@@ -100,7 +114,8 @@ struct Server::State : std::enable_shared_from_this<State> {
     void post_to_all(Phase phase);
 
     const Handler handler;
-    std::vector<Share> shares;
+    const ServerLimits limits;
+    std::deque<Share> shares;
     // Connections, and one for the listener.
     std::atomic<std::size_t> open = 1;
 
@@ -110,6 +125,7 @@ struct Server::State : std::enable_shared_from_this<State> {
     std::optional<Timer> pause;
     std::optional<Timer> patience;  // with what still runs after a stop
     std::size_t turn = 0;
+    core::SteadyTime made_room;
     std::function<void()> drained;
 };
 
@@ -119,6 +135,7 @@ void Server::State::accept() {
         const int problem = self->take_waiting();
         if (problem != EMFILE && problem != ENFILE && problem != ENOBUFS && problem != ENOMEM)
             return self->accept();
+        self->make_room();
         // The connection keeps waiting; asking for it again at once would only heat the processor.
         core::log::error("no connection accepted",
                          {{"error", core::system_error(problem).message}});
@@ -136,10 +153,37 @@ int Server::State::take_waiting() {
 }
 
 void Server::State::deal_out(int connection) {
-    ++open;
+    const std::size_t with_this = open++;  // the listener counts as one
     auto& share = shares[turn++ % shares.size()];
     share.loop->post(
         [self = shared_from_this(), &share, connection] { self->take(share, connection); });
+    if (with_this > limits.connections) make_room();
+}
+
+// Connections that ask for nothing cost their owner nothing either, and could keep out everybody
+// else.
+void Server::State::make_room() {
+    const auto now = core::Clock::system().steady();
+    if (now - made_room < kPauseWithoutFiles) return;
+    made_room = now;
+    for (auto& share : shares)
+        share.loop->post([self = shared_from_this(), &share] { self->end_overdue(share, true); });
+}
+
+void Server::State::look_after(Share& share) {
+    end_overdue(share, false);
+    if (share.connections.empty())
+        share.next_look.reset();
+    else
+        share.next_look.emplace(std::min(limits.head, limits.silence) / kLooksAtAHead,
+                                [this, &share] { look_after(share); });
+}
+
+void Server::State::end_overdue(Share& share, bool crowded) {
+    const auto now = core::Clock::system().steady();
+    const auto connections = share.connections;  // those that end now leave the set
+    for (const auto& connection : connections)
+        if (connection->is_overdue(now, limits, crowded)) connection->close();
 }
 
 void Server::State::take(Share& share, int id) {
@@ -152,6 +196,7 @@ void Server::State::take(Share& share, int id) {
         self->leave();
     });
     if (share.phase == Phase::Finishing) connection->finish();
+    if (!share.next_look) look_after(share);
 }
 
 void Server::State::leave() {
@@ -185,10 +230,12 @@ void Server::State::post_to_all(Phase phase) {
 }
 
 core::Result<std::unique_ptr<Server>> Server::listen(Loops& loops, const std::string& host,
-                                                     std::uint16_t port, Handler handler) {
+                                                     std::uint16_t port, Handler handler,
+                                                     ServerLimits limits) {
     const auto listener = open_listener(host, port);
     if (!listener) return listener.error();
-    auto state = std::make_shared<State>(loops, *listener, std::move(handler));
+    if (limits.connections == 0) limits.connections = half_of_all_files();
+    auto state = std::make_shared<State>(loops, *listener, std::move(handler), limits);
     auto server = std::unique_ptr<Server>(new Server(state));
     state->loop.post([state] { state->accept(); });
     return server;
@@ -208,7 +255,10 @@ Server::~Server() {
         state_->close_listener();
     });
     for (auto& share : state_->shares)
-        run_on(*share.loop, [&] { state_->enter(share, State::Phase::Closed); });
+        run_on(*share.loop, [&] {
+            state_->enter(share, State::Phase::Closed);
+            share.next_look.reset();
+        });
 }
 
 void Server::stop(std::function<void()> drained, std::chrono::nanoseconds longest) {

@@ -15,12 +15,23 @@
 
 namespace ravo::net {
 
+// What a server puts up with. Answers may take as long as they like.
+struct ServerLimits {
+    std::chrono::nanoseconds head = std::chrono::seconds(30);  // from its first byte to its last
+    // Without a word where the client's is due: between requests, and in the middle of a body.
+    std::chrono::nanoseconds silence = std::chrono::minutes(5);
+    // With more connections than these, those without a request make room for others. 0 stands for
+    // half of the files that this program may open: every answer needs a connection upstream, too.
+    std::size_t connections = 0;
+};
+
 class Server {
 public:
     // Binds and listens at once. `host` is an IP address or a name of this machine; port 0 takes
     // any free one. Failures carry the system's code.
     static core::Result<std::unique_ptr<Server>> listen(Loops& loops, const std::string& host,
-                                                        std::uint16_t port, Handler handler);
+                                                        std::uint16_t port, Handler handler,
+                                                        ServerLimits limits = {});
     // Closes what is still open. Not for its own handlers: a request can't end itself.
     ~Server();
 

@@ -165,6 +165,8 @@ TEST_F(NetServer, SpeaksHttp) {
          closing + "content-length: 22\r\nconnection: close\r\n\r\nbad Transfer-Encoding\n"},
         {"a damaged body", "POST / HTTP/1.1\r\ntransfer-encoding: chunked\r\n\r\nxyz\r\n",
          closing + "content-length: 22\r\nconnection: close\r\n\r\nmalformed request body"},
+        {"a path that leads elsewhere", "GET /v1/files/%2e.%2Fadmin" + last + "\r\n",
+         closing + "content-length: 11\r\nconnection: close\r\n\r\nbad target\n"},
         {"an endless head", "GET / HTTP/1.1\r\nx: " + std::string(70'000, 'x'),
          "HTTP/1.1 431 Request Header Fields Too Large\r\ncontent-type: text/plain\r\n"
          "content-length: 22\r\nconnection: close\r\n\r\nheader limit exceeded\n"},
@@ -226,12 +228,55 @@ TEST_F(NetServer, APortIsTakenOnce) {
     EXPECT_TRUE(Server::listen(*loops, "127.0.0.1", port, echo));
 }
 
+TEST_F(NetServer, ClientsThatAreSilentMakeRoom) {
+    loops.emplace();
+    const struct {
+        const char* name;
+        ServerLimits limits;
+        const char* sent;
+        bool stays;
+    } cases[] = {
+        {"half a head", {.head = 60ms}, "GET / HTTP/1.1\r\nx", false},
+        {"half a head, slowly", {.head = 1h, .silence = 60ms}, "GET / HTTP/1.1\r\nx", true},
+        {"nothing at all", {.silence = 60ms}, "", false},
+        {"half a body", {.silence = 60ms}, "POST / HTTP/1.1\r\ncontent-length: 2\r\n\r\nh", false},
+        {"a request", {.head = 60ms, .silence = 60ms}, "GET /wait HTTP/1.1\r\n\r\n", true},
+    };
+    for (const auto& c : cases) {
+        const auto quick = Server::listen(
+            *loops, "127.0.0.1", 0,
+            [](Request request) -> Task<Response> {
+                if (request.path == "/wait") co_await sleep(1h);
+                Response response = co_await echo(std::move(request));
+                co_return response;
+            },
+            c.limits);
+        auto client = Wire::to((*quick)->port());
+        client.send(c.sent);
+        EXPECT_NE(client.closes_within(c.stays ? 200ms : 10s), c.stays) << c.name;
+    }
+}
+
+TEST_F(NetServer, ACrowdThatAsksForNothingKeepsNobodyOut) {
+    loops.emplace();
+    server =
+        Server::listen(*loops, "127.0.0.1", 0, echo, {.head = 30ms, .connections = 20}).value();
+    std::vector<std::unique_ptr<Wire>> crowd;
+    const auto join = [&] { crowd.emplace_back(new Wire(Wire::to(server->port()))); };
+    for (int i = 0; i < 20; ++i) join();
+    EXPECT_FALSE(crowd[0]->closes_within(200ms));
+    join();
+    EXPECT_TRUE(crowd[0]->closes_within(10s));
+    EXPECT_EQ(ask(server->port(), "GET", "/a").body, "GET/a");
+}
+
 // Nothing is written meanwhile that could fail: only the closed connection tells.
 TEST_F(NetServer, AClientThatLeavesEndsTheWorkForIt) {
     const std::pair<const char*, Handler> cases[] = {
         {"while the handler waits",
-         [&](Request) -> Task<Response> {
-             const Counted work(alive, text_body(""));
+         [&](Request request) -> Task<Response> {
+             Counted work(alive, std::move(request.body));
+             co_await read_all(work);
              co_await sleep(1h);
              co_return Response(200);
          }},
@@ -246,12 +291,13 @@ TEST_F(NetServer, AClientThatLeavesEndsTheWorkForIt) {
              co_return Response(200, {}, std::make_unique<Counted>(alive, std::move(flood)));
          }},
     };
+    const std::string request = "POST / HTTP/1.1\r\ncontent-length: 2\r\n\r\nhi";
     for (const auto& [name, handler] : cases)
         for (const bool killed : {false, true}) {
             const auto port = serve(handler);
             {
                 auto client = Wire::to(port);
-                client.send("POST / HTTP/1.1\r\ncontent-length: 2\r\n\r\nhi");
+                client.send(killed ? request : request + std::string(500'000, 'x'));
                 EXPECT_TRUE(eventually([&] { return alive == 1; })) << name;
                 if (killed) client.reset();
             }
