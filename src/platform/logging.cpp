@@ -57,6 +57,59 @@ void write_all(int file, std::string_view text) {
     }
 }
 
+// Standard error, for as long as somebody reads it. The thread that writes there may stand still
+// with the reader for ever; then nothing waits for it, not even the end of the program.
+class Terminal {
+public:
+    Terminal() {
+        std::thread([shared = shared_] { serve(*shared); }).detach();
+    }
+    ~Terminal() {
+        std::unique_lock lock(shared_->mutex);
+        shared_->ending = true;
+        shared_->changed.notify_all();
+        shared_->changed.wait_for(lock, kLastWords, [&] { return shared_->ended; });
+    }
+
+    void write(std::string_view lines) {
+        std::lock_guard lock(shared_->mutex);
+        if (shared_->waiting.size() > kMostWaiting) return;
+        shared_->waiting += lines;
+        shared_->changed.notify_all();
+    }
+
+private:
+    static constexpr std::size_t kMostWaiting = 1024 * 1024;
+    static constexpr auto kLastWords = std::chrono::milliseconds(500);
+
+    struct Shared {
+        std::mutex mutex;
+        std::condition_variable changed;
+        std::string waiting;
+        bool ending = false;
+        bool ended = false;
+    };
+
+    static void serve(Shared& shared) {
+        std::unique_lock lock(shared.mutex);
+        for (;;) {
+            shared.changed.wait(lock, [&] { return shared.ending || !shared.waiting.empty(); });
+            if (shared.waiting.empty()) break;
+            const std::string lines = std::exchange(shared.waiting, {});
+            lock.unlock();
+            write_all(STDERR_FILENO, lines);
+            lock.lock();
+        }
+        shared.ended = true;
+        shared.changed.notify_all();
+    }
+
+    const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
+};
+
+// Upstreams and clients may send megabytes that end up in an event.
+constexpr std::size_t kLongestText = 4096;
+
 // A copy of what was told. Putting it into words is the writer's work.
 struct Event {
     Event(log::Level level, std::string_view message, std::span<const log::Field> told)
@@ -78,7 +131,8 @@ struct Event {
     void for_each_text(Use use) {
         for (auto& field : fields) {
             use(field.key);
-            if (auto* text = std::get_if<std::string_view>(&field.value)) use(*text);
+            if (auto* text = std::get_if<std::string_view>(&field.value))
+                use(*text = text->substr(0, kLongestText));
         }
     }
 
@@ -90,14 +144,40 @@ struct Event {
     std::size_t bytes = 0;
 };
 
+// Some people write their login into an address.
+void remove_logins(std::string& text) {
+    for (std::size_t at = 0; (at = text.find("://", at)) != text.npos;) {
+        at += 3;
+        const auto end = std::min(text.find_first_of("/?# \t\r\n\"'", at), text.size());
+        const auto login = text.rfind('@', end);
+        if (login != text.npos && login >= at && login < end) text.erase(at, login + 1 - at);
+    }
+}
+
+// Terminals obey some characters that JSON leaves as they are: U+0080 to U+009F.
+void escape_controls(std::string& text, std::size_t from) {
+    for (std::size_t at = from; (at = text.find('\xC2', at)) != text.npos; ++at)
+        if (const unsigned char second = text[at + 1]; second < 0xA0)
+            text.replace(at, 2, fmt::format("\\u{:04x}", second));
+}
+
 // " key=value" for the terminal, ",\"key\":value" for the file.
 void append_field(const log::Field& field, std::string& console, std::string& file) {
     file.append(",\"").append(field.key).append("\":");
     const std::size_t value = file.size();
-    if (const auto* text = std::get_if<std::string_view>(&field.value))
-        core::append_quoted(file, core::is_utf8(*text) ? *text : core::to_utf8(*text));
-    else
+    if (const auto* told = std::get_if<std::string_view>(&field.value)) {
+        const bool cut = told->size() == kLongestText;
+        std::string changed;
+        if (cut || core::contains(*told, "@") || !core::is_utf8(*told)) {
+            changed = core::to_utf8(*told);
+            if (cut) changed += "…";
+            remove_logins(changed);
+        }
+        core::append_quoted(file, changed.empty() ? *told : changed);
+        escape_controls(file, value);
+    } else {
         file += field.text();
+    }
     console.append(" ").append(field.key).append("=").append(file, value);
 }
 
@@ -130,8 +210,8 @@ public:
     }
 
 private:
-    // So much waits only when the disk or the terminal has stopped; then new events go, because
-    // nobody may wait for them.
+    // So much waits only when the disk has stopped; then new events go, because nobody may wait for
+    // them.
     static constexpr std::size_t kMostWaiting = 16 * 1024 * 1024;
     static constexpr auto kGatherFor = std::chrono::milliseconds(50);
     static constexpr std::size_t kMostAtOnce = 500;
@@ -190,10 +270,9 @@ private:
             file += "}}\n";
             console += "\n";
         }
-        // A terminal can stand still, so the file comes first. Both programs may write there: whole
-        // lines in one call.
+        // Both programs may write there: whole lines in one call.
         write_all(*file_, file);
-        write_all(STDERR_FILENO, console);
+        terminal_.write(console);
     }
 
     void open_file_of(std::chrono::sys_days day) {
@@ -217,6 +296,7 @@ private:
     core::Descriptor file_;
     std::chrono::sys_days day_;
     Second second_{{}};
+    Terminal terminal_;
 
     std::jthread writer_;  // ends before what it uses
     log::Sink* before_;

@@ -1,8 +1,9 @@
 // Where the program's events (core/log.hpp) end up: on standard error for whoever watches, and in
 // one file a day for whoever asks later.
 //
-// A thread of its own writes them, so no request ever waits for a disk or a terminal. When those
-// can't follow for long, new events are lost, and a line says how many.
+// A thread of its own writes them, so no request ever waits for a disk. When that can't follow for
+// long, new events are lost, and a line says how many. What a terminal doesn't take in time it
+// never gets. Long texts are cut, and addresses lose what stands before their "@".
 #pragma once
 
 #include <cstdint>

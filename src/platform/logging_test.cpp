@@ -1,10 +1,14 @@
 #include "platform/logging.hpp"
 
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <thread>
 
+#include "core/descriptor.hpp"
+#include "core/files.hpp"
 #include "core/testing.hpp"
 #include "core/text.hpp"
 
@@ -53,36 +57,81 @@ TEST_F(Logging, ListensToTheWishedLevel) {
     EXPECT_THAT(newest_text(), HasSubstr("heard"));
 }
 
-TEST_F(Logging, SaysHowManyEventsAStoppedTerminalCost) {
+TEST_F(Logging, KeepsToItselfWhatOutsidersAndUsersPutIntoTexts) {
+    const struct {
+        std::string told, written;
+    } cases[] = {
+        {"GET https://me:secret@host.example/v1 failed", "GET https://host.example/v1 failed"},
+        {"http://a@b@c, http://d/@e mail@host", "http://c, http://d/@e mail@host"},
+        {"clear \xC2\x9B"
+         "2J, \xC2\xA9 stays",
+         "clear \xC2\x9B"
+         "2J, \xC2\xA9 stays"},
+        {std::string(100'000, 'x'), std::string(4096, 'x') + "…"},
+    };
+    {
+        const auto logging = init_logging(log_file, {}).value();
+        for (const auto& c : cases) core::log::info("event", {{"text", c.told}});
+    }
+    const std::string text = newest_text();
+    const auto lines = core::split(core::trim(text), '\n');
+    for (std::size_t i = 0; i < std::size(cases); ++i) {
+        const auto event = core::parsed(lines[i]);
+        EXPECT_EQ(core::as_text(core::find(&event, "fields", "text")), cases[i].written);
+    }
+    EXPECT_THAT(text, HasSubstr("clear \\u009b2J"));
+}
+
+// What nobody reads on standard error stays in the file, and nobody waits for a reader.
+TEST_F(Logging, GoesOnWithoutATerminalThatStandsStill) {
     int terminal[2];
     ASSERT_EQ(::pipe(terminal), 0);
     const int own_errors = ::dup(STDERR_FILENO);
     ::dup2(terminal[1], STDERR_FILENO);
     ::close(terminal[1]);
 
-    constexpr std::uint64_t kEvents = 50;
+    constexpr std::size_t kEvents = 1000;
     auto logging = init_logging(log_file, {}).value();
-    const std::string text(1'000'000, 'x');
-    for (std::uint64_t i = 0; i < kEvents; ++i) core::log::info("event", {{"text", text}});
-    std::thread reader([&] {
-        std::string read(text.size(), ' ');
-        while (::read(terminal[0], read.data(), read.size()) > 0) {
+    for (std::size_t i = 0; i < kEvents; ++i)
+        core::log::info("event", {{"text", std::string(1000, 'x')}});
+    logging.reset();
+    ::dup2(own_errors, STDERR_FILENO);
+    ::close(own_errors);
+    EXPECT_EQ(core::split(core::trim(newest_text()), '\n').size(), kEvents);
+    std::string late(64 * 1024, ' ');  // now the thread that still writes can end
+    while (::read(terminal[0], late.data(), late.size()) > 0) {
+    }
+    ::close(terminal[0]);
+}
+
+TEST_F(Logging, SaysHowManyEventsAStoppedDiskCost) {
+    const std::string day = core::utc_day(core::Clock::system().utc());
+    const std::string disk = log_file.string() + "." + day;
+    ASSERT_TRUE(core::make_directories(log_file.parent_path()));
+    ASSERT_EQ(::mkfifo(disk.c_str(), 0600), 0);
+    const core::Descriptor reader(::open(disk.c_str(), O_RDWR));
+
+    constexpr std::uint64_t kEvents = 20'000;
+    auto logging = init_logging(log_file, {}).value();
+    for (std::uint64_t i = 0; i < kEvents; ++i)
+        core::log::info("event", {{"text", std::string(4000, 'x')}});
+    std::string written;
+    std::uint64_t events = 0, lost = 0;
+    std::thread reading([&] {
+        std::string piece(64 * 1024, ' ');
+        while (events + lost < kEvents) {
+            written.append(piece, 0, ::read(*reader, piece.data(), piece.size()));
+            for (std::size_t end; (end = written.find('\n')) != written.npos;
+                 written.erase(0, end + 1)) {
+                const auto event = core::parsed(written.substr(0, end));
+                const auto count = core::as_count(core::find(&event, "fields", "count"));
+                events += count ? 0 : 1;
+                lost += count.value_or(0);
+            }
         }
     });
     logging.reset();
-    ::dup2(own_errors, STDERR_FILENO);
-    reader.join();
-    ::close(own_errors);
-    ::close(terminal[0]);
-
-    const std::string written = newest_text();
-    std::uint64_t events = 0, lost = 0;
-    for (const auto line : core::split(core::trim(written), '\n')) {
-        const auto event = core::parsed(line);
-        const auto count = core::as_count(core::find(&event, "fields", "count"));
-        events += count ? 0 : 1;
-        lost += count.value_or(0);
-    }
+    reading.join();
     EXPECT_GT(lost, 0u);
     EXPECT_EQ(events + lost, kEvents);
 }
