@@ -116,13 +116,16 @@ core::Result<ConfigSnapshot> ConfigStore::edit(
     const auto between_programs = lock_config_dir(paths_.config_dir);
 
     auto config = load_config_file(paths_.config_file);
+    const std::string before = config ? core::write_toml(*config) : "";
     if (!config) {
         if (!config.error().is(std::errc::no_such_file_or_directory)) return config.error();
         config = *newest_.copy().config;
     }
     if (auto changed = change(*config); !changed) return changed.error();
     normalize_config(*config);
-    if (auto saved = save_config(paths_, *config); !saved) return saved.error();
+    // A full disk is no reason to refuse what changes nothing.
+    if (core::write_toml(*config) != before)
+        if (auto saved = save_config(paths_, *config); !saved) return saved.error();
 
     const auto snapshot = std::make_shared<const AppConfig>(std::move(*config));
     newest_.write([&](Newest& newest) {

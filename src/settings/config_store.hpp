@@ -42,10 +42,10 @@ public:
     // changes nothing.
     ConfigSnapshot config();
 
-    // Changes the configuration, normalises and saves it. `change` takes an AppConfig& and may
-    // return a Result<void>; when it refuses, or anything else fails, nothing has changed. It must
-    // not use the store. Waits for files and for other programs: not for the threads that carry
-    // requests.
+    // Changes the configuration, normalises it and saves it when it is another one. `change` takes
+    // an AppConfig& and may return a Result<void>; when it refuses, or anything else fails, nothing
+    // has changed. It must not use the store. Waits for files and for other programs: not for the
+    // threads that carry requests.
     template <class Change>
     core::Result<ConfigSnapshot> edit_config(Change&& change) {
         return edit([&](AppConfig& config) -> core::Result<void> {

@@ -133,6 +133,14 @@ TEST_F(ConfigStoreTest, ARefusedEditChangesNothing) {
     EXPECT_EQ(core::read_text(file), before);
 }
 
+TEST_F(ConfigStoreTest, AnEditThatChangesNothingWritesNothing) {
+    const auto store = open().value();
+    write_by_hand("port = 8787", "port = 9000 # mine");
+    const auto edited = store->edit_config([](AppConfig& config) { config.port = 9000; });
+    EXPECT_EQ(edited.value()->port, 9000);
+    EXPECT_TRUE(core::contains(core::read_text(file), "# mine"));
+}
+
 TEST_F(ConfigStoreTest, TheMascotIsEnlargedOnce) {
     const struct {
         const char *before, *after;
