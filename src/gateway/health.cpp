@@ -1,12 +1,14 @@
 #include "gateway/health.hpp"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <list>
 
 #include "core/json.hpp"
 #include "net/client.hpp"
 #include "net/job.hpp"
+#include "platform/listeners.hpp"
 
 namespace ravo::gateway {
 
@@ -16,6 +18,8 @@ constexpr auto kProbeLimit = 800ms;
 constexpr auto kPause = 500ms;
 
 net::Task<bool> is_reachable(std::string host, std::uint16_t port) {
+    const auto owner = platform::owner_of_listener(host, port);
+    if (owner && *owner != ::geteuid()) co_return false;
     net::Call call("GET", fmt::format("http://{}:{}/health", host, port), {}, {}, kProbeLimit);
     call.direct = true;
     const auto response = co_await net::send(std::move(call));

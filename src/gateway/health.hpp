@@ -1,6 +1,7 @@
-// Whether a gateway answers, whoever runs it: this program, a process in the background or a
-// terminal. A gateway is there when "/health" at its address says so: other programs on the same
-// port may answer every path with success, and must not be given keys.
+// Whether a gateway of the user answers, wherever it runs: in this program, in the background or in
+// a terminal. A gateway is there when "/health" at its address says so: other programs on the same
+// port may answer every path with success, and must not be given keys. Nor must gateways of other
+// users of this machine: they would see all conversations.
 #pragma once
 
 #include <cstdint>
