@@ -7,12 +7,14 @@
 #include "core/files.hpp"
 #include "core/text.hpp"
 #include "platform/login_shell.hpp"
+#include "platform/spawn.hpp"
 
 namespace ravo::takeover {
 namespace {
 
 namespace fs = std::filesystem;
 using Lines = std::vector<std::string>;
+using namespace std::chrono_literals;
 
 enum class Syntax { Posix, Fish };
 
@@ -180,11 +182,25 @@ bool lacks_command(const Lines& lines, std::size_t place) {
     return opens && closes;
 }
 
+// False only when the user's shell says so.
+bool can_be_read_by_shell(const fs::path& path, const core::Environment& environment) {
+    const auto shell = environment.get("SHELL");
+    if (!shell || shell->empty()) return true;
+    const auto finished = platform::run_hidden({*shell, {"-n", path.string()}, environment}, 10s);
+    return !finished || finished->timed_out || finished->succeeded();
+}
+
 class StartUpFile {
 public:
-    explicit StartUpFile(const User& user)
-        : path_(platform::shell_rc_path(user.environment, user.home)),
-          syntax_(path_.filename() == "config.fish" ? Syntax::Fish : Syntax::Posix) {}
+    // Of a command that assigns one of our variables and does more, the rest stays, unless whole
+    // commands are to go.
+    enum class Remove { Assignments, WholeCommands };
+
+    StartUpFile(const User& user, Remove what)
+        : environment_(user.environment),
+          path_(platform::shell_rc_path(user.environment, user.home)),
+          syntax_(path_.filename() == "config.fish" ? Syntax::Fish : Syntax::Posix),
+          what_(what) {}
 
     core::Result<void> read() {
         auto text = core::read_file(path_);
@@ -225,7 +241,9 @@ public:
             removed.push_back(*name);
             const std::string indent = lines_[i].substr(0, lines_[i].find_first_not_of(kBlanks));
             const std::string rest =
-                remaining_command(lines_[found->end.line].substr(found->end.column));
+                what_ == Remove::WholeCommands
+                    ? ""
+                    : remaining_command(lines_[found->end.line].substr(found->end.column));
             const auto line = lines_.begin() + static_cast<std::ptrdiff_t>(i);
             const auto end = lines_.begin() + static_cast<std::ptrdiff_t>(found->end.line + 1);
             removed_.insert(removed_.end(), line, end);
@@ -238,21 +256,35 @@ public:
     }
 
     void add(const std::string& name, const std::string& value) {
+        added_ = true;
         const bool fish = syntax_ == Syntax::Fish;
         lines_.push_back((fish ? "set -gx " + name + " " : "export " + name + "=") +
                          quote(value, syntax_));
     }
 
+    // Whether the shell still understands the file, if it did before. What a line means can't be
+    // told for certain without being that shell.
+    bool is_sound() const {
+        if (removed_.empty() || !can_be_read_by_shell(path_, environment_)) return true;
+        const fs::path trial = path_.string() + ".ravo-trial";
+        const bool sound =
+            !core::replace_file(trial, new_text()) || can_be_read_by_shell(trial, environment_);
+        std::error_code ignored;
+        fs::remove(trial, ignored);
+        return sound;
+    }
+
     core::Result<void> save() {
-        std::string text = core::join(lines_, "\n");
-        if (!lines_.empty()) text += '\n';
-        if (text == text_) return {};
+        const std::string text = new_text();
+        if (text == text_ || (removed_.empty() && !added_)) return {};
         if (auto made = core::make_directories(path_.parent_path()); !made) return made;
         if (auto kept = keep_copy(); !kept) return kept;
         return core::replace_file(path_, text, core::Access::AsBefore);
     }
 
 private:
+    std::string new_text() const { return core::join(lines_, "\n") + (lines_.empty() ? "" : "\n"); }
+
     core::Result<void> keep_copy() {
         const fs::path path = path_.string() + ".ravo-backup";
         auto copy = core::read_file(path);
@@ -267,12 +299,28 @@ private:
         return copy->size() == size ? core::Result<void>() : core::replace_file(path, *copy);
     }
 
+    const core::Environment& environment_;
     fs::path path_;
     Syntax syntax_;
+    Remove what_;
     std::string text_;
     Lines lines_;
     Lines removed_;
+    bool added_ = false;
 };
+
+// Makes a change that leaves a file which the shell can read, or none.
+core::Result<void> edit_start_up_file(const User& user,
+                                      const std::function<void(StartUpFile&)>& change) {
+    for (const auto what : {StartUpFile::Remove::Assignments, StartUpFile::Remove::WholeCommands}) {
+        StartUpFile file(user, what);
+        if (auto read = file.read(); !read) return read;
+        change(file);
+        if (file.is_sound()) return file.save();
+    }
+    return core::Error{fmt::format("{} 中的赋值无法安全改写，已中止写入",
+                                   platform::shell_rc_path(user.environment, user.home).string())};
+}
 
 }  // namespace
 
@@ -283,14 +331,14 @@ core::Result<void> set_user_env(User& user, const std::map<std::string, std::str
         if (value.find_first_of(std::string_view("\n\r\0", 3)) != value.npos)
             return core::Error{fmt::format("环境变量 {} 的值不能包含换行", name)};
     }
-    StartUpFile file(user);
-    if (auto read = file.read(); !read) return read;
-    const auto removed = file.remove(cleared, {});
-    std::vector<std::string> names;
+    std::vector<std::string> names, removed;
     for (const auto& [name, value] : variables) names.push_back(name);
-    file.remove(names, {});
-    for (const auto& [name, value] : variables) file.add(name, value);
-    if (auto saved = file.save(); !saved) return saved;
+    const auto saved = edit_start_up_file(user, [&](StartUpFile& file) {
+        removed = file.remove(cleared, {});
+        file.remove(names, {});
+        for (const auto& [name, value] : variables) file.add(name, value);
+    });
+    if (!saved) return saved;
     for (const auto& name : removed) user.environment.remove(name);
     for (const auto& [name, value] : variables) user.environment.set(name, value);
     return {};
@@ -298,11 +346,10 @@ core::Result<void> set_user_env(User& user, const std::map<std::string, std::str
 
 core::Result<void> unset_user_env(User& user, const std::vector<std::string>& names,
                                   const PickLine& unwanted) {
-    StartUpFile file(user);
-    if (!file.read()) return {};  // then there is nothing of ours to remove
-    const auto removed = file.remove(names, unwanted);
-    if (removed.empty()) return {};
-    if (auto saved = file.save(); !saved) return saved;
+    std::vector<std::string> removed;
+    const auto saved = edit_start_up_file(
+        user, [&](StartUpFile& file) { removed = file.remove(names, unwanted); });
+    if (!saved) return saved;
     for (const auto& name : removed)
         if (const auto value = user.environment.get(name);
             value && (!unwanted || unwanted(name, *value)))
@@ -311,9 +358,8 @@ core::Result<void> unset_user_env(User& user, const std::vector<std::string>& na
 }
 
 std::optional<std::string> read_user_env(const User& user, const std::string& name) {
-    StartUpFile file(user);
-    if (!file.read()) return std::nullopt;
-    return file.value_of(name);
+    StartUpFile file(user, StartUpFile::Remove::Assignments);
+    return file.read() ? file.value_of(name) : std::nullopt;
 }
 
 core::Result<void> check_variable_name(std::string_view name) {

@@ -150,6 +150,7 @@ TEST_F(ShellFilesTest, FilesStayValidWithoutTheUsersOwnAssignment) {
         "export KEY=\"first # line\nsecond\"\n",
         "export KEY=$'it\\'s'  # isn't it\n",
         "if true; then\n  export KEY=1; fi\n",
+        "export KEY=$(case $(hostname) in work*) echo a;; *) echo b;; esac)\n",
     };
     for (const std::string before : files) {
         use_shell("bash");
@@ -159,6 +160,20 @@ TEST_F(ShellFilesTest, FilesStayValidWithoutTheUsersOwnAssignment) {
         EXPECT_EQ(seen["LAST_LINE"], "reached") << before << "became\n" << read_text(file);
         EXPECT_FALSE(seen.contains("KEY")) << before;
     }
+}
+
+TEST_F(ShellFilesTest, AFileThatWouldBreakIsRefused) {
+    use_shell("bash");
+    const std::string before = "export KEY=$(case x in\n  x) echo a;;\nesac)\n";
+    write_text(file, before);
+    for (const auto& refused :
+         {set_user_env(user, {{"KEY", "ours"}}), unset_user_env(user, {"KEY"})}) {
+        ASSERT_FALSE(refused);
+        EXPECT_EQ(refused.error().message, file.string() + " 中的赋值无法安全改写，已中止写入");
+    }
+    EXPECT_EQ(read_text(file), before);
+    EXPECT_FALSE(user.environment.get("KEY"));
+    EXPECT_EQ(std::distance(fs::directory_iterator(home.path()), fs::directory_iterator()), 1);
 }
 
 TEST_F(ShellFilesTest, UnwritableNamesAndValuesChangeNothing) {
@@ -225,5 +240,5 @@ TEST_F(ShellFilesTest, MissingAndUnreadableFiles) {
     const auto result = set_user_env(user, {{"FOO", "2"}});
     ASSERT_FALSE(result);
     EXPECT_EQ(result.error().message, "无法读取 " + file.string());
-    EXPECT_TRUE(unset_user_env(user, {"FOO"}));
+    EXPECT_FALSE(unset_user_env(user, {"FOO"})) << "it may hold the variable";
 }
