@@ -95,27 +95,39 @@ Result<Rendered> render(const std::string& text, const std::optional<json::value
     return Rendered{std::move(*after), was_yaml};
 }
 
+// Whether the file had to be written.
+Result<bool> render_file(const fs::path& path, const std::optional<json::value>& provider,
+                         const core::Clock& clock) {
+    const auto old = read_owned_text(path);
+    if (!old) return old.error();
+    if (!*old && !provider) return false;
+    const auto next = render(old->value_or(""), provider);
+    if (!next) return next.error();
+    if (!next->was_yaml && !provider) {
+        // Agents are released at any time, also while somebody edits the file.
+        if (!core::contains(**old, "ravo")) return false;
+        return core::Error{"补丁文件不是合法 YAML，未能移除 ravo provider"};
+    }
+    if (next->text == *old) return false;
+    const auto copy = next->was_yaml ? OldCopy::Wanted : OldCopy::Required;
+    if (auto done = replace_and_keep(path, *old, next->text, copy, clock); !done)
+        return done.error();
+    return true;
+}
+
+// A profile that can't be written holds up no other.
 Result<std::size_t> render_all(const fs::path& home, const std::optional<json::value>& provider,
                                const core::Clock& clock) {
-    std::size_t written = 0;
+    Result<std::size_t> outcome = std::size_t{0};
     for (const auto& path : list_patch_files(home)) {
-        const auto old = read_owned_text(path);
-        if (!old) return old.error();
-        if (!*old && !provider) continue;
-        const auto next = render(old->value_or(""), provider);
-        if (!next) return next.error();
-        if (!next->was_yaml && !provider) {
-            // Agents are released at any time, also while somebody edits the file.
-            if (!core::contains(**old, "ravo")) continue;
-            return core::Error{"补丁文件不是合法 YAML，未能移除 ravo provider"};
-        }
-        if (next->text == *old) continue;
-        const auto copy = next->was_yaml ? OldCopy::Wanted : OldCopy::Required;
-        if (auto done = replace_and_keep(path, *old, next->text, copy, clock); !done)
-            return done.error();
-        ++written;
+        const auto written = render_file(path, provider, clock);
+        if (!outcome) continue;
+        if (written)
+            *outcome += *written;
+        else
+            outcome = written.error();
     }
-    return written;
+    return outcome;
 }
 
 }  // namespace

@@ -135,9 +135,12 @@ TEST_F(Dsh, NothingOfTheUserIsLost) {
         EXPECT_EQ(files_beside(path), c.kept_by_sync ? 0u : 1u) << c.name;
         fs::remove_all(path.parent_path());
     }
-    const auto unreadable = profile("p", {});
+    const auto unreadable = profile("p", {}), other = profile("q", {});
     fs::create_directory(unreadable);
     EXPECT_EQ(sync(), "无法读取 " + unreadable.string());
+    EXPECT_NE(core::read_text(other), "");
+    EXPECT_EQ(clear(), "无法读取 " + unreadable.string());
+    EXPECT_EQ(core::read_text(other).find("ravo"), std::string::npos);
 }
 
 TEST(DshPlace, FollowsTheVariable) {
