@@ -33,11 +33,4 @@ takeover::ClientsEnvStatus clients_env_status_live(AppRuntime& runtime);
 // start takes over again.
 core::Result<void> clear_takeover_writes(AppRuntime& runtime);
 
-// The record itself. Ids are compared without regard to letter case. Three older switches follow
-// the list, for versions that know only them.
-void add_active_takeover_id(settings::AppConfig& config, std::string_view id);
-void remove_active_takeover_id(settings::AppConfig& config, std::string_view id);
-// Fills the list from the switches of a version that had no list.
-void migrate_legacy_flags_into_ids(settings::AppConfig& config);
-
 }  // namespace ravo::app

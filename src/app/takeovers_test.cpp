@@ -112,6 +112,19 @@ TEST_F(TakeoversTest, AnAgentWhoseFileIsBrokenHoldsUpNoOther) {
     EXPECT_FALSE(app::uninstall_clients_env(*runtime, "all"));
     EXPECT_EQ(shell_file(), "");
     EXPECT_FALSE(fs::exists(home / ".claude/skills/ravo"));
+    EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
+}
+
+TEST_F(TakeoversTest, WhatCouldNotBeGivenBackStaysOnRecord) {
+    ASSERT_TRUE(app::install_clients_env(*runtime, "all"));
+    const std::string written = read_text(home / ".codex/config.toml");
+    write_text(home / ".codex/config.toml", written + "broken = ");
+    EXPECT_FALSE(app::uninstall_clients_env(*runtime, "all"));
+    EXPECT_THAT(config()->active_takeover_ids, ElementsAre("codex"));
+    write_text(home / ".codex/config.toml", written);
+    EXPECT_TRUE(app::uninstall_clients_env(*runtime, "all"));
+    EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
+    EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
 }
 
 TEST_F(TakeoversTest, TheRecordComesBackAfterTheProgramWasAway) {
@@ -123,32 +136,4 @@ TEST_F(TakeoversTest, TheRecordComesBackAfterTheProgramWasAway) {
     const auto released = app::release_takeover_profile(*runtime, "Claude-Code").value();
     EXPECT_FALSE(released.configured);
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
-}
-
-TEST(TakeoverRecord, TheOldSwitchesFollowTheList) {
-    settings::AppConfig config;
-    app::add_active_takeover_id(config, "codex");
-    app::add_active_takeover_id(config, "Codex");
-    EXPECT_THAT(config.active_takeover_ids, ElementsAre("codex"));
-    EXPECT_TRUE(config.codex_takeover_enabled);
-    app::remove_active_takeover_id(config, "CODEX");
-    EXPECT_FALSE(config.codex_takeover_enabled);
-
-    const struct {
-        bool claude, codex, automatic;
-        std::vector<std::string> ids;
-    } cases[] = {{true, true, false, {"claude-code", "codex"}},
-                 {false, true, true, {"codex", "claude-code"}},
-                 {false, false, true, {"claude-code"}},
-                 {false, false, false, {}}};
-    for (const auto& c : cases) {
-        settings::AppConfig old;
-        old.claude_takeover_enabled = c.claude;
-        old.codex_takeover_enabled = c.codex;
-        old.auto_takeover_enabled = c.automatic;
-        app::migrate_legacy_flags_into_ids(old);
-        EXPECT_EQ(old.active_takeover_ids, c.ids);
-        EXPECT_FALSE(old.auto_takeover_enabled);
-        EXPECT_EQ(old.codex_takeover_enabled, c.codex);
-    }
 }

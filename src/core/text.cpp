@@ -106,6 +106,11 @@ bool equal_ignoring_case(std::string_view a, std::string_view b) {
                       [](char x, char y) { return ascii_lower(x) == ascii_lower(y); });
 }
 
+bool lists_ignoring_case(const std::vector<std::string>& texts, std::string_view text) {
+    return std::any_of(texts.begin(), texts.end(),
+                       [&](const auto& listed) { return equal_ignoring_case(listed, text); });
+}
+
 bool contains(std::string_view text, std::string_view part) {
     return text.find(part) != std::string_view::npos;
 }

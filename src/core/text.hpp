@@ -14,6 +14,8 @@ std::string_view trim_end(std::string_view text, char unwanted);
 // Only A to Z change; every other byte stays.
 std::string ascii_lower(std::string_view text);
 bool equal_ignoring_case(std::string_view a, std::string_view b);
+// Whether one of the texts is this one.
+bool lists_ignoring_case(const std::vector<std::string>& texts, std::string_view text);
 
 bool contains(std::string_view text, std::string_view part);
 bool contains_any(std::string_view text, std::initializer_list<std::string_view> parts);

@@ -8,6 +8,9 @@
 
 namespace ravo::settings {
 
+constexpr std::string_view kClaude = "claude-code";
+constexpr std::string_view kCodex = "codex";
+
 std::string default_gateway_client_api_key() {
     return "mint-harbor-tk";
 }
@@ -43,11 +46,31 @@ bool AppConfig::binds_non_loopback() const {
     return !is_loopback_bind_host(bind_host());
 }
 
+std::vector<std::string> AppConfig::agents_taken_over() const {
+    std::vector<std::string> agents = active_takeover_ids;
+    const auto add = [&](bool taken_over, std::string_view agent) {
+        if (taken_over && !core::lists_ignoring_case(agents, agent)) agents.emplace_back(agent);
+    };
+    add(claude_takeover_enabled, kClaude);
+    add(codex_takeover_enabled, kCodex);
+    add(auto_takeover_enabled, kClaude);
+    return agents;
+}
+
 bool AppConfig::is_taken_over(std::string_view agent) const {
-    const auto is_it = [&](std::string_view id) { return core::equal_ignoring_case(id, agent); };
-    return (claude_takeover_enabled && is_it("claude-code")) ||
-           (codex_takeover_enabled && is_it("codex")) ||
-           std::any_of(active_takeover_ids.begin(), active_takeover_ids.end(), is_it);
+    return core::lists_ignoring_case(agents_taken_over(), agent);
+}
+
+void AppConfig::set_taken_over(std::string_view agent, bool taken_over) {
+    std::vector<std::string> agents = agents_taken_over();
+    if (!taken_over)
+        std::erase_if(agents, [&](const auto& id) { return core::equal_ignoring_case(id, agent); });
+    else if (!core::lists_ignoring_case(agents, agent))
+        agents.emplace_back(agent);
+    claude_takeover_enabled = core::lists_ignoring_case(agents, kClaude);
+    codex_takeover_enabled = core::lists_ignoring_case(agents, kCodex);
+    auto_takeover_enabled = false;
+    active_takeover_ids = std::move(agents);
 }
 
 bool is_loopback_bind_host(std::string_view host) {

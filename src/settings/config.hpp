@@ -33,7 +33,7 @@ struct AppConfig {
     bool allow_lan_access = false;
     std::string gateway_client_api_key = default_gateway_client_api_key();
     bool codex_takeover_enabled = false;   // these three are older forms of active_takeover_ids
-    bool claude_takeover_enabled = false;  // and follow it
+    bool claude_takeover_enabled = false;  // and follow it (set_taken_over)
     bool auto_takeover_enabled = false;
     std::vector<std::string> active_takeover_ids;  // agents that are taken over now
     bool experimental_zen_dismissed = false;  // the user removed the free provider: don't add it
@@ -61,8 +61,12 @@ struct AppConfig {
     std::vector<std::uint16_t> port_candidates() const;
     // Machines of the network can reach the gateway.
     bool binds_non_loopback() const;
-    // Letter case doesn't matter.
+
+    // The agents on `active_takeover_ids`, and those that an older version recorded by its switches
+    // alone. Letter case doesn't matter in the name of an agent.
+    std::vector<std::string> agents_taken_over() const;
     bool is_taken_over(std::string_view agent) const;
+    void set_taken_over(std::string_view agent, bool taken_over);
 
     static constexpr std::string_view record_name = "AppConfig";
     static constexpr auto fields = std::tuple{

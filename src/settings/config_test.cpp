@@ -113,6 +113,37 @@ TEST(AppConfig, TellsWhereItListens) {
     EXPECT_EQ(config.port_candidates().size(), 1u);
 }
 
+TEST(AppConfig, TheOldSwitchesFollowTheListOfAgents) {
+    using Agents = std::vector<std::string>;
+    AppConfig config;
+    config.set_taken_over("codex", true);
+    config.set_taken_over("Codex", true);
+    EXPECT_EQ(config.active_takeover_ids, Agents{"codex"});
+    EXPECT_TRUE(config.codex_takeover_enabled);
+    config.set_taken_over("CODEX", false);
+    EXPECT_FALSE(config.codex_takeover_enabled);
+    EXPECT_FALSE(config.is_taken_over("codex"));
+
+    const struct {
+        bool claude, codex, automatic;
+        Agents agents;
+    } cases[] = {{true, true, false, {"claude-code", "codex"}},
+                 {false, true, true, {"codex", "claude-code"}},
+                 {false, false, true, {"claude-code"}},
+                 {false, false, false, {}}};
+    for (const auto& c : cases) {
+        AppConfig old;
+        old.claude_takeover_enabled = c.claude;
+        old.codex_takeover_enabled = c.codex;
+        old.auto_takeover_enabled = c.automatic;
+        EXPECT_EQ(old.agents_taken_over(), c.agents);
+        old.set_taken_over("mine", true);
+        EXPECT_EQ(old.active_takeover_ids.size(), c.agents.size() + 1) << "none is forgotten";
+        EXPECT_FALSE(old.auto_takeover_enabled);
+        EXPECT_EQ(old.codex_takeover_enabled, c.codex);
+    }
+}
+
 TEST(Provider, IsOfferedUnderItsAliasOrTheCommonName) {
     ProviderConfig provider;
     EXPECT_EQ(public_model_id(provider), "kotai");

@@ -6,7 +6,9 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "takeover/agent_adapters.hpp"
 #include "takeover/codex_config.hpp"
+#include "takeover/handed_out.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/shell_files.hpp"
 #include "takeover/values.hpp"
@@ -18,27 +20,33 @@ namespace fs = std::filesystem;
 using core::Result;
 using Variables = std::map<std::string, std::string>;
 
-// Claude Code warns when one of these is set beside ANTHROPIC_AUTH_TOKEN.
-const std::vector<std::string> kOtherClaudeKeys{"ANTHROPIC_API_KEY", "CLAUDE_CODE_API_KEY"};
+constexpr std::string_view kClaude = "claude-code";
+constexpr std::string_view kCodex = "codex";
 
-Variables claude_vars(const settings::AppConfig& config) {
-    return {{"ANTHROPIC_AUTH_TOKEN", client_api_key_for_config(config)},
-            {"ANTHROPIC_BASE_URL", config.listen_url()}};
+Variables variables_of(std::string_view agent, const settings::AppConfig& config) {
+    Variables variables;
+    const auto& env_vars = by_id(agent)->env_vars;
+    variables.insert(env_vars.begin(), env_vars.end());
+    return resolve_env(config, std::move(variables));
 }
 
 Variables codex_vars(const settings::AppConfig& config) {
-    const GatewayEndpoint gateway = gateway_endpoint_and_key(config);
-    return {{"CODEX_API_KEY", gateway.client_key},
-            {"OPENAI_API_BASE", gateway.openai_base},
-            {"OPENAI_API_KEY", gateway.client_key},
-            {"OPENAI_BASE_URL", gateway.openai_base}};
+    Variables variables = variables_of(kCodex, config);
+    variables["CODEX_API_KEY"] = client_api_key_for_config(config);
+    return variables;
+}
+
+// Claude Code warns when one of these is set beside ANTHROPIC_AUTH_TOKEN.
+std::vector<std::string> other_claude_keys() {
+    const auto& names = by_id(kClaude)->clear_vars;
+    return {names.begin(), names.end()};
 }
 
 // Some agent that is taken over relies on the OPENAI_* variables.
 bool openai_takeover_active(const Situation& situation) {
-    if (situation.config.is_taken_over("codex")) return true;
+    if (situation.config.is_taken_over(kCodex)) return true;
     const Variables wanted = codex_vars(situation.config);
-    return std::ranges::any_of(situation.config.active_takeover_ids, [&](const auto& id) {
+    return std::ranges::any_of(situation.config.agents_taken_over(), [&](const auto& id) {
         const auto profile = find_profile(situation.config_dir, id);
         return profile && std::ranges::any_of(wanted, [&](const auto& variable) {
                    return std::ranges::any_of(profile->env_vars, [&](const auto& written) {
@@ -75,7 +83,7 @@ std::vector<std::string> missing_from(const Variables& wanted, const User& user)
 }
 
 ClientEnvStatus claude_status(const Situation& situation) {
-    const bool active = situation.config.is_taken_over("claude-code");
+    const bool active = situation.config.is_taken_over(kClaude);
     const auto value = [&](const std::string& name) {
         return effective_env_value(situation.user, name);
     };
@@ -100,7 +108,7 @@ ClientEnvStatus claude_status(const Situation& situation) {
             status.issues.push_back(
                 "同时设置了 ANTHROPIC_AUTH_TOKEN 与 CLAUDE_CODE_API_KEY，建议仅保留 AUTH_TOKEN");
     }
-    status.missing = missing_from(claude_vars(situation.config), situation.user);
+    status.missing = missing_from(variables_of(kClaude, situation.config), situation.user);
     status.configured = status.missing.empty();
     status.note = "仅使用 ANTHROPIC_AUTH_TOKEN 接管，请新开终端后生效";
     return status;
@@ -117,7 +125,7 @@ std::string codex_note(const codex::ConfigStatus& file, bool openai, bool enable
 }
 
 ClientEnvStatus codex_status(const Situation& situation) {
-    const bool enabled = situation.config.is_taken_over("codex");
+    const bool enabled = situation.config.is_taken_over(kCodex);
     const bool openai = openai_takeover_active(situation);
     const codex::ConfigStatus file = codex::status(situation.config, situation.user);
     const Variables wanted = codex_vars(situation.config);
@@ -145,8 +153,12 @@ ClientEnvStatus codex_status(const Situation& situation) {
     return status;
 }
 
-std::string launch_script(const settings::AppConfig& config, std::string_view program) {
-    const GatewayEndpoint gateway = gateway_endpoint_and_key(config);
+std::string launch_script(const Situation& situation, std::string_view program) {
+    const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
+    std::string command(program);
+    if (program == "codex")  // it doesn't look for an address in variables
+        for (const auto& setting : codex::overrides(situation))
+            command += " -c " + shell_quoted(setting);
     return fmt::format(
         "#!/bin/sh\n"
         "export ANTHROPIC_BASE_URL={0}\n"
@@ -157,8 +169,14 @@ std::string launch_script(const settings::AppConfig& config, std::string_view pr
         "export OPENAI_API_BASE={2}\n"
         "export OPENAI_API_KEY={1}\n"
         "exec {3} \"$@\"\n",
-        shell_quoted(config.listen_url()), shell_quoted(gateway.client_key),
-        shell_quoted(gateway.openai_base), program);
+        shell_quoted(situation.config.listen_url()), shell_quoted(gateway.client_key),
+        shell_quoted(gateway.openai_base), command);
+}
+
+void apply_active_profile(Situation& situation, const std::string& agent) {
+    if (auto applied = apply_profile(situation, agent); !applied)
+        core::log::warning("takeover not applied",
+                           {{"profile", agent}, {"error", applied.error().chain()}});
 }
 
 }  // namespace
@@ -172,79 +190,102 @@ ClientsEnvStatus status(const Situation& situation) {
     return status;
 }
 
+std::vector<std::string> agents_of_client(std::string_view client) {
+    const std::string name = core::ascii_lower(core::trim(client));
+    if (name == "claude") return {std::string(kClaude)};
+    if (name == "codex") return {std::string(kCodex)};
+    if (name == "all") return {std::string(kCodex), std::string(kClaude)};
+    return {};
+}
+
 Result<void> install_for(Situation& situation, std::string_view client) {
     const std::string name = core::ascii_lower(core::trim(client));
-    if (name == "claude" || name == "all")
-        return set_user_env(situation.user, claude_vars(situation.config), kOtherClaudeKeys);
-    if (name != "codex")
+    const auto hand_out = [&](std::string_view agent, const Variables& variables,
+                              const std::vector<std::string>& cleared) {
+        const auto set = set_user_env(situation.user, variables, cleared);
+        if (set) HandedOutValues(situation.config_dir).remember(agent, situation.config, variables);
+        return set;
+    };
+    if (name != "claude" && name != "codex" && name != "all")
         return core::Error{fmt::format("未知的接管目标「{}」；可用值：claude / codex / all", name)};
-    if (auto possible = codex::check(situation); !possible) return possible;
-    if (auto set = set_user_env(situation.user, codex_vars(situation.config)); !set) return set;
-    return codex::apply(situation);
+    if (name != "claude")
+        if (auto possible = codex::check(situation); !possible) return possible;
+    const auto set = name == "codex" ? hand_out(kCodex, codex_vars(situation.config), {})
+                                     : hand_out(kClaude, variables_of(kClaude, situation.config),
+                                                other_claude_keys());
+    if (!set || name == "claude") return set;
+    if (auto written = codex::apply(situation); !written) return written;
+    if (name == "all") HandedOutValues(situation.config_dir).remember(kCodex, situation.config, {});
+    return {};
 }
 
 Result<void> uninstall_for(Situation& situation, std::string_view client) {
-    const std::string name = core::ascii_lower(core::trim(client));
+    const bool all = core::ascii_lower(core::trim(client)) == "all";
+    std::vector<std::string> agents = agents_of_client(client);
+    if (all)
+        for (const auto& more :
+             {situation.config.agents_taken_over(), HandedOutValues(situation.config_dir).agents()})
+            for (const auto& agent : more)
+                if (!core::lists_ignoring_case(agents, agent)) agents.push_back(agent);
+
+    Result<void> outcome;
+    const auto note = [&](const Result<void>& done) {
+        if (!done && outcome) outcome = done;
+        return done.has_value();
+    };
+    for (const auto& agent : agents)
+        if (note(release_agent(situation, agent))) situation.config.set_taken_over(agent, false);
+    // A takeover that failed half-way is on no record, but its marks are in the files.
+    if (all)
+        for (const auto& adapter : agent_adapters()) note(adapter.config.clear(situation));
+
     std::vector<std::string> names;
-    if (name != "claude")
-        for (const auto& [variable, value] : codex_vars(situation.config))
-            names.push_back(variable);
-    if (name != "codex") {
-        for (const auto& [variable, value] : claude_vars(situation.config))
-            names.push_back(variable);
-        names.insert(names.end(), kOtherClaudeKeys.begin(), kOtherClaudeKeys.end());
+    if (agents.empty() || core::lists_ignoring_case(agents, kClaude)) {
+        names = other_claude_keys();
+        for (const auto& [name, value] : variables_of(kClaude, situation.config))
+            names.push_back(name);
     }
-    const auto unset = unset_user_env(situation.user, names, [&](const auto&, const auto& value) {
-        return should_clear_takeover_env(situation.config, value);
-    });
+    if (agents.empty() || core::lists_ignoring_case(agents, kCodex))
+        for (const auto& [name, value] : codex_vars(situation.config)) names.push_back(name);
+    note(take_back_variables(situation, agents, names));
     // The terminal that started us may still have what its file no longer says.
-    for (const auto& variable : names)
+    for (const auto& name : names)
         if (should_clear_takeover_env(situation.config,
-                                      situation.user.environment.get(variable).value_or("")))
-            situation.user.environment.remove(variable);
-    if (name == "all" || name == "codex")
-        if (auto cleared = codex::clear(situation); !cleared) return cleared;
-    return unset;
+                                      situation.user.environment.get(name).value_or("")))
+            situation.user.environment.remove(name);
+    return outcome;
 }
 
 void apply_active_profiles(Situation& situation) {
-    for (const auto& id : situation.config.active_takeover_ids)
-        if (auto applied = apply_profile(situation, id); !applied)
-            core::log::warning("takeover not applied",
-                               {{"profile", id}, {"error", applied.error().chain()}});
+    for (const auto& agent : situation.config.agents_taken_over())
+        apply_active_profile(situation, agent);
 }
 
 void repair(Situation& situation) {
     apply_active_profiles(situation);
-    if (situation.config.is_taken_over("claude-code"))
-        (void)unset_user_env(situation.user, kOtherClaudeKeys);
+    if (situation.config.is_taken_over(kClaude))
+        (void)unset_user_env(situation.user, other_claude_keys());
     if (!openai_takeover_active(situation)) (void)uninstall_for(situation, "codex");
 }
 
 void clear_active_env_writes(Situation& situation) {
-    for (const auto& id : situation.config.active_takeover_ids)
-        if (auto released = release_profile(situation, id); !released)
-            core::log::warning("takeover not released",
-                               {{"profile", id}, {"error", released.error().chain()}});
     if (auto removed = uninstall_for(situation, "all"); !removed)
-        core::log::warning("client environment not removed", {{"error", removed.error().chain()}});
+        core::log::warning("takeovers not released", {{"error", removed.error().chain()}});
 }
 
 Result<void> write_launch_scripts(Situation& situation) {
-    const auto path = [&](std::string_view program) {
-        return situation.config_dir / launch_script_basename(program);
-    };
-    const auto before = core::read_file(path("claude"));
-    if (before && *before != launch_script(situation.config, "claude"))
-        apply_active_profiles(situation);
+    const HandedOutValues given(situation.config_dir);
+    for (const auto& agent : situation.config.agents_taken_over())
+        if (!given.is_current(agent, situation.config)) apply_active_profile(situation, agent);
     for (const std::string program : {"claude", "codex"}) {
-        const std::string text = launch_script(situation.config, program);
-        if (auto written = core::replace_file(path(program), text); !written) return written;
+        const fs::path path = situation.config_dir / launch_script_basename(program);
+        const std::string text = launch_script(situation, program);
+        if (auto written = core::replace_file(path, text); !written) return written;
         std::error_code error;
-        fs::permissions(path(program), fs::perms::owner_all, error);
+        fs::permissions(path, fs::perms::owner_all, error);
         if (error) return core::system_error(error.value());
     }
-    if (!situation.config.is_taken_over("codex")) return {};
+    if (!situation.config.is_taken_over(kCodex)) return {};
     return codex::apply(situation);
 }
 

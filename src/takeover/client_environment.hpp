@@ -53,10 +53,15 @@ struct ClientsEnvStatus {
 
 ClientsEnvStatus status(const Situation& situation);
 
-// `client` is "claude", "codex" or "all"; the last sets up Claude Code alone, but removes both.
+// `client` is "claude", "codex" or "all". With the last, Codex has its own files alone: the
+// variables would lead other programs to the gateway, too.
 core::Result<void> install_for(Situation& situation, std::string_view client);
-// Removes what points at the gateway and leaves the user's own values.
+// Removes what points at the gateway and leaves the user's own values; with "all" from every agent,
+// whatever took it over. Goes on after a failure and answers the first. The agents that are
+// released are no longer taken over in the settings of `situation`.
 core::Result<void> uninstall_for(Situation& situation, std::string_view client);
+// The ids of their profiles.
+std::vector<std::string> agents_of_client(std::string_view client);
 
 // Writes every active takeover again.
 void apply_active_profiles(Situation& situation);
@@ -66,9 +71,9 @@ void repair(Situation& situation);
 // Gives back everything while the program is not running.
 void clear_active_env_writes(Situation& situation);
 
-// "claude-ravo.sh" and "codex-ravo.sh" in the configuration directory. They also tell which address
-// and key agents were last given: when these have changed, all active takeovers are written again.
-// The first step of everything that writes an address, so that all agents know the same one.
+// "claude-ravo.sh" and "codex-ravo.sh" in the configuration directory. Agents that are taken over
+// and lack the present address or key are given them, too: the first step of everything that writes
+// an address, so that all agents know the same one.
 core::Result<void> write_launch_scripts(Situation& situation);
 std::string launch_script_basename(std::string_view client);
 

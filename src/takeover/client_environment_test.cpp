@@ -10,7 +10,7 @@
 namespace fs = std::filesystem;
 using ravo::core::read_text, ravo::core::write_text;
 using namespace ravo::takeover;
-using testing::ElementsAre, testing::HasSubstr;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
 namespace {
 
@@ -81,6 +81,34 @@ TEST_F(ClientEnvironmentTest, UnknownClientsChangeNothing) {
     EXPECT_FALSE(fs::exists(home / ".bashrc"));
 }
 
+// Another host is no address that looks like ours, and another key could be anybody's.
+TEST_F(ClientEnvironmentTest, AChangedAddressAndKeyAreStillOurs) {
+    situation.config.host = "192.168.1.20";
+    situation.config.active_takeover_ids = {"claude-code", "codex"};
+    ASSERT_TRUE(install_for(situation, "claude"));
+    ASSERT_TRUE(install_for(situation, "codex"));
+    situation.config.host = "192.168.1.21";
+    situation.config.gateway_client_api_key = "another-key";
+
+    // Codex can't follow now, and does so as soon as it can.
+    const std::string codex = read_text(home / ".codex/config.toml");
+    write_text(home / ".codex/config.toml", "broken = ");
+    EXPECT_FALSE(write_launch_scripts(situation));
+    EXPECT_THAT(shell_file(), HasSubstr("export ANTHROPIC_AUTH_TOKEN='another-key'\n"));
+    EXPECT_THAT(shell_file(), HasSubstr("export OPENAI_API_KEY='client-key-123'\n"));
+    write_text(home / ".codex/config.toml", codex);
+    ASSERT_TRUE(write_launch_scripts(situation));
+    EXPECT_THAT(shell_file(), HasSubstr("export OPENAI_API_KEY='another-key'\n"));
+    EXPECT_THAT(read_text(home / ".codex/config.toml"), HasSubstr("192.168.1.21"));
+
+    situation.config.host = "192.168.1.22";
+    situation.config.gateway_client_api_key = "third-key";
+    ASSERT_TRUE(uninstall_for(situation, "all"));
+    EXPECT_EQ(shell_file(), "");
+    EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
+    EXPECT_THAT(situation.config.active_takeover_ids, IsEmpty());
+}
+
 // File and process are judged one by one, and a line of the user's own stays beside ours.
 TEST_F(ClientEnvironmentTest, UninstallLeavesTheUsersOwnValues) {
     situation.user.environment.set("ANTHROPIC_BASE_URL", "http://127.0.0.1:8787");
@@ -125,14 +153,23 @@ TEST_F(ClientEnvironmentTest, LaunchScriptsHandOverTheExactKey) {
     ASSERT_TRUE(write_launch_scripts(situation));
     const fs::path script = situation.config_dir / "claude-ravo.sh";
     EXPECT_EQ(fs::status(script).permissions(), fs::perms(0700));
-    write_text(
-        home / "bin/claude",
-        "#!/bin/sh\nprintf '%s|%s|%s' \"$ANTHROPIC_AUTH_TOKEN\" \"$OPENAI_BASE_URL\" \"$2\"");
-    fs::permissions(home / "bin/claude", fs::perms::owner_all);
-    const auto run = ravo::platform::run_hidden(
-        {script, {"-p", "two words"}, {{"PATH", (home / "bin").string() + ":/usr/bin:/bin"}}});
-    ASSERT_TRUE(run);
-    EXPECT_EQ(run->output, key + "|http://127.0.0.1:8787/v1|two words");
+    const auto run = [&](const std::string& program) {
+        write_text(home / "bin" / program,
+                   "#!/bin/sh\nprintf '%s|' \"$ANTHROPIC_AUTH_TOKEN\" \"$OPENAI_BASE_URL\" \"$@\"");
+        fs::permissions(home / "bin" / program, fs::perms::owner_all);
+        const auto finished =
+            ravo::platform::run_hidden({situation.config_dir / launch_script_basename(program),
+                                        {"-p", "two words"},
+                                        {{"PATH", (home / "bin").string() + ":/usr/bin:/bin"}}});
+        return finished ? finished->output : finished.error().chain();
+    };
+    const std::string variables = key + "|http://127.0.0.1:8787/v1|";
+    EXPECT_EQ(run("claude"), variables + "-p|two words|");
+    EXPECT_EQ(run("codex"),
+              variables +
+                  "-c|model_provider=ravo|-c|model=\"ravo-gpt-4\"|-c|model_providers.ravo={"
+                  "name=\"RAVO\",base_url=\"http://127.0.0.1:8787/v1\",wire_api=\"responses\","
+                  "env_key=\"OPENAI_API_KEY\"}|-p|two words|");
 }
 
 TEST_F(ClientEnvironmentTest, EverythingIsGivenBackWhileTheProgramIsAway) {

@@ -158,10 +158,19 @@ Result<std::string> config_with_takeover(const FileText& text, const Situation& 
     return config.text();
 }
 
-// None when the file holds something else.
-json::object members_of(const FileText& auth) {
-    auto login = core::parse_foreign_json(auth.value_or("{}"));
-    return login && login->is_object() ? std::move(login->get_object()) : json::object();
+Result<json::object> open_login(const FileText& text) {
+    auto login = core::parse_foreign_json(text.value_or("{}"));
+    if (!login)
+        return core::wrap("auth.json 不是合法 JSON，已中止写入以免清空 ChatGPT 登录态",
+                          login.error());
+    if (!login->is_object())
+        return Error{"auth.json 顶层必须是 JSON object，已中止写入以免清空登录态"};
+    return std::move(login->get_object());
+}
+
+json::object login_or_none(const FileText& text) {
+    auto login = open_login(text);
+    return login ? std::move(*login) : json::object();
 }
 
 void copy_member(json::object& to, const json::object& from, std::string_view key) {
@@ -174,9 +183,11 @@ void copy_member(json::object& to, const json::object& from, std::string_view ke
 // auth.json as it was edited, without what the takeover wrote.
 Result<FileText> auth_without_takeover(const std::string& text, const Replaced* replaced,
                                        const Situation& situation) {
-    json::object login = members_of(text);
-    const json::object before = members_of(replaced ? replaced->before : FileText());
-    const json::object after = members_of(replaced ? FileText(replaced->after) : FileText());
+    auto opened = open_login(text);
+    if (!opened) return replaced ? Result<FileText>(opened.error()) : FileText(text);
+    json::object& login = *opened;
+    const json::object before = login_or_none(replaced ? replaced->before : FileText());
+    const json::object after = login_or_none(replaced ? FileText(replaced->after) : FileText());
     const auto key = core::as_text(login.if_contains("OPENAI_API_KEY"));
     const bool by_key = core::as_text(login.if_contains("auth_mode")) == "apikey";
     const bool ours = key && (key == core::as_text(after.if_contains("OPENAI_API_KEY")) ||
@@ -191,13 +202,9 @@ Result<FileText> auth_without_takeover(const std::string& text, const Replaced* 
 
 Result<std::string> auth_with_takeover(const FileText& text, const Situation& situation) {
     const std::string client_key = client_api_key_for_config(situation.config);
-    auto login = core::parse_foreign_json(text.value_or("{}"));
-    if (!login)
-        return core::wrap("auth.json 不是合法 JSON，已中止写入以免清空 ChatGPT 登录态",
-                          login.error());
-    if (!login->is_object())
-        return Error{"auth.json 顶层必须是 JSON object，已中止写入以免清空登录态"};
-    json::object& members = login->get_object();
+    auto login = open_login(text);
+    if (!login) return login.error();
+    json::object& members = *login;
     if (text && core::as_text(members.if_contains("auth_mode")) == "apikey" &&
         core::as_text(members.if_contains("OPENAI_API_KEY")) == client_key)
         return *text;
@@ -253,6 +260,15 @@ Result<void> apply(const Situation& situation) {
 Result<void> clear(const Situation& situation) {
     const auto files = borrowed_files(situation.user);
     return files ? give_back(*files, situation) : files.error();
+}
+
+std::vector<std::string> overrides(const Situation& situation) {
+    const Written ours = written_values(situation.config);
+    return {"model_provider=ravo",
+            "model=" + core::quoted(codex_model(ours.selected_model, situation.user)),
+            fmt::format("model_providers.ravo={{name=\"RAVO\",base_url={},wire_api=\"responses\","
+                        "env_key=\"OPENAI_API_KEY\"}}",
+                        core::quoted(ours.base_url))};
 }
 
 ConfigStatus status(const settings::AppConfig& config, const User& user) {

@@ -17,6 +17,10 @@ core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
 
+// The same on Codex's command line, as "key=value" for "-c". The key is not among them: the command
+// has it in OPENAI_API_KEY.
+std::vector<std::string> overrides(const Situation& situation);
+
 struct ConfigStatus {
     std::string config_path;
     std::optional<std::string> openai_base_url;  // what Codex would use

@@ -180,6 +180,23 @@ TEST_F(CodexConfig, BrokenFilesStayAsTheyAre) {
     EXPECT_EQ(release(), "无法解析用户目录");
 }
 
+// Only a file that doesn't exist is none: what is taken over must not be forgotten.
+TEST_F(CodexConfig, WhatCantBeReadStaysOnRecord) {
+    put("auth.json", R"({"OPENAI_API_KEY":"sk-mine"})");
+    ASSERT_EQ(apply(), "");
+    edit("auth.json", "{", "{,");
+    EXPECT_EQ(release(), "auth.json 不是合法 JSON，已中止写入以免清空 ChatGPT 登录态");
+    edit("auth.json", "{,", "{\"new\":1,");
+    EXPECT_EQ(release(), "");
+    EXPECT_EQ(text_of("auth.json"), "{\n  \"OPENAI_API_KEY\": \"sk-mine\",\n  \"new\": 1\n}");
+
+    fs::rename(home, dir / "elsewhere");
+    fs::create_symlink(home.filename(), home);  // leads round in a circle
+    EXPECT_EQ(apply().substr(0, 12), "无法创建");
+    EXPECT_EQ(release(), "无法读取 " + (home / "config.toml").string());
+    EXPECT_FALSE(status(gateway, user).configured);
+}
+
 TEST_F(CodexConfig, ATakeoverWithoutARecordIsUndoneByWhatItWrote) {
     const std::string table =
         "[model_providers.ravo]\nname = \"RAVO\"\nbase_url = \"http://127.0.0.1:1/v1\"\n"

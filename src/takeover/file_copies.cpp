@@ -21,9 +21,10 @@ core::Result<void> replace_and_keep(const fs::path& path, const std::optional<st
                                     const core::ReplaceTexts& texts) {
     if (old) {
         fs::path place;
+        std::error_code ignored;
         auto number = core::unix_milliseconds(clock.utc());
         do place = fmt::format("{}.ravo-{}.bak", path.string(), number++);
-        while (fs::exists(place));
+        while (fs::exists(place, ignored));
         const auto kept = core::replace_file(place, *old);
         if (!kept && copy == OldCopy::Required)
             return core::wrap(fmt::format("无法备份 {}", path.string()), kept.error());

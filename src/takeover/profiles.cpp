@@ -71,11 +71,6 @@ const TakeoverProfile* find_in(const std::vector<TakeoverProfile>& profiles, std
     return found == profiles.end() ? nullptr : &*found;
 }
 
-bool is_listed(const std::vector<std::string>& ids, std::string_view id) {
-    return std::ranges::any_of(
-        ids, [&](const auto& listed) { return core::equal_ignoring_case(listed, id); });
-}
-
 ProfileStore load_store(const fs::path& config_dir) {
     return core::load_store<ProfileStore>(config_dir / ProfileStore::file_name,
                                           ProfileStore::texts);
@@ -143,7 +138,7 @@ std::vector<TakeoverProfile> all_profiles(const fs::path& config_dir) {
     const auto builtins = builtin_profiles();
     std::vector<TakeoverProfile> profiles;
     for (const auto& profile : builtins) {
-        if (is_listed(store.deleted_builtin_ids, profile.id)) continue;
+        if (core::lists_ignoring_case(store.deleted_builtin_ids, profile.id)) continue;
         const auto* changes = find_in(store.profiles, profile.id);
         profiles.push_back(changes ? changed(profile, *changes) : profile);
     }
@@ -190,7 +185,8 @@ core::Result<void> upsert_profile(const fs::path& config_dir, const TakeoverProf
 core::Result<void> delete_profile(const fs::path& config_dir, std::string_view id) {
     return edit_store(config_dir, [&](ProfileStore& store) -> core::Result<void> {
         std::erase_if(store.profiles, has_id(id));
-        if (find_in(builtin_profiles(), id) && !is_listed(store.deleted_builtin_ids, id))
+        if (find_in(builtin_profiles(), id) &&
+            !core::lists_ignoring_case(store.deleted_builtin_ids, id))
             store.deleted_builtin_ids.emplace_back(id);
         return {};
     });

@@ -6,6 +6,7 @@
 
 #include "core/text.hpp"
 #include "takeover/agent_adapters.hpp"
+#include "takeover/handed_out.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/ravo_skill.hpp"
 #include "takeover/shell_files.hpp"
@@ -23,10 +24,11 @@ Result<TakeoverProfile> profile_to_use(const Situation& situation, std::string_v
     return std::move(*profile);
 }
 
-const AgentConfig& own_config(const TakeoverProfile& profile) {
+// What is done to the agent's own files. The profile may have gone since (null).
+const AgentConfig& own_config(std::string_view id, const TakeoverProfile* profile) {
     static const AgentConfig none;
-    const auto* adapter = by_id(profile.id);
-    if (!adapter && profile.launch_command == "codex") adapter = by_id("codex");
+    const auto* adapter = by_id(id);
+    if (!adapter && profile && profile->launch_command == "codex") adapter = by_id("codex");
     return adapter ? adapter->config : none;
 }
 
@@ -40,15 +42,22 @@ Result<core::FileLock> lock_agent_files(const fs::path& config_dir) {
 Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id) {
     auto profile = profile_to_use(situation, id);
     if (!profile) return profile;
-    const AgentConfig& own = own_config(*profile);
+    const AgentConfig& own = own_config(id, &*profile);
     // The variables lead other programs to the gateway, too: they wait until the agent can follow.
     if (auto possible = own.check(situation); !possible) return possible.error();
     const auto variables = resolve_env(situation.config, profile->env_vars);
+    HandedOutValues given(situation.config_dir);
+    std::vector<std::string> outdated;  // by a change of the profile
+    if (const auto* before = given.to(id))
+        for (const auto& [name, value] : before->variables)
+            if (!variables.contains(name)) outdated.push_back(name);
+    (void)take_back_variables(situation, {profile->id}, outdated);
     if (variables.empty())
         (void)unset_user_env(situation.user, profile->clear_vars);
     else if (auto set = set_user_env(situation.user, variables, profile->clear_vars); !set)
         return set.error();
     if (auto written = own.apply(situation); !written) return written.error();
+    given.remember(profile->id, situation.config, variables);
     // The agent works without it.
     (void)inject_ravo_skill(inject_targets_for_profile(*profile, situation.user), situation.clock);
     return profile;
@@ -57,21 +66,51 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id)
 Result<TakeoverProfile> release_profile(Situation& situation, std::string_view id) {
     auto profile = profile_to_use(situation, id);
     if (!profile) return profile;
-    // The takeover removed what stood in clear_vars: what is there now, the user put there.
-    std::vector<std::string> names = profile->clear_vars;
-    for (const auto& [name, value] : profile->env_vars) names.push_back(name);
-    const auto unset = unset_user_env(situation.user, names,
-                                      [&](const std::string& name, const std::string& value) {
-                                          return profile->env_vars.contains(name) ||
-                                                 should_clear_takeover_env(situation.config, value);
-                                      });
-    if (auto cleared = own_config(*profile).clear(situation); !cleared) return cleared.error();
+    if (auto released = release_agent(situation, id); !released) return released.error();
     const bool last = std::ranges::all_of(
-        situation.config.active_takeover_ids,
+        situation.config.agents_taken_over(),
         [&](const auto& other) { return core::equal_ignoring_case(other, id); });
     if (last) remove_all_skills(situation);
-    if (!unset) return unset.error();
     return profile;
+}
+
+Result<void> release_agent(Situation& situation, std::string_view id) {
+    const auto profile = find_profile(situation.config_dir, id);
+    HandedOutValues given(situation.config_dir);
+    std::map<std::string, std::string> variables;
+    std::vector<std::string> names;
+    if (profile) {
+        variables = resolve_env(situation.config, profile->env_vars);
+        names = profile->clear_vars;
+    }
+    if (const auto* got = given.to(id))
+        variables.insert(got->variables.begin(), got->variables.end());
+    for (const auto& [name, value] : variables) names.push_back(name);
+    const auto unset = take_back_variables(situation, {std::string(id)}, names, variables);
+    const auto cleared = own_config(id, profile ? &*profile : nullptr).clear(situation);
+    if (!cleared) return cleared;
+    if (unset) given.forget(id);
+    return unset;
+}
+
+Result<void> take_back_variables(Situation& situation, const std::vector<std::string>& agents,
+                                 const std::vector<std::string>& names,
+                                 const std::map<std::string, std::string>& values) {
+    if (names.empty()) return {};
+    const HandedOutValues given(situation.config_dir);
+    const auto needed = given.to_others(agents);
+    std::map<std::string, std::string> replaced;  // values of others in whose place ours were
+    const auto unset = unset_user_env(
+        situation.user, names, [&](const std::string& name, const std::string& value) {
+            const auto other = needed.find(name), known = values.find(name);
+            if (other != needed.end() && value == other->second) return false;
+            const bool ours = (known != values.end() && value == known->second) ||
+                              given.include(name, value) ||
+                              should_clear_takeover_env(situation.config, value);
+            if (ours && other != needed.end()) replaced.insert(*other);
+            return ours;
+        });
+    return unset && !replaced.empty() ? set_user_env(situation.user, replaced) : unset;
 }
 
 void remove_all_skills(const Situation& situation) {
@@ -81,7 +120,7 @@ void remove_all_skills(const Situation& situation) {
 
 Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id) {
     const auto profile = profile_to_use(situation, id);
-    return profile ? own_config(*profile).drift(situation) : profile.error();
+    return profile ? own_config(id, &*profile).drift(situation) : profile.error();
 }
 
 bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value) {

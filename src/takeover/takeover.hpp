@@ -25,6 +25,14 @@ core::Result<core::FileLock> lock_agent_files(const std::filesystem::path& confi
 core::Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id);
 core::Result<TakeoverProfile> release_profile(Situation& situation, std::string_view id);
 
+// A release without the skill, also for an agent whose profile has gone since.
+core::Result<void> release_agent(Situation& situation, std::string_view id);
+// The part of it in the start-up file. What is ours goes, known by `values`, by what was handed out
+// and by its look. Values of the user's own stay, and so does what agents but these need.
+core::Result<void> take_back_variables(Situation& situation, const std::vector<std::string>& agents,
+                                       const std::vector<std::string>& names,
+                                       const std::map<std::string, std::string>& values = {});
+
 // Agents share skill folders, so ours stays in all of them until no agent is taken over any more.
 // Releasing the last one does this by itself.
 void remove_all_skills(const Situation& situation);

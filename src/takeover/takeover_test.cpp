@@ -71,6 +71,39 @@ TEST_F(TakeoverTest, TheSkillLeavesEveryAgentWithTheLastTakeover) {
     for (const auto& skill : skills) EXPECT_FALSE(fs::exists(skill));
 }
 
+TEST_F(TakeoverTest, AReleaseLeavesWhatTheUserAndOtherAgentsHave) {
+    for (const std::string id : {"first", "second"}) {
+        TakeoverProfile profile;
+        profile.id = id;
+        profile.env_vars = {{"OPENAI_BASE_URL", "{openai_base}"}, {"MODE", id}, {id + "_KEY", "x"}};
+        ASSERT_TRUE(upsert_profile(situation.config_dir, profile));
+        ASSERT_TRUE(apply_profile(situation, id));
+    }
+    write_text(shell_file, read_text(shell_file) + "export first_KEY=mine\n");
+    ASSERT_TRUE(release_profile(situation, "second"));
+    EXPECT_EQ(read_text(shell_file),
+              "export first_KEY='x'\nexport OPENAI_BASE_URL='http://127.0.0.1:8787/v1'\n"
+              "export first_KEY=mine\n"
+              "export MODE='first'\n");
+    ASSERT_TRUE(release_profile(situation, "first"));
+    EXPECT_EQ(read_text(shell_file), "export first_KEY=mine\n");
+}
+
+TEST_F(TakeoverTest, AChangedProfileLeavesNothingOfItsEarlierForm) {
+    TakeoverProfile profile;
+    profile.id = "mine";
+    profile.env_vars = {{"OLD", "x"}, {"KEPT", "y"}};
+    ASSERT_TRUE(upsert_profile(situation.config_dir, profile));
+    ASSERT_TRUE(apply_profile(situation, "mine"));
+    profile.env_vars.erase("OLD");
+    ASSERT_TRUE(upsert_profile(situation.config_dir, profile));
+    ASSERT_TRUE(apply_profile(situation, "mine"));
+    EXPECT_EQ(read_text(shell_file), "export KEPT='y'\n");
+    ASSERT_TRUE(delete_profile(situation.config_dir, "mine"));
+    ASSERT_TRUE(release_agent(situation, "mine"));
+    EXPECT_EQ(read_text(shell_file), "");
+}
+
 TEST_F(TakeoverTest, AgentsWithListsOfModelsGetThoseOfTheGateway) {
     const fs::path workbuddy = home / ".workbuddy/models.json";
     const fs::path dsh = home / ".dsh/profiles/daily/cordis.patch.yml";
