@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <numeric>
 
 #include "core/saturate.hpp"
 
@@ -25,16 +24,17 @@ Members by_priority(Members members) {
 // rotation alone decides, so the same request number always gives the same order.
 Members weighted_sample(Members candidates, std::uint64_t seed) {
     std::erase_if(candidates, [](const auto& member) { return member.weight == 0; });
-    // Weights of 50 and 50 are shares like 1 and 1. Drawn from a total of 100, the first twenty
-    // requests and more would all go to one member: the seeds of neighbours have much in common.
-    std::uint32_t unit = 0;
-    for (const auto& member : candidates) unit = std::gcd(unit, member.weight);
+    constexpr std::uint64_t kStep = 6364136223846793005u;
     Members drawn;
     while (!candidates.empty()) {
-        seed = seed * 6364136223846793005u + 1442695040888963407u;
+        seed = seed * kStep + 1442695040888963407u;
         std::uint64_t total = 0;
         for (const auto& member : candidates) total += member.weight;
-        std::uint64_t rest = seed % (total / unit) * unit;
+        // The seeds of neighbours lie one step apart on a circle, which spreads any hundred of them
+        // evenly; of a remainder that could not be said. Where the circle begins depends on the
+        // total, so that a box starts with the orders that it always started with.
+        const unsigned __int128 place = seed - total * kStep;
+        auto rest = static_cast<std::uint64_t>(place * total >> 64);
         auto chosen = candidates.begin();
         for (; rest >= chosen->weight; ++chosen) rest -= chosen->weight;
         drawn.push_back(std::move(*chosen));

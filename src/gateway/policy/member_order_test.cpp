@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 #include "core/testing.hpp"
 
 namespace ravo::policy {
@@ -47,14 +49,26 @@ TEST(MemberOrder, FollowsTheModeOfTheBox) {
         {box(M::Priority, std::vector(10, 1u), {2, 1, 1, 3, 1, 1, 1, 1, 1, 3}), 1, "BCEFGHIA"},
         {box(M::RoundRobin, {1, 1, 1}), 4, "BCA CAB ABC BCA"},
         {box(M::RoundRobin, {}), 1, ""},
-        {box(M::Weighted, {5, 3, 2}), 12, "ACB BAC BAC ABC BAC BAC ABC BAC ABC CAB ABC ACB"},
-        {box(M::Weighted, {1, 1, 1}), 12, "BCA BAC ACB ABC ACB CAB CBA CAB BCA BAC BCA ABC"},
-        {box(M::Weighted, {1, 3, 0}), 4, "AB BA BA BA"},
-        {box(M::Weighted, {50, 50}), 6, "AB BA AB BA AB BA"},
+        {box(M::Weighted, {1, 1, 1}), 1, "BCA"},
+        {box(M::Weighted, {1, 3, 0}), 2, "AB BA"},
         {box(M::Weighted, {0, 0}), 1, ""},
         {box(M::SpeedThreshold, {1, 1, 1}), 1, "ABC"},
     };
     for (const auto& c : cases) EXPECT_EQ(orders(c.box, c.rotations), c.orders);
+}
+
+TEST(MemberOrder, EveryHundredRequestsAreSharedByWeight) {
+    for (const auto& weights : std::vector<std::vector<std::uint32_t>>{
+             {33, 33, 34}, {50, 50}, {1, 2, 7}, {100, 300, 600}, {1, 1, 1, 1, 1}}) {
+        const StrategyBox shared = box(StrategyMode::Weighted, weights);
+        const double total = std::accumulate(weights.begin(), weights.end(), 0.0);
+        for (int start = 1; start < 10'000; start += 100) {
+            std::vector<int> first(weights.size());
+            for (int i = 0; i < 100; ++i) ++first[order(shared, start + i)[0] - 'A'];
+            for (std::size_t i = 0; i < weights.size(); ++i)
+                EXPECT_NEAR(first[i], weights[i] * 100 / total, 3) << start;
+        }
+    }
 }
 
 TEST(MemberOrder, SlowAndRestingMembersComeLast) {
