@@ -97,6 +97,7 @@ Result<void> replace(const fs::path& path, std::string_view text, Access access,
         return ready;
     }
     flush_directory(target.parent_path());
+    remove_leftovers(target.parent_path(), target.filename().string());
     return {};
 }
 
@@ -136,16 +137,23 @@ Result<void> replace_invalid_file(const fs::path& path, std::string_view text) {
     return replace(path, text, Access::OwnerOnly, {}, Old::IsSetAside);
 }
 
-void remove_leftovers(const fs::path& path) {
-    const fs::path target = resolve_links(path);
-    const std::string name = target.filename().string() + ".";
+void remove_leftovers(const fs::path& folder, std::string_view file) {
+    const auto is_left = [&](std::string_view name) {
+        constexpr std::size_t kRandom = 6;
+        if (!name.ends_with(kTemporary)) return false;
+        name.remove_suffix(kTemporary.size());
+        const auto dot = name.rfind('.');
+        return dot != 0 && dot != name.npos && name.size() == dot + 1 + kRandom &&
+               (file.empty() || name.substr(0, dot) == file);
+    };
+    const auto latest = fs::file_time_type::clock::now() - std::chrono::minutes(1);
     std::error_code error;
-    for (fs::directory_iterator entry(target.parent_path(), error), end; !error && entry != end;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
          entry.increment(error)) {
-        const std::string other = entry->path().filename().string();
-        if (other.size() == name.size() + 6 + kTemporary.size() && other.starts_with(name) &&
-            other.ends_with(kTemporary))
-            fs::remove(entry->path(), error);
+        std::error_code unknown;
+        if (is_left(entry->path().filename().string()) &&
+            entry->last_write_time(unknown) < latest && !unknown)
+            fs::remove(entry->path(), unknown);
     }
 }
 

@@ -41,9 +41,9 @@ Result<void> replace_file(const std::filesystem::path& path, std::string_view te
 // UTC time behind its name, which is logged as a warning.
 Result<void> replace_invalid_file(const std::filesystem::path& path, std::string_view text);
 
-// Removes what a program left that was killed in the middle of replacing this file. Only for
-// whoever keeps others from replacing it now.
-void remove_leftovers(const std::filesystem::path& path);
+// Removes what programs left that were killed in the middle of replacing a file: this one of the
+// folder, or any. What is younger than a minute may still be in use.
+void remove_leftovers(const std::filesystem::path& folder, std::string_view file = {});
 
 // With all missing parents; what is created belongs to the owner alone (0700).
 Result<void> make_directories(const std::filesystem::path& path);

@@ -64,13 +64,20 @@ TEST(ReplaceFile, LeavesTheFileToItsOwner) {
     EXPECT_EQ(status.st_uid, 1234u);
 }
 
-TEST(ReplaceFile, WhatAKilledProgramLeftCanBeRemoved) {
+TEST(ReplaceFile, RemovesWhatAKilledProgramLeft) {
     const TempDir dir;
     for (const char* name : {"f.toml", "f.toml.aB3xY9.tmp", "f.toml.mine.tmp", "g.toml.aB3xY9.tmp"})
         write_text(dir / name, "key");
-    remove_leftovers(dir / "f.toml");
+    ASSERT_TRUE(replace_file(dir / "f.toml", "new"));
+    EXPECT_EQ(entries(dir.path()), 4u) << "it may belong to somebody who is writing now";
+    for (const auto& entry : fs::directory_iterator(dir.path()))
+        fs::last_write_time(entry, fs::file_time_type::clock::now() - std::chrono::hours(1));
+    ASSERT_TRUE(replace_file(dir / "f.toml", "newer"));
     EXPECT_FALSE(fs::exists(dir / "f.toml.aB3xY9.tmp"));
     EXPECT_EQ(entries(dir.path()), 3u);
+    remove_leftovers(dir.path());
+    EXPECT_FALSE(fs::exists(dir / "g.toml.aB3xY9.tmp"));
+    EXPECT_EQ(entries(dir.path()), 2u);
 }
 
 TEST(ReplaceFile, KeepsWhatMakesNoSenseBesideItsSuccessor) {

@@ -327,7 +327,7 @@ struct Codec<Enum> {
         std::string_view text;
         const json::value* content = nullptr;
         if (const auto* object = value.if_object()) {
-            // {"name": null} stands for "name".
+            // {"name": null} stands for "name", in TOML { name = {} }.
             if (object->size() != 1)
                 return Error{"invalid value: map, expected map with a single key"};
             text = object->begin()->key();
@@ -341,7 +341,8 @@ struct Codec<Enum> {
         for (const auto& entry : spellings(Enum{})) {
             accepted.push_back(entry.text);
             if (entry.text != text) continue;
-            if (content && !content->is_null())
+            const auto* members = as_object(content);
+            if (content && !content->is_null() && !(members && members->empty()))
                 return read_error::wrong_type(*content, "unit variant");
             return entry.value;
         }

@@ -54,7 +54,7 @@ core::Result<std::shared_ptr<ConfigStore>> ConfigStore::load_or_init_config(
     if (!paths) return paths.error();
     const FreeRoutes free_routes(environment);
     const auto lock = lock_config_dir(paths->config_dir);
-    if (lock) core::remove_leftovers(paths->config_file);
+    core::remove_leftovers(paths->config_dir);
     const auto seen = core::FileStamp::of(paths->config_file);
     auto config = load_config_file(paths->config_file);
     const bool first_run = !config && config.error().is(std::errc::no_such_file_or_directory);

@@ -43,12 +43,14 @@ TEST(AppConfig, DefaultsDifferByWhatIsMissing) {
     const auto read = core::read_toml<AppConfig>(
         "host = \"\"\nport = 1\nfailover_enabled = false\nautostart = false\n"
         "port_fallback_ports = []\ngateway_client_api_key = \"\"\n"
+        "quit_behavior = { exit_only = {} }\n"
         "[[providers]]\nid = \"a\"\nname = \"\"\nprovider = \"\"\nbase_url = \"\"\napi_key = \"\"\n"
         "model_name = \"\"\nenabled = true\nstatus = \"Unknown\"\nprotocol = \"OpenAI\"\n"
         "[overlay]\nopacity = 1\n[workspace_rules]\n");
     ASSERT_TRUE(read) << read.error().message;
     EXPECT_TRUE(read->port_fallback_ports.empty());
     EXPECT_EQ(read->gateway_client_api_key, "");
+    EXPECT_EQ(read->quit_behavior, QuitBehavior::ExitOnly);
     EXPECT_TRUE(read->providers[0].tool_text_retry_enabled);
     EXPECT_EQ(read->providers[0].tool_text_retry_extra, 2u);
     EXPECT_FALSE(new_provider("", "", "", "", "").tool_text_retry_enabled);
