@@ -1,7 +1,6 @@
 #include "app/gateway_control.hpp"
 
 #include <chrono>
-#include <thread>
 
 #include "app/gateway_process.hpp"
 #include "core/log.hpp"
@@ -14,39 +13,49 @@ using namespace std::chrono_literals;
 
 constexpr int kAttempts = 8;
 
-Result<void> ensure_gateway_listening(AppRuntime& runtime) {
-    if (auto started = runtime.gateway().start(); !started) {
+net::Task<Result<void>> ensure_gateway_listening(AppRuntime& runtime) {
+    const auto started = co_await net::run_blocking([&] { return runtime.gateway().start(); });
+    if (!started) {
         core::log::warning("embedded gateway start failed, trying detached serve",
                            {{"error", started.error().chain()}});
-    } else if (runtime.loops().run<bool>([config = runtime.config_with_listen_port()] {
-                   return gateway::wait_reachable(config.client_host(), config.port, kAttempts);
-               })) {
-        (void)runtime.sync_client_endpoints_to_listen_port();
-        return {};
+    } else {
+        const settings::AppConfig config = co_await runtime.config_with_listen_port();
+        const bool answers =
+            co_await gateway::wait_reachable(config.client_host(), config.port, kAttempts);
+        if (answers) {
+            co_await runtime.sync_client_endpoints_to_listen_port();
+            co_return Result<void>();
+        }
     }
-    if (auto spawned = spawn_detached(runtime.config_dir(), runtime.environment()); !spawned)
+    const auto spawned = co_await net::run_blocking(
+        [&] { return spawn_detached(runtime.config_dir(), runtime.environment()); });
+    if (!spawned) {
         core::log::warning("detached gateway spawn failed", {{"error", spawned.error().chain()}});
-    else if (wait_for_gateway(runtime, kAttempts))
-        return runtime.sync_client_endpoints_to_listen_port();
-    return core::Error{
+    } else {
+        const bool answers = co_await wait_for_gateway(runtime, kAttempts);
+        if (answers) co_return co_await runtime.sync_client_endpoints_to_listen_port();
+    }
+    co_return core::Error{
         "启动网关失败：端口可能被占用或系统拒绝监听。请检查配置端口、关闭占用程序，"
         "或改用 9878 等端口后点击「修复接管」"};
 }
 
-Result<void> ensure_gateway_for_takeover(AppRuntime& runtime, bool may_start) {
-    if (runtime.find_reachable_listen_port()) return {};
+net::Task<Result<void>> ensure_gateway_for_takeover(AppRuntime& runtime, bool may_start) {
+    const auto answering = co_await runtime.find_reachable_listen_port();
+    if (answering) co_return Result<void>();
     if (!may_start)
-        return core::Error{
+        co_return core::Error{
             "gateway_not_running:本地网关未运行，请先启动网关或使用「启动网关并接管」"};
-    return ensure_gateway_listening(runtime);
+    co_return co_await ensure_gateway_listening(runtime);
 }
 
-bool wait_for_gateway(AppRuntime& runtime, int attempts) {
+net::Task<bool> wait_for_gateway(AppRuntime& runtime, int attempts) {
     for (int i = 0; i < attempts; ++i) {
-        std::this_thread::sleep_for(500ms);
-        if (runtime.find_reachable_listen_port()) return true;
+        co_await net::sleep(500ms);
+        const auto answering = co_await runtime.find_reachable_listen_port();
+        if (answering) co_return true;
     }
-    return false;
+    co_return false;
 }
 
 }  // namespace ravo::app

@@ -8,14 +8,14 @@
 namespace ravo::app {
 
 // Starts a gateway unless one answers, and points the clients at it.
-core::Result<void> ensure_gateway_listening(AppRuntime& runtime);
+net::Task<core::Result<void>> ensure_gateway_listening(AppRuntime& runtime);
 
 // For the start of a takeover. A page that reads "gateway_not_running:" at the front of the failure
 // can offer to start one.
-core::Result<void> ensure_gateway_for_takeover(AppRuntime& runtime, bool may_start);
+net::Task<core::Result<void>> ensure_gateway_for_takeover(AppRuntime& runtime, bool may_start);
 
 // Gives a process that was just started half a second for each attempt to answer, on whichever port
 // it finds free.
-bool wait_for_gateway(AppRuntime& runtime, int attempts);
+net::Task<bool> wait_for_gateway(AppRuntime& runtime, int attempts);
 
 }  // namespace ravo::app

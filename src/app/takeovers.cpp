@@ -9,99 +9,90 @@ namespace {
 using settings::AppConfig, core::Result;
 using takeover::ClientsEnvStatus, takeover::Situation, takeover::TakeoverProfileView;
 
-// Changes the record on disk and in `situation`, which goes on with it.
-template <class Change>
-Result<void> record(AppRuntime& runtime, Situation& situation, Change change) {
-    const auto saved = runtime.config_store->edit_config(change);
-    if (!saved) return saved.error();
-    const auto answering_port = situation.config.port;
-    situation.config = **saved;
-    situation.config.port = answering_port;
-    return {};
-}
-
 }  // namespace
 
-Result<TakeoverProfileView> apply_takeover_profile(AppRuntime& runtime, std::string_view id) {
-    return runtime.change_agents([&](Situation& situation) -> Result<TakeoverProfileView> {
-        if (auto written = takeover::write_launch_scripts(situation); !written)
-            return written.error();
-        const auto profile = takeover::apply_profile(situation, id);
+net::Task<Result<TakeoverProfileView>> apply_takeover_profile(AppRuntime& runtime, std::string id) {
+    return runtime.change_agents([id](AgentChange& agents) -> Result<TakeoverProfileView> {
+        if (auto written = takeover::write_launch_scripts(agents); !written) return written.error();
+        const auto profile = takeover::apply_profile(agents, id);
         if (!profile) return profile.error();
-        const auto recorded = record(runtime, situation, [&](AppConfig& config) {
-            config.set_taken_over(profile->id, true);
-        });
+        const auto recorded = agents.edit_config(
+            [&](AppConfig& config) { config.set_taken_over(profile->id, true); });
         if (!recorded) return recorded.error();
-        return takeover::profile_view(*profile, situation.config, situation.user);
+        return takeover::profile_view(*profile, agents.config, agents.user);
     });
 }
 
-Result<TakeoverProfileView> release_takeover_profile(AppRuntime& runtime, std::string_view id) {
-    return runtime.change_agents([&](Situation& situation) -> Result<TakeoverProfileView> {
-        const auto profile = takeover::release_profile(situation, id);
+net::Task<Result<TakeoverProfileView>> release_takeover_profile(AppRuntime& runtime,
+                                                                std::string id) {
+    return runtime.change_agents([id](AgentChange& agents) -> Result<TakeoverProfileView> {
+        const auto profile = takeover::release_profile(agents, id);
         if (!profile) return profile.error();
-        const auto recorded = record(runtime, situation,
-                                     [&](AppConfig& config) { config.set_taken_over(id, false); });
+        const auto recorded =
+            agents.edit_config([&](AppConfig& config) { config.set_taken_over(id, false); });
         if (!recorded) return recorded.error();
-        return takeover::profile_view(*profile, situation.config, situation.user);
+        return takeover::profile_view(*profile, agents.config, agents.user);
     });
 }
 
-Result<takeover::Drift> probe_takeover_drift(AppRuntime& runtime, std::string_view id) {
-    return takeover::probe_profile_drift(runtime.situation(), id);
+net::Task<Result<takeover::Drift>> probe_takeover_drift(AppRuntime& runtime, std::string id) {
+    const Situation situation = co_await runtime.situation();
+    auto probe = [situation, id] { return takeover::probe_profile_drift(situation, id); };
+    co_return co_await net::run_blocking(std::move(probe));
 }
 
-Result<ClientsEnvStatus> install_clients_env(AppRuntime& runtime, std::string_view client) {
+net::Task<Result<ClientsEnvStatus>> install_clients_env(AppRuntime& runtime, std::string client) {
     const std::string name = core::ascii_lower(core::trim(client));
-    const auto installed = runtime.change_agents([&](Situation& situation) -> Result<void> {
-        if (auto written = takeover::write_launch_scripts(situation); !written) return written;
-        if (auto set = takeover::install_for(situation, name); !set) return set;
-        const auto recorded = record(runtime, situation, [&](AppConfig& config) {
+    auto install = [name](AgentChange& agents) -> Result<void> {
+        if (auto written = takeover::write_launch_scripts(agents); !written) return written;
+        if (auto set = takeover::install_for(agents, name); !set) return set;
+        return agents.edit_config([&](AppConfig& config) {
             for (const auto& id : takeover::agents_of_client(name)) config.set_taken_over(id, true);
         });
-        return recorded;
-    });
-    if (!installed) return installed.error();
-    return clients_env_status_live(runtime);
+    };
+    const auto installed = co_await runtime.change_agents(std::move(install));
+    if (!installed) co_return installed.error();
+    co_return co_await clients_env_status_live(runtime);
 }
 
-Result<ClientsEnvStatus> uninstall_clients_env(AppRuntime& runtime, std::string_view client) {
-    const auto removed = runtime.change_agents([&](Situation& situation) -> Result<void> {
-        const auto uninstalled = takeover::uninstall_for(situation, client);
-        const auto left = situation.config.agents_taken_over();
-        if (left.empty()) takeover::remove_all_skills(situation);
-        const auto recorded = record(runtime, situation, [&](AppConfig& config) {
+net::Task<Result<ClientsEnvStatus>> uninstall_clients_env(AppRuntime& runtime, std::string client) {
+    auto remove = [client](AgentChange& agents) -> Result<void> {
+        const auto uninstalled = takeover::uninstall_for(agents, client);
+        const auto left = agents.config.agents_taken_over();
+        if (left.empty()) takeover::remove_all_skills(agents);
+        const auto recorded = agents.edit_config([&](AppConfig& config) {
             for (const auto& id : config.agents_taken_over())
                 if (!core::lists_ignoring_case(left, id)) config.set_taken_over(id, false);
         });
         return uninstalled ? recorded : uninstalled;
-    });
-    if (!removed) return removed.error();
-    return clients_env_status_live(runtime);
+    };
+    const auto removed = co_await runtime.change_agents(std::move(remove));
+    if (!removed) co_return removed.error();
+    co_return co_await clients_env_status_live(runtime);
 }
 
-Result<ClientsEnvStatus> repair_clients_env(AppRuntime& runtime) {
-    const auto repaired = runtime.change_agents([](Situation& situation) -> Result<void> {
-        if (auto written = takeover::write_launch_scripts(situation); !written) return written;
-        takeover::repair(situation);
+net::Task<Result<ClientsEnvStatus>> repair_clients_env(AppRuntime& runtime) {
+    const auto repaired = co_await runtime.change_agents([](AgentChange& agents) -> Result<void> {
+        if (auto written = takeover::write_launch_scripts(agents); !written) return written;
+        takeover::repair(agents);
         return {};
     });
-    if (!repaired) return repaired.error();
-    return clients_env_status_live(runtime);
+    if (!repaired) co_return repaired.error();
+    co_return co_await clients_env_status_live(runtime);
 }
 
-ClientsEnvStatus clients_env_status_live(AppRuntime& runtime) {
-    const Situation situation = runtime.situation();
-    ClientsEnvStatus status = takeover::status(situation);
-    status.gateway_reachable = runtime.loops().run<bool>([&] {
-        return gateway::is_reachable(situation.config.client_host(), situation.config.port);
-    });
-    return status;
+net::Task<ClientsEnvStatus> clients_env_status_live(AppRuntime& runtime) {
+    const Situation situation = co_await runtime.situation();
+    auto look = [situation] { return takeover::status(situation); };
+    ClientsEnvStatus status = co_await net::run_blocking(std::move(look));
+    status.gateway_reachable =
+        co_await gateway::is_reachable(situation.config.client_host(), situation.config.port);
+    co_return status;
 }
 
-Result<void> clear_takeover_writes(AppRuntime& runtime) {
-    return runtime.change_agents([](Situation& situation) -> Result<void> {
-        takeover::clear_active_env_writes(situation);
+net::Task<Result<void>> clear_takeover_writes(AppRuntime& runtime) {
+    return runtime.change_agents([](AgentChange& agents) -> Result<void> {
+        takeover::clear_active_env_writes(agents);
         return {};
     });
 }

@@ -43,7 +43,7 @@ protected:
 
 TEST_F(TakeoversTest, OneCommandSetsUpAndOneGivesEverythingBack) {
     write_text(home / ".bashrc", "# mine\n");
-    const auto installed = app::install_clients_env(*runtime, "claude").value();
+    const auto installed = runtime->wait(app::install_clients_env(*runtime, "claude")).value();
     EXPECT_TRUE(installed.gateway_reachable);
     EXPECT_TRUE(installed.claude.configured);
     EXPECT_EQ(installed.listen_url, address);
@@ -53,20 +53,21 @@ TEST_F(TakeoversTest, OneCommandSetsUpAndOneGivesEverythingBack) {
     EXPECT_TRUE(config()->claude_takeover_enabled);
     EXPECT_EQ(config()->port, other.port()) << "the user's choice stays";
 
-    EXPECT_TRUE(app::apply_takeover_profile(*runtime, "CODEX").value().configured);
+    EXPECT_TRUE(runtime->wait(app::apply_takeover_profile(*runtime, "CODEX")).value().configured);
     EXPECT_TRUE(fs::exists(home / ".agents/skills/ravo/SKILL.md"));
     EXPECT_THAT(config()->active_takeover_ids, ElementsAre("claude-code", "codex"));
     takeover::TakeoverProfile mine;
     mine.id = "mine";
     mine.env_vars = {{"MY_URL", "{openai_base}"}};
     ASSERT_TRUE(takeover::upsert_profile(runtime->config_dir(), mine));
-    ASSERT_TRUE(app::apply_takeover_profile(*runtime, "mine"));
+    ASSERT_TRUE(runtime->wait(app::apply_takeover_profile(*runtime, "mine")));
 
     // Saving something else doesn't lead Codex away from the port that answers.
-    ASSERT_TRUE(runtime->edit_config([](settings::AppConfig& config) { config.autostart = true; }));
+    ASSERT_TRUE(runtime->wait(
+        runtime->edit_config([](settings::AppConfig& config) { config.autostart = true; })));
     EXPECT_THAT(read_text(home / ".codex/config.toml"), HasSubstr(address + "/v1"));
 
-    const auto removed = app::uninstall_clients_env(*runtime, "all").value();
+    const auto removed = runtime->wait(app::uninstall_clients_env(*runtime, "all")).value();
     EXPECT_FALSE(removed.has_issues);
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
     EXPECT_FALSE(config()->codex_takeover_enabled);
@@ -76,64 +77,66 @@ TEST_F(TakeoversTest, OneCommandSetsUpAndOneGivesEverythingBack) {
 }
 
 TEST_F(TakeoversTest, ClientsFollowTheAddressThatAnswers) {
-    ASSERT_TRUE(app::install_clients_env(*runtime, "claude"));
-    ASSERT_TRUE(runtime->sync_client_endpoints_to_listen_port());
+    ASSERT_TRUE(runtime->wait(app::install_clients_env(*runtime, "claude")));
+    ASSERT_TRUE(runtime->wait(runtime->sync_client_endpoints_to_listen_port()));
 
     net::ScriptedUpstream next;
     next.answers({{.body = R"({"service":"RAVO"})"}});
     answering.answers({{.status = 500}});
-    ASSERT_TRUE(
-        runtime->edit_config([&](settings::AppConfig& config) { config.port = next.port(); }));
+    ASSERT_TRUE(runtime->wait(
+        runtime->edit_config([&](settings::AppConfig& config) { config.port = next.port(); })));
     EXPECT_THAT(shell_file(), HasSubstr(address));
-    ASSERT_TRUE(runtime->sync_client_endpoints_to_listen_port());
+    ASSERT_TRUE(runtime->wait(runtime->sync_client_endpoints_to_listen_port()));
     EXPECT_THAT(shell_file(), HasSubstr(next.url()));
 
     write_text(home / ".bashrc", "# edited\n");
-    ASSERT_TRUE(runtime->sync_client_endpoints_to_listen_port());
+    ASSERT_TRUE(runtime->wait(runtime->sync_client_endpoints_to_listen_port()));
     EXPECT_EQ(shell_file(), "# edited\n") << "nothing moved";
 }
 
 TEST_F(TakeoversTest, AFailedTakeoverIsNotRecorded) {
-    EXPECT_EQ(app::apply_takeover_profile(*runtime, "foo").error().message, "未找到接管模板：foo");
+    EXPECT_EQ(runtime->wait(app::apply_takeover_profile(*runtime, "foo")).error().message,
+              "未找到接管模板：foo");
     write_text(home / ".codex/config.toml", "broken = ");
     write_text(home / ".bashrc", "export OPENAI_API_KEY=mine\n");
-    EXPECT_FALSE(app::apply_takeover_profile(*runtime, "codex"));
+    EXPECT_FALSE(runtime->wait(app::apply_takeover_profile(*runtime, "codex")));
     EXPECT_EQ(shell_file(), "export OPENAI_API_KEY=mine\n");
     fs::remove(home / ".bashrc");
     fs::create_symlink("not/there/yet", home / ".bashrc");
-    EXPECT_FALSE(app::install_clients_env(*runtime, "claude"));
+    EXPECT_FALSE(runtime->wait(app::install_clients_env(*runtime, "claude")));
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
 }
 
 TEST_F(TakeoversTest, AnAgentWhoseFileIsBrokenHoldsUpNoOther) {
-    ASSERT_TRUE(app::apply_takeover_profile(*runtime, "claude-code"));
+    ASSERT_TRUE(runtime->wait(app::apply_takeover_profile(*runtime, "claude-code")));
     ASSERT_TRUE(fs::exists(home / ".claude/skills/ravo"));
     write_text(home / ".codex/config.toml", "broken = ");
-    EXPECT_FALSE(app::uninstall_clients_env(*runtime, "all"));
+    EXPECT_FALSE(runtime->wait(app::uninstall_clients_env(*runtime, "all")));
     EXPECT_EQ(shell_file(), "");
     EXPECT_FALSE(fs::exists(home / ".claude/skills/ravo"));
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
 }
 
 TEST_F(TakeoversTest, WhatCouldNotBeGivenBackStaysOnRecord) {
-    ASSERT_TRUE(app::install_clients_env(*runtime, "all"));
+    ASSERT_TRUE(runtime->wait(app::install_clients_env(*runtime, "all")));
     const std::string written = read_text(home / ".codex/config.toml");
     write_text(home / ".codex/config.toml", written + "broken = ");
-    EXPECT_FALSE(app::uninstall_clients_env(*runtime, "all"));
+    EXPECT_FALSE(runtime->wait(app::uninstall_clients_env(*runtime, "all")));
     EXPECT_THAT(config()->active_takeover_ids, ElementsAre("codex"));
     write_text(home / ".codex/config.toml", written);
-    EXPECT_TRUE(app::uninstall_clients_env(*runtime, "all"));
+    EXPECT_TRUE(runtime->wait(app::uninstall_clients_env(*runtime, "all")));
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
     EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
 }
 
 TEST_F(TakeoversTest, TheRecordComesBackAfterTheProgramWasAway) {
-    ASSERT_TRUE(app::install_clients_env(*runtime, "claude"));
-    ASSERT_TRUE(app::clear_takeover_writes(*runtime));
+    ASSERT_TRUE(runtime->wait(app::install_clients_env(*runtime, "claude")));
+    ASSERT_TRUE(runtime->wait(app::clear_takeover_writes(*runtime)));
     EXPECT_EQ(shell_file(), "");
     EXPECT_THAT(config()->active_takeover_ids, ElementsAre("claude-code"));
-    EXPECT_TRUE(app::repair_clients_env(*runtime).value().claude.configured);
-    const auto released = app::release_takeover_profile(*runtime, "Claude-Code").value();
+    EXPECT_TRUE(runtime->wait(app::repair_clients_env(*runtime)).value().claude.configured);
+    const auto released =
+        runtime->wait(app::release_takeover_profile(*runtime, "Claude-Code")).value();
     EXPECT_FALSE(released.configured);
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
 }

@@ -49,7 +49,7 @@ core::Result<void> test(Program& program) {
     const auto config = (*store)->config();
     net::Loops loops(1);
     for (const auto& provider : config->providers) {
-        const auto outcome = loops.run<free_models::ProviderTestOutcome>([&] {
+        const auto outcome = loops.run([&] {
             return free_models::test_provider(provider, (*store)->free_routes(),
                                               core::Clock::system());
         });

@@ -14,13 +14,13 @@ using app::AppRuntime;
 using core::Result;
 
 Result<void> ensure_gateway_reachable(AppRuntime& runtime, bool start_gateway) {
-    if (runtime.find_reachable_listen_port()) return {};
+    if (runtime.wait(runtime.find_reachable_listen_port())) return {};
     if (!start_gateway)
         return core::Error{
             "本地网关未运行：请先执行 ravo-cli serve，或加上 --start-gateway 自动启动"};
     if (auto spawned = app::spawn_detached(runtime.config_dir(), runtime.environment()); !spawned)
         return spawned;
-    if (app::wait_for_gateway(runtime, 20)) return {};
+    if (runtime.wait(app::wait_for_gateway(runtime, 20))) return {};
     return core::Error{"已尝试后台启动网关，但健康检查仍未通过，请手动执行 ravo-cli serve"};
 }
 
@@ -42,11 +42,11 @@ std::string shell_word(const std::string& text) {
 }
 
 Result<void> set_up(Program& program, bool start_gateway,
-                    Result<takeover::ClientsEnvStatus> (*operation)(AppRuntime&)) {
+                    net::Task<Result<takeover::ClientsEnvStatus>> (*operation)(AppRuntime&)) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
     if (auto up = ensure_gateway_reachable(**runtime, start_gateway); !up) return up;
-    const auto status = operation(**runtime);
+    const auto status = (*runtime)->wait(operation(**runtime));
     if (!status) return status.error();
     print_env_status(*status);
     print("launch_scripts={}", (*runtime)->config_dir().string());
@@ -58,7 +58,7 @@ Result<void> set_up(Program& program, bool start_gateway,
 Result<void> env_status(Program& program) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
-    print_env_status(app::clients_env_status_live(**runtime));
+    print_env_status((*runtime)->wait(app::clients_env_status_live(**runtime)));
     return {};
 }
 
@@ -74,7 +74,7 @@ Result<void> env_repair(const EnvRepair& arguments, Program& program) {
 Result<void> env_uninstall(Program& program) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
-    const auto status = app::uninstall_clients_env(**runtime, "all");
+    const auto status = (*runtime)->wait(app::uninstall_clients_env(**runtime, "all"));
     if (!status) return status.error();
     print_env_status(*status);
     return {};
@@ -83,7 +83,7 @@ Result<void> env_uninstall(Program& program) {
 Result<void> env_print(Program& program) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
-    const settings::AppConfig config = (*runtime)->config_with_listen_port();
+    const settings::AppConfig config = (*runtime)->wait((*runtime)->config_with_listen_port());
     const auto gateway = takeover::gateway_endpoint_and_key(config);
     print("export ANTHROPIC_BASE_URL={}", shell_word(config.listen_url()));
     print("export ANTHROPIC_AUTH_TOKEN={}", shell_word(gateway.client_key));
@@ -96,7 +96,7 @@ Result<void> env_print(Program& program) {
 Result<void> env_profiles(Program& program) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
-    const takeover::Situation now = (*runtime)->situation();
+    const takeover::Situation now = (*runtime)->wait((*runtime)->situation());
     for (const auto& view : takeover::list_profile_views(now.config_dir, now.config, now.user))
         print("{} [{}] {} configured={} settings={} skills={}", view.id, view.protocol, view.name,
               view.configured, view.settings_detected, view.skills_detected);
@@ -107,7 +107,7 @@ Result<void> env_apply(const EnvApply& arguments, Program& program) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
     if (auto up = ensure_gateway_reachable(**runtime, arguments.start_gateway); !up) return up;
-    const auto view = app::apply_takeover_profile(**runtime, arguments.profile);
+    const auto view = (*runtime)->wait(app::apply_takeover_profile(**runtime, arguments.profile));
     if (!view) return view.error();
     print("applied profile={} configured={}", view->name, view->configured);
     return {};

@@ -69,7 +69,8 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     const auto address = gateway.start();
     if (!address) return address.error();
     print("RAVO gateway listening on {}", *address);
-    if (const auto told = (*runtime)->sync_client_endpoints_to_listen_port(); !told)
+    if (const auto told = (*runtime)->wait((*runtime)->sync_client_endpoints_to_listen_port());
+        !told)
         core::log::warning("agents not pointed at the gateway", {{"error", told.error().chain()}});
     stop.wait();
     return {};

@@ -7,6 +7,8 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <thread>
+
 #include "core/clock.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
@@ -175,12 +177,32 @@ std::optional<FileStamp> FileStamp::of(const fs::path& path) {
                      status.st_mtim.tv_sec * 1'000'000'000LL + status.st_mtim.tv_nsec};
 }
 
-Result<FileLock> FileLock::acquire(const fs::path& lock_file) {
+Result<FileLock> FileLock::acquire(const fs::path& lock_file, std::chrono::milliseconds patience) {
+    using namespace std::chrono_literals;
     Descriptor file(::open(lock_file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (!file) return system_error(errno);
-    while (::flock(*file, LOCK_EX) != 0)
-        if (errno != EINTR) return system_error(errno);
+    const auto deadline = std::chrono::steady_clock::now() + patience;
+    // The system can only wait for ever.
+    for (auto pause = 1ms; ::flock(*file, LOCK_EX | LOCK_NB) != 0;
+         pause = std::min(2 * pause, 20ms)) {
+        if (errno != EWOULDBLOCK && errno != EINTR) return system_error(errno);
+        if (std::chrono::steady_clock::now() >= deadline)
+            return wrap(fmt::format("另一个程序正在使用 {}，请稍后再试", lock_file.string()),
+                        system_error(ETIMEDOUT));
+        std::this_thread::sleep_for(pause);
+    }
     return FileLock(std::move(file));
+}
+
+Result<std::optional<FileLock>> FileLock::where_possible(const fs::path& lock_file,
+                                                         std::chrono::milliseconds patience) {
+    if (lock_file.has_parent_path())
+        if (auto made = make_directories(lock_file.parent_path()); !made)
+            return std::optional<FileLock>();
+    auto lock = acquire(lock_file, patience);
+    if (lock) return std::optional<FileLock>(std::move(*lock));
+    if (lock.error().is(std::errc::timed_out)) return lock.error();
+    return std::optional<FileLock>();
 }
 
 }  // namespace ravo::core

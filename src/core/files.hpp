@@ -6,6 +6,7 @@
 
 #include <sys/types.h>
 
+#include <chrono>
 #include <filesystem>
 #include <optional>
 #include <string>
@@ -59,11 +60,20 @@ struct FileStamp {
     bool operator==(const FileStamp&) const = default;
 };
 
+// How long users wait for another program that uses a file, before they are told so.
+constexpr std::chrono::milliseconds kPatience{10'000};
+
 // An advisory lock between programs, held while the object lives. The lock is a file of its own,
-// because the files that it guards are replaced while it is held.
+// because the files that it guards are replaced while it is held. Waiting for it ends with
+// std::errc::timed_out.
 class FileLock {
 public:
-    static Result<FileLock> acquire(const std::filesystem::path& lock_file);
+    static Result<FileLock> acquire(const std::filesystem::path& lock_file,
+                                    std::chrono::milliseconds patience = kPatience);
+    // File systems without locks exist, and a directory that can't be written to may still be read:
+    // there one goes on without a lock. Only waiting in vain is a failure.
+    static Result<std::optional<FileLock>> where_possible(
+        const std::filesystem::path& lock_file, std::chrono::milliseconds patience = kPatience);
 
 private:
     explicit FileLock(Descriptor file) : file_(std::move(file)) {}

@@ -5,11 +5,11 @@
 //     keys.count([&](ClientKeysFile& file) { return record_request(file.keys, ...); });
 //     auto stored = keys.edit([&](ClientKeysFile& file) -> Result<ClientKey> { ... });
 //
-// Reading and counting touch memory alone. An edit is a function, applied to the newest content
-// whoever wrote it: no edit undoes another one, and usage that is counted meanwhile stays. Counted
-// usage reaches the file with the next edit or sync(), which is to be called every few seconds and
-// before the program ends. The other operations may wait for the disk: keep them off the network
-// loops.
+// Reading is never out of date: it costs a look at the file's time, and reads the file when that
+// differs. An edit is a function, applied to the newest content whoever wrote it: no edit undoes
+// another one, and usage that is counted meanwhile stays. Counted usage reaches the file with the
+// next edit or sync(), which is to be called every few seconds and before the program ends. Only
+// edit() and sync() wait, for the disk and for other programs: keep them off the network loops.
 //
 // The content is a record with `file_name` and `texts`; a new one stands for a missing file. It may
 // have two more members:
@@ -34,13 +34,13 @@ class SharedStore {
 public:
     // Without a directory the content lives in memory alone.
     explicit SharedStore(const std::optional<std::filesystem::path>& directory) {
-        if (!directory) return;
-        path_ = *directory / Content::file_name;
-        take_over_file();
+        if (directory) path_ = *directory / Content::file_name;
+        follow_file();
     }
 
     template <class Function>
     auto read(Function&& function) const {
+        follow_file();
         return state_.read([&](const State& state) { return function(state.content); });
     }
     Content copy() const {
@@ -61,9 +61,10 @@ public:
     // fails, or saving does, nothing has changed.
     template <class Function>
     std::invoke_result_t<Function, Content&> edit(Function&& change) {
-        std::lock_guard one_at_a_time(edits_);
-        const auto lock = lock_file();
-        take_over_file();
+        const auto lock = lock_file(kPatience);
+        if (!lock) return lock.error();
+        const std::lock_guard one_at_a_time(edits_);
+        follow_file(Look::Again);
         return save(change);
     }
 
@@ -71,25 +72,28 @@ public:
     // with the next edit or sync. `change` tells whether there was anything to do; it may be
     // applied again, to newer content of the file.
     bool amend(std::function<bool(Content&)> change) {
-        std::lock_guard one_at_a_time(edits_);
-        Content content = state_.read([](const State& state) { return state.saved; });
-        if (!change(content)) return false;
-        replace_saved(std::move(content));
-        state_.write([](State& state) { ++state.unsaved; });
-        amendments_.push_back(std::move(change));
-        return true;
+        return state_.write([&](State& state) {
+            Content saved = state.saved;
+            if (!change(saved)) return false;
+            replace_saved(state, std::move(saved), state.saved);
+            ++state.unsaved;
+            state.amendments.push_back(std::move(change));
+            return true;
+        });
     }
 
-    // Takes over what other programs wrote and writes what is not in the file yet. After a failure
-    // it is still unsaved.
-    Result<void> sync() {
-        std::lock_guard one_at_a_time(edits_);
+    // Writes what is not in the file yet. After a failure it is still unsaved. Another program
+    // that uses the file is waited for as long as `patience` says.
+    Result<void> sync(std::chrono::milliseconds patience = kPatience) {
         const auto unsaved = [&] {
             return state_.read([](const State& state) { return state.unsaved > 0; });
         };
-        if (!unsaved() && FileStamp::of(path_) == seen_) return {};
-        const auto lock = lock_file();
-        take_over_file();
+        follow_file(Look::Again);
+        if (!unsaved()) return {};
+        const auto lock = lock_file(patience);
+        if (!lock) return lock.error();
+        const std::lock_guard one_at_a_time(edits_);
+        follow_file(Look::Again);
         if (!unsaved()) return {};
         return save([](Content&) -> Result<void> { return {}; });
     }
@@ -99,69 +103,87 @@ private:
         Content content;
         Content saved;              // the same without the usage that the file lacks
         std::uint64_t unsaved = 0;  // changes of `content` since it was last saved
+        std::vector<std::function<bool(Content&)>> amendments;  // not in the file yet
+
+        std::optional<FileStamp> seen;        // the file that `saved` came from or went to
+        std::optional<FileStamp> unreadable;  // one that the system could not read
+        bool saving = false;                  // the file is being replaced by `content`
     };
+    enum class Look { Once, Again };  // at a file that could not be read before
 
-    // File systems without locks exist; there an edit goes on without one.
-    Result<FileLock> lock_file() const {
-        if (path_.empty()) return Error{"no file"};
-        if (auto made = make_directories(path_.parent_path()); !made) return made.error();
-        return FileLock::acquire(path_.parent_path() / ("." + path_.filename().string() + ".lock"));
+    Result<std::optional<FileLock>> lock_file(std::chrono::milliseconds patience) const {
+        if (path_.empty()) return std::optional<FileLock>();
+        return FileLock::where_possible(
+            path_.parent_path() / ("." + path_.filename().string() + ".lock"), patience);
     }
 
-    void take_over_file() {
-        const auto stamp = FileStamp::of(path_);
-        if (stamp == seen_) return;
-        auto theirs = read_store<Content>(path_, Content::texts);
-        // What the system could not read may be readable later: look again next time.
-        const bool settled = theirs || !theirs.error().code;
-        seen_ = settled ? stamp : std::nullopt;
-        // A file that went away or is of no use: ours is better, and is written with the next save.
-        if (!theirs) return;
-        if constexpr (requires { theirs->complete(); }) theirs->complete();
-        for (const auto& amendment : amendments_) amendment(*theirs);
-        replace_saved(std::move(*theirs));
+    // Takes over what other programs wrote.
+    void follow_file(Look look = Look::Once) const {
+        if (path_.empty()) return;
+        for (;; look = Look::Once) {
+            const auto stamp = FileStamp::of(path_);
+            const auto [known, seen] = state_.read([&](const State& state) {
+                const bool given_up = stamp == state.unreadable && look == Look::Once;
+                return std::pair(stamp == state.seen || given_up || state.saving, state.seen);
+            });
+            if (known) return;
+            auto theirs = read_store<Content>(path_, Content::texts);
+            if constexpr (requires { theirs->complete(); })
+                if (theirs) theirs->complete();
+            state_.write([&, &seen = seen](State& state) {
+                if (state.saving || state.seen != seen) return;  // somebody was faster
+                const bool passing = !theirs && theirs.error().code;
+                (passing ? state.unreadable : state.seen) = stamp;
+                // A file that went away or is of no use: ours is better, and is written with the
+                // next save.
+                if (theirs) replace_saved(state, std::move(*theirs), state.saved);
+            });
+        }
     }
 
-    void replace_saved(Content saved) {
+    // `before` is what `state.content` grew from by counting.
+    static void replace_saved(State& state, Content saved, const Content& before) {
+        for (const auto& amendment : state.amendments) amendment(saved);
         Content content = saved;
-        state_.write([&](State& state) {
-            add_usage(content, state.content, state.saved);
-            state.content = std::move(content);
-            state.saved = std::move(saved);
-        });
+        if constexpr (requires { content.add_usage(state.content, before); })
+            content.add_usage(state.content, before);
+        state.content = std::move(content);
+        state.saved = std::move(saved);
+    }
+
+    Result<void> write_file(const Content& content) const {
+        return path_.empty() ? Result<void>() : save_store(path_, content);
     }
 
     template <class Function>
     std::invoke_result_t<Function, Content&> save(Function&& change) {
-        const State before = state_.copy();
+        const State before = state_.write([](State& state) {
+            state.saving = true;
+            return state;
+        });
+        struct Done {
+            Guarded<State>& state;
+            ~Done() {
+                state.write([](State& state) { state.saving = false; });
+            }
+        } const done{state_};
         Content content = before.content;
         auto result = change(content);
         if (!result) return result;
-        if (!path_.empty()) {
-            if (auto saved = save_store(path_, content); !saved) return saved.error();
-            seen_ = FileStamp::of(path_);
-        }
-        amendments_.clear();
-        Content next = content;
+        if (auto written = write_file(content); !written) return written.error();
         state_.write([&](State& state) {
-            add_usage(next, state.content, before.content);
-            state.content = std::move(next);
-            state.saved = std::move(content);
+            if (!path_.empty()) state.seen = FileStamp::of(path_);
+            const auto written = state.amendments.begin() + before.amendments.size();
+            state.amendments.erase(state.amendments.begin(), written);
+            replace_saved(state, std::move(content), before.content);
             state.unsaved -= before.unsaved;
         });
         return result;
     }
 
-    static void add_usage(Content& to, const Content& now, const Content& before) {
-        if constexpr (requires { to.add_usage(now, before); }) to.add_usage(now, before);
-    }
-
     std::filesystem::path path_;
-    Guarded<State> state_;
-
-    std::mutex edits_;  // held from copy to hand-over; guards what follows
-    std::optional<FileStamp> seen_;
-    std::vector<std::function<bool(Content&)>> amendments_;  // not in the file yet
+    mutable Guarded<State> state_;  // never held while anybody waits
+    std::mutex edits_;              // where there are no locks on files
 };
 
 }  // namespace ravo::core

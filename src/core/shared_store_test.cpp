@@ -47,10 +47,23 @@ TEST_F(SharedStoreTest, EditsOfTwoProgramsAddUp) {
     EXPECT_EQ(read_text(file),
               "{\n  \"version\": 1,\n  \"notes\": [\n    \"built-in\",\n"
               "    \"a\",\n    \"b\"\n  ]\n}");
-    EXPECT_EQ(window.copy().notes, (Texts{"built-in", "a"}));
-    ASSERT_TRUE(window.sync());
     EXPECT_EQ(window.copy().notes, (Texts{"built-in", "a", "b"}));
     EXPECT_TRUE(log.lines().empty());
+}
+
+TEST_F(SharedStoreTest, WhileAnotherProgramHoldsTheFileOnlyWritingWaits) {
+    SharedStore<Notes> store(dir.path());
+    ASSERT_TRUE(add(store, "a"));
+    const auto held = FileLock::acquire(dir / ".notes.json.lock").value();
+
+    write_text(file, R"({"notes":["theirs"]})");
+    EXPECT_TRUE(store.amend([](Notes& notes) {
+        notes.notes.push_back("ours");
+        return true;
+    }));
+    EXPECT_EQ(store.copy().notes, (Texts{"theirs", "ours"}));
+    EXPECT_TRUE(store.sync(std::chrono::milliseconds(1)).error().is(std::errc::timed_out));
+    EXPECT_EQ(on_disk(), Texts{"theirs"});
 }
 
 TEST_F(SharedStoreTest, AFailedSaveChangesNothingButAnAmendmentHoldsAndIsWrittenLater) {

@@ -61,8 +61,7 @@ struct ConnectivityProbe : testing::Test {
         return provider;
     }
     ProviderTestOutcome test(const settings::ProviderConfig& provider) {
-        return loops.run<ProviderTestOutcome>(
-            [&] { return test_provider(provider, routes, clock); });
+        return loops.run([&] { return test_provider(provider, routes, clock); });
     }
 
     core::LogCapture log;

@@ -45,11 +45,11 @@ AnswerUsage::Charge charger(const ProxyRequest& request, const Attempt& attempt)
             key = attempt.provider.api_key](const core::TokenUsage& usage) {
         state.stats.record_tokens_attributed(usage, client.name, provider);
         const std::uint64_t tokens = usage.input + usage.output;
-        state.key_pools.count([&](auto& file) {
+        state.stores->key_pools.count([&](auto& file) {
             return policy::record_tokens(file.pools, provider_id, key, tokens);
         });
         if (!client.key) return;
-        state.client_keys.count([&](auto& file) {
+        state.stores->client_keys.count([&](auto& file) {
             return policy::record_tokens(file.keys, *client.key, client.key_name, client.address,
                                          tokens, state.clock.utc());
         });
@@ -91,7 +91,7 @@ void count_client(GatewayState& state, const Client& client, std::string_view re
                                              {"client_key", core::mask_secret(*client.key)},
                                              {"client_label", client.key_name},
                                              {"client_ip", client.address}});
-    state.client_keys.count([&](auto& file) {
+    state.stores->client_keys.count([&](auto& file) {
         return policy::record_request(file.keys, *client.key, client.key_name, client.address,
                                       state.clock.utc());
     });
@@ -112,14 +112,14 @@ void count_asked(const ProxyRequest& request, const Attempt& attempt) {
                                         {"provider_id", provider.id},
                                         {"model", provider.model_name},
                                         {"key", core::mask_secret(core::trim(provider.api_key))}});
-    request.state.key_pools.count([&](auto& file) {
+    request.state.stores->key_pools.count([&](auto& file) {
         return policy::record_request(file.pools, provider.id, provider.api_key);
     });
 }
 
 void count_key_error(const ProxyRequest& request, const Attempt& attempt, std::string_view error) {
     if (!attempt.has_key()) return;
-    request.state.key_pools.count([&](auto& file) {
+    request.state.stores->key_pools.count([&](auto& file) {
         return policy::record_error(file.pools, attempt.provider.id, attempt.provider.api_key,
                                     error);
     });

@@ -194,12 +194,12 @@ TEST_F(ChatProxy, SoundIsHeardWhileTheRestIsStillMade) {
 
 TEST_F(ChatProxy, AKeyThatAnUpstreamRepeatsIsMasked) {
     const core::LogCapture log;
-    edit(gateway.state->key_pools, [](auto& file) {
+    edit(gateway.state->stores->key_pools, [](auto& file) {
         policy::upsert(file.pools, {"p", "pool", "a", {}, {{"k", "sk-secret-123", true, {}, {}}}});
     });
     first.answers({{400, "bad key sk-secret-123"}});
     EXPECT_THAT(chat(), HasSubstr("上游拒绝了这次请求"));
-    EXPECT_EQ(gateway.state->key_pools.copy().pools[0].keys[0].usage.last_error,
+    EXPECT_EQ(gateway.state->stores->key_pools.copy().pools[0].keys[0].usage.last_error,
               "HTTP 400 bad key sk-s****-123");
     EXPECT_TRUE(log.has("provider returned error"));
     EXPECT_FALSE(log.has("sk-secret-123"));

@@ -60,7 +60,7 @@ net::Response models(GatewayState& state) {
     const auto config = state.config();
     for (const auto& provider : config->providers)
         if (provider.enabled) add(settings::public_model_id(provider), provider.provider);
-    state.strategy_boxes.read([&](const auto& file) {
+    state.stores->strategy_boxes.read([&](const auto& file) {
         for (const auto& box : file.boxes)
             if (box.enabled) add(std::string(core::trim(box.public_model_id)), "strategy");
     });

@@ -39,7 +39,7 @@ TEST_F(Endpoints, ModelsAreTheNamesThatClientsUse) {
         policy::StrategyBox box;
         box.name = box.public_model_id = public_id;
         box.enabled = enabled;
-        edit(gateway.state->strategy_boxes, [&](auto& file) { file.boxes.push_back(box); });
+        edit(gateway.state->stores->strategy_boxes, [&](auto& file) { file.boxes.push_back(box); });
     };
     add_box(" off ", true);
     add_box("alias", true);

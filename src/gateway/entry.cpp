@@ -152,7 +152,7 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
 
 Admission admit(GatewayState& state, const net::Request& request) {
     Admission admission{state.config(), client_of(request.peer, request.headers)};
-    const auto accepted_keys = state.client_keys.read(
+    const auto accepted_keys = state.stores->client_keys.read(
         [](const auto& file) { return policy::enabled_key_strings(file.keys); });
     auto& key = admission.client.key;
     admission.admitted = may_use_gateway(admission.client, *admission.config, accepted_keys);

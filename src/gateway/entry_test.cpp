@@ -71,7 +71,7 @@ TEST_F(Entry, EveryDoorHasTheSameLock) {
     const net::Handler handler = routes(*gateway.state);
     for (const auto& client : clients)
         for (const auto& door : doors) {
-            const auto answer = gateway.loops->run<net::Response>([&] {
+            const auto answer = gateway.loops->run([&] {
                 net::Request request;
                 request.method = door.method;
                 request.path = door.path;

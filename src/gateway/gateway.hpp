@@ -15,6 +15,7 @@ namespace ravo::gateway {
 class Gateway {
 public:
     Gateway(net::Loops& loops, std::shared_ptr<settings::ConfigStore> config_store,
+            std::shared_ptr<policy::Stores> stores,
             const core::Clock& clock = core::Clock::system(), net::Sleep sleep = net::sleep);
     // Closes the listener and writes what was counted.
     ~Gateway();

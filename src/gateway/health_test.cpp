@@ -16,8 +16,7 @@ protected:
     HealthTest() { late.answers({{.body = kOurs}}); }
 
     std::optional<std::uint16_t> first(std::vector<std::uint16_t> ports) {
-        return loops.run<std::optional<std::uint16_t>>(
-            [&] { return gateway::probe_first_reachable("127.0.0.1", ports); });
+        return loops.run([&] { return gateway::probe_first_reachable("127.0.0.1", ports); });
     }
 
     net::Loops loops{1};
@@ -44,7 +43,7 @@ TEST_F(HealthTest, TheEarlierPortCountsAlsoWhenItAnswersLater) {
 TEST_F(HealthTest, WaitsBetweenTheTries) {
     std::vector<std::chrono::nanoseconds> pauses;
     const auto wait = [&](int attempts) {
-        return loops.run<bool>([&, attempts] {
+        return loops.run([&, attempts] {
             return gateway::wait_reachable("127.0.0.1", early.port(), attempts,
                                            [&](auto pause) -> net::Task<void> {
                                                pauses.push_back(pause);

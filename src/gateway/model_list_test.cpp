@@ -13,8 +13,7 @@ namespace {
 
 struct ModelList : testing::Test {
     core::Result<Models> list(std::string base_url) {
-        return loops.run<core::Result<Models>>(
-            [&] { return gateway::list_openai_models(base_url, "sk-secret-1"); });
+        return loops.run([&] { return gateway::list_openai_models(base_url, "sk-secret-1"); });
     }
 
     core::LogCapture log;

@@ -97,7 +97,7 @@ TEST_F(ResponsesProxy, CodexGetsRoomForItsAnswer) {
     first.answers({{200, kAnswer}});
     EXPECT_EQ(limit(kHello), 32768u);
     EXPECT_EQ(limit(R"({"input":"hi","max_output_tokens":7})"), 7u);
-    gateway.state->request_rules
+    gateway.state->stores->request_rules
         .edit(
             [](auto& file) { return policy::delete_rule(file.rules, "builtin-codex-max-tokens"); })
         .value();
@@ -105,7 +105,7 @@ TEST_F(ResponsesProxy, CodexGetsRoomForItsAnswer) {
 }
 
 TEST_F(ResponsesProxy, AModelWithoutToolsIsAskedForCommands) {
-    edit(gateway.state->request_rules, [](auto& file) {
+    edit(gateway.state->stores->request_rules, [](auto& file) {
         policy::upsert(file.rules, {"",
                                     "one at a time",
                                     policy::GlobalScope(),

@@ -53,7 +53,7 @@ TEST_F(Routing, FilesWrittenByHandShapeEveryRequest) {
 }
 
 TEST_F(Routing, AKeyIsUsedFromTheMomentItIsSent) {
-    edit(gateway.state->key_pools, [](policy::ApiKeyPoolsFile& file) {
+    edit(gateway.state->stores->key_pools, [](policy::ApiKeyPoolsFile& file) {
         file.pools = {{"pool", "pool", "a", policy::KeySelection::LeastUsed, {}}};
         for (const char* key : {"k1", "k2", "k3"})
             file.pools[0].keys.push_back({key, key, true, {}, {}});
@@ -77,7 +77,7 @@ TEST_F(Routing, AMemberThatStopsRestsAndComesBack) {
     box.mode = policy::StrategyMode::SpeedThreshold;
     box.speed_threshold_ms = 1000;
     box.cooldown_ms = 60'000;
-    edit(gateway.state->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
+    edit(gateway.state->stores->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
     const auto ask = [&] {
         return gateway.post("/v1/chat/completions", R"({"model":"fast","messages":[]})").body;
     };
@@ -126,7 +126,7 @@ TEST_F(Routing, AMemberRemembersWhatItsFailureMeant) {
     box.id = "box";
     box.public_model_id = "fast";
     box.members = {{"a", "one"}};
-    edit(gateway.state->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
+    edit(gateway.state->stores->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
     for (const auto& c : cases) {
         gateway.set([&](auto& config) {
             config.upstream_retry_budget_ms = 0;
@@ -145,14 +145,14 @@ TEST_F(Routing, AMemberRemembersWhatItsFailureMeant) {
 TEST_F(Routing, EditsAndTrafficDoNotDisturbEachOther) {
     constexpr int kClients = 8, kRequests = 250;
     GatewayState& state = *gateway.state;
-    edit(state.client_keys, [](policy::ClientKeysFile& file) {
+    edit(state.stores->client_keys, [](policy::ClientKeysFile& file) {
         for (int i = 0; i < kClients; ++i) {
             policy::ClientKey key;
             key.id = key.key = "client-" + std::to_string(i);
             policy::upsert(file.keys, key);
         }
     });
-    edit(state.key_pools, [](policy::ApiKeyPoolsFile& file) {
+    edit(state.stores->key_pools, [](policy::ApiKeyPoolsFile& file) {
         file.pools = {{"pool", "pool", "a", {}, {}}};
         for (const char* key : {"k1", "k2", "k3"})
             file.pools[0].keys.push_back({key, key, true, {}, {}});
@@ -174,19 +174,19 @@ TEST_F(Routing, EditsAndTrafficDoNotDisturbEachOther) {
     int edits = 0;
     for (; running > 0; ++edits) {
         const std::string name = "edit " + std::to_string(edits);
-        edit(state.client_keys, [&](policy::ClientKeysFile& file) {
+        edit(state.stores->client_keys, [&](policy::ClientKeysFile& file) {
             file.keys[1 + edits % kClients].name = name;
             policy::ClientKey added;
             added.id = added.key = name;
             policy::upsert(file.keys, added);
             if (edits % 2) core::remove_by_id(file.keys, name);
         });
-        edit(state.key_pools, [&](policy::ApiKeyPoolsFile& file) {
+        edit(state.stores->key_pools, [&](policy::ApiKeyPoolsFile& file) {
             file.pools[0].name = name;
             file.pools.push_back({name, name, "b", {}, {}});
             if (edits % 2) core::remove_by_id(file.pools, name);
         });
-        edit(state.strategy_boxes, [&](policy::StrategyBoxFile& file) {
+        edit(state.stores->strategy_boxes, [&](policy::StrategyBoxFile& file) {
             policy::StrategyBox box;
             box.name = box.public_model_id = name;
             policy::upsert(file.boxes, box);
@@ -216,7 +216,7 @@ TEST_F(Routing, EditsAndTrafficDoNotDisturbEachOther) {
         EXPECT_EQ(key.usage.request_count, std::uint64_t(seen)) << key.key;
         EXPECT_EQ(key.usage.total_tokens, std::uint64_t(seen * 7)) << key.key;
     }
-    EXPECT_EQ(state.strategy_boxes.copy().boxes.size(), std::size_t(edits));
+    EXPECT_EQ(state.stores->strategy_boxes.copy().boxes.size(), std::size_t(edits));
 }
 
 }  // namespace

@@ -40,7 +40,7 @@ std::vector<ProviderConfig> expand_box_chain(GatewayState& state, const AppConfi
     std::vector<ProviderConfig> chain;
     for (const auto& member : members) {
         const auto* provider = find_enabled(config, member.provider_id);
-        const bool switched_off = state.model_registry.read([&](const auto& registry) {
+        const bool switched_off = state.stores->model_registry.read([&](const auto& registry) {
             const auto* model =
                 policy::find_model(registry.entries, member.provider_id, member.model_name);
             return model && !model->enabled;
@@ -83,8 +83,8 @@ const policy::StrategyBox* resolve_box(const std::vector<policy::StrategyBox>& b
 
 Route request_route(GatewayState& state, const AppConfig& config, std::string_view model) {
     const auto* primary = primary_provider(config);
-    const auto box =
-        state.strategy_boxes.read([&](const auto& file) -> std::optional<policy::StrategyBox> {
+    const auto box = state.stores->strategy_boxes.read(
+        [&](const auto& file) -> std::optional<policy::StrategyBox> {
             const auto* found =
                 resolve_box(file.boxes, model, primary ? primary->model_name : std::string());
             return found ? std::optional(*found) : std::nullopt;
@@ -135,7 +135,7 @@ std::vector<Attempt> upstream_attempts(const Route& route, const AppConfig& conf
 void draw_key(GatewayState& state, Attempt& attempt) {
     // Free routes have keys of their own.
     if (attempt.free_route || std::exchange(attempt.key_drawn, true)) return;
-    state.key_pools.read([&](const policy::ApiKeyPoolsFile& file) {
+    state.stores->key_pools.read([&](const policy::ApiKeyPoolsFile& file) {
         const auto* pool = policy::pool_of(file.pools, attempt.provider.id);
         if (!pool) return;
         state.key_cursors.write([&](policy::KeyCursors& cursors) {
@@ -146,7 +146,7 @@ void draw_key(GatewayState& state, Attempt& attempt) {
 }
 
 policy::RuleEffects request_rule_effects(GatewayState& state, const policy::RuleContext& request) {
-    return state.request_rules.read(
+    return state.stores->request_rules.read(
         [&](const auto& file) { return policy::collect_effects(file.rules, request); });
 }
 

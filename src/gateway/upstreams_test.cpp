@@ -58,13 +58,13 @@ TEST_F(Upstreams, AreTheActiveProviderAndThenTheOthers) {
 }
 
 TEST_F(Upstreams, AreTheMembersOfABoxThatIsAskedFor) {
-    edit(gateway.state->strategy_boxes, [](auto& file) {
+    edit(gateway.state->stores->strategy_boxes, [](auto& file) {
         file.boxes = {box("one", {{"b", "x"}, {"off", "y"}, {"c", "w"}, {"b", "z"}, {"?", "x"}}),
                       box("idle", {{"off", "x"}}), box("two", {{"c", "v"}}),
                       box("two", {{"a", "v"}})};
         file.boxes[2].enabled = false;
     });
-    edit(gateway.state->model_registry,
+    edit(gateway.state->stores->model_registry,
          [](auto& file) { policy::set_enabled(file.entries, "c", "w", false); });
     const Texts plain{"a:up-a", "b:up-b", "c:up-c"};
     EXPECT_EQ(route(" one-model"), (Texts{"b:x", "b:z"}));
@@ -77,13 +77,13 @@ TEST_F(Upstreams, AreTheMembersOfABoxThatIsAskedFor) {
 }
 
 TEST_F(Upstreams, GetTheKeysOfTheirPoolInTurn) {
-    edit(gateway.state->key_pools, [](policy::ApiKeyPoolsFile& file) {
+    edit(gateway.state->stores->key_pools, [](policy::ApiKeyPoolsFile& file) {
         file.pools = {{"p", "pool", "b", {}, {}}, {"q", "off", "c", {}, {}}};
         for (const char* key : {"one", "two", "three"})
             file.pools[0].keys.push_back({key, key, true, {}, {}});
         file.pools[1].keys.push_back({"k", "never", false, {}, {}});
     });
-    edit(gateway.state->strategy_boxes, [](auto& file) {
+    edit(gateway.state->stores->strategy_boxes, [](auto& file) {
         file.boxes = {box("one", {{"b", "x"}, {"b", "y"}, {"c", "z"}})};
     });
     const settings::FreeRoutes free_routes({});

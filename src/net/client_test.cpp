@@ -17,14 +17,13 @@ class NetClient : public testing::Test {
 protected:
     // The whole answer, its body as one text.
     Result<std::pair<Response, std::string>> fetch(Call call) {
-        return loops.run<Result<std::pair<Response, std::string>>>(
-            [&]() -> Task<Result<std::pair<Response, std::string>>> {
-                auto response = co_await send(std::move(call));
-                if (!response) co_return response.error();
-                auto text = co_await read_all(*response->body);
-                if (!text) co_return text.error();
-                co_return std::pair{std::move(*response), std::move(*text)};
-            });
+        return loops.run([&]() -> Task<Result<std::pair<Response, std::string>>> {
+            auto response = co_await send(std::move(call));
+            if (!response) co_return response.error();
+            auto text = co_await read_all(*response->body);
+            if (!text) co_return text.error();
+            co_return std::pair{std::move(*response), std::move(*text)};
+        });
     }
 
     Loops loops{2};
@@ -133,13 +132,12 @@ TEST_F(NetClient, TellsFailuresApart) {
 
 TEST_F(NetClient, ABodyThatBreaksOffGivesWhatCameFirst) {
     upstream.answers({{.pieces = {"first"}, .end = Answer::End::Cut}});
-    const auto [piece, rest] =
-        loops.run<std::pair<std::string, bool>>([&]() -> Task<std::pair<std::string, bool>> {
-            auto response = co_await send({"GET", upstream.url()});
-            auto piece = co_await response->body->next();
-            auto rest = co_await response->body->next();
-            co_return std::pair(piece.value(), rest.has_value());
-        });
+    const auto [piece, rest] = loops.run([&]() -> Task<std::pair<std::string, bool>> {
+        auto response = co_await send({"GET", upstream.url()});
+        auto piece = co_await response->body->next();
+        auto rest = co_await response->body->next();
+        co_return std::pair(piece.value(), rest.has_value());
+    });
     EXPECT_EQ(piece, "first");
     EXPECT_FALSE(rest);
 }
@@ -175,7 +173,7 @@ TEST_F(NetClient, AStalledReaderStopsItsUpstreamAndLosesNothing) {
         return request.path == "/big" ? Answer{.body = big} : Answer{.body = "small"};
     });
     Loops one(1);  // so that everybody shares it
-    const auto text = one.run<std::string>([&]() -> Task<std::string> {
+    const auto text = one.run([&]() -> Task<std::string> {
         auto stalled = co_await send({"GET", upstream.url("/big")});
         for (int i = 0; i < 20; ++i) {
             auto response = co_await send({"GET", upstream.url("/small")});
@@ -197,7 +195,7 @@ TEST_F(NetClient, KeepsConnectionsAndClosesThoseOfDroppedCalls) {
     upstream.answers({Answer::silence(), {.pieces = {"a"}, .end = Answer::End::Silence}});
     for (const bool with_head : {false, true}) {
         const auto asked = upstream.requests().size();
-        loops.run<void>([&]() -> Task<void> {
+        loops.run([&]() -> Task<void> {
             Job<Result<Response>> call(send({"GET", upstream.url()}));
             while (with_head ? !call.done() : upstream.requests().size() == asked)
                 co_await call.wait_for(1ms);
@@ -213,7 +211,7 @@ TEST_F(NetClient, KeepsOnlyAFewIdleConnections) {
         return Answer{};
     });
     Loops one(1);
-    one.run<void>([&]() -> Task<void> {
+    one.run([&]() -> Task<void> {
         std::list<Job<Result<Response>>> calls;
         for (int i = 0; i < kAtOnce; ++i) calls.emplace_back(send({"GET", upstream.url()}));
         for (auto& call : calls) co_await call.wait_for(10s);

@@ -17,6 +17,7 @@ namespace ravo::net {
 namespace {
 
 thread_local Loop* current_loop = nullptr;
+thread_local bool serves_loops = false;  // a loop or a worker
 
 // Work that fails without anybody waiting for it.
 void report(std::exception_ptr failure) {
@@ -57,6 +58,7 @@ private:
     static constexpr std::size_t kMost = 64;
 
     void serve() {
+        serves_loops = true;
         std::unique_lock lock(mutex_);
         for (;;) {
             ++idle_;
@@ -111,6 +113,7 @@ Loops::Loops(unsigned count) : threads_(std::make_unique<Threads>()) {
     for (auto& loop : threads_->loops)
         threads_->threads.emplace_back([&loop = *loop] {
             current_loop = &loop;
+            serves_loops = true;
             loop.parts().io.run();
         });
 }
@@ -162,6 +165,7 @@ void Loops::start(std::function<Task<void>()> work, std::function<void(std::exce
 }
 
 void Loops::run_and_wait(std::function<Task<void>()> work) {
+    if (serves_loops) throw std::logic_error("a thread that serves loops can't wait for one");
     auto failure = std::make_shared<std::promise<std::exception_ptr>>();
     auto result = failure->get_future();
     start(std::move(work), [failure](std::exception_ptr thrown) { failure->set_value(thrown); });

@@ -49,10 +49,11 @@ public:
     // Starts a task on some loop and lets it run to its end.
     void start(std::function<Task<void>()> work);
 
-    // Runs a task on some loop and waits for its result. For main(), tests and other threads that
-    // are no loop.
-    template <class T>
-    T run(std::function<Task<T>()> work);
+    // Runs the task that `work` makes on some loop, and waits for its result. For main(), tests and
+    // other threads of one's own: a loop or a worker that waits for a loop may wait for itself, and
+    // is told so by an exception.
+    template <class Work>
+    auto run(Work work);
 
 private:
     void start(std::function<Task<void>()> work, std::function<void(std::exception_ptr)> done);
@@ -67,13 +68,20 @@ using Sleep = std::function<Task<void>(std::chrono::nanoseconds)>;
 
 // Calls `work` on a worker thread and comes back to this loop with its result. When the task is
 // dropped meanwhile, `work` still ends, but nobody hears of it: it must own what it uses.
+//
+//     auto work = [text] { return save(text); };
+//     const auto saved = co_await net::run_blocking(std::move(work));
+//
+// Give a lambda that holds more than pointers and numbers a name first, wherever it is passed in an
+// expression that awaits: g++ 12 moves unnamed ones byte by byte, which no text survives.
 template <class Function>
 Task<std::invoke_result_t<Function>> run_blocking(Function work);
 
 // ---- implementation of the templates
 
-template <class T>
-T Loops::run(std::function<Task<T>()> work) {
+template <class Work>
+auto Loops::run(Work work) {
+    using T = decltype(work().take());
     if constexpr (std::is_void_v<T>) {
         run_and_wait(std::move(work));
     } else {

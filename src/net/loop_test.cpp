@@ -22,14 +22,14 @@ struct Trace {
 
 TEST(Loops, BringResultsAndFailuresBack) {
     Loops loops(1);
-    EXPECT_EQ(loops.run<int>([]() -> Task<int> {
+    EXPECT_EQ(loops.run([]() -> Task<int> {
         int value = co_await run_blocking([] { return 20; });
         co_await sleep(1ms);
         value += co_await run_blocking([] { return 22; });
         co_return value;
     }),
               42);
-    EXPECT_THROW(loops.run<void>([]() -> Task<void> {
+    EXPECT_THROW(loops.run([]() -> Task<void> {
         co_await run_blocking([] { throw std::runtime_error("no"); });
     }),
                  std::runtime_error);
@@ -44,7 +44,7 @@ TEST(Loops, BringResultsAndFailuresBack) {
 TEST(Loops, RunAsMuchBlockingWorkAtOnceAsThereIs) {
     Loops loops(1);
     std::atomic<int> there = 0;
-    loops.run<void>([&]() -> Task<void> {
+    loops.run([&]() -> Task<void> {
         std::list<Job<void>> jobs;
         for (int i = 0; i < 10; ++i)
             jobs.emplace_back(run_blocking([&] {
@@ -86,7 +86,7 @@ TEST(Loops, DropWhatStillWaits) {
 TEST(Job, IsWaitedForInPartsAndCanBeDropped) {
     Loops loops(1);
     std::atomic<int> ends = 0;
-    loops.run<void>([&]() -> Task<void> {
+    loops.run([&]() -> Task<void> {
         const auto work = [&](std::chrono::milliseconds time) -> Task<int> {
             const Trace trace(ends);
             co_await sleep(time);

@@ -54,6 +54,7 @@ core::Result<std::shared_ptr<ConfigStore>> ConfigStore::load_or_init_config(
     if (!paths) return paths.error();
     const FreeRoutes free_routes(environment);
     const auto lock = lock_config_dir(paths->config_dir);
+    if (!lock) return lock.error();
     core::remove_leftovers(paths->config_dir);
     const auto seen = core::FileStamp::of(paths->config_file);
     auto config = load_config_file(paths->config_file);
@@ -111,9 +112,10 @@ ConfigSnapshot ConfigStore::config() {
 
 core::Result<ConfigSnapshot> ConfigStore::edit(
     const std::function<core::Result<void>(AppConfig&)>& change) {
-    const std::lock_guard in_this_program(editing_);
     if (auto made = core::make_directories(paths_.config_dir); !made) return made.error();
     const auto between_programs = lock_config_dir(paths_.config_dir);
+    if (!between_programs) return between_programs.error();
+    const std::lock_guard in_this_program(editing_);
 
     auto config = load_config_file(paths_.config_file);
     const std::string before = config ? core::write_toml(*config) : "";
@@ -155,10 +157,8 @@ void normalize_config(AppConfig& config) {
     config.workspace_rules.normalize();
 }
 
-std::optional<core::FileLock> lock_config_dir(const fs::path& directory) {
-    auto lock = core::FileLock::acquire(directory / ".config.lock");
-    if (!lock) return std::nullopt;
-    return std::move(*lock);
+core::Result<std::optional<core::FileLock>> lock_config_dir(const fs::path& directory) {
+    return core::FileLock::where_possible(directory / ".config.lock");
 }
 
 }  // namespace ravo::settings

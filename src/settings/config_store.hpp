@@ -79,9 +79,8 @@ core::Result<AppConfig> load_config_file(const std::filesystem::path& file);
 // program relies on. A second run changes nothing.
 void normalize_config(AppConfig& config);
 
-// Held while one of the files that the user edits through the programs is read, changed and
-// replaced. Where there can be no lock, one goes on without it: file systems like that exist, and
-// a directory that can't be written to may still be read.
-std::optional<core::FileLock> lock_config_dir(const std::filesystem::path& directory);
+// Held, where there can be locks, while one of the files that the user edits through the programs
+// is read, changed and replaced.
+core::Result<std::optional<core::FileLock>> lock_config_dir(const std::filesystem::path& directory);
 
 }  // namespace ravo::settings

@@ -72,6 +72,7 @@ template <class Change>
 std::invoke_result_t<Change, Presets&> edit_custom_presets(const fs::path& directory,
                                                            const Change& change) {
     const auto lock = lock_config_dir(directory);
+    if (!lock) return lock.error();
     auto presets = load_custom_presets(directory);
     if (!presets) return presets.error();
     auto result = change(*presets);

@@ -1,0 +1,35 @@
+// The stores that the user's keys, boxes, rules and models live in.
+//
+// A program has one of each, whether its gateway runs or not: an edit counts with the next request,
+// also when another program made it.
+#pragma once
+
+#include "core/shared_store.hpp"
+#include "gateway/policy/client_keys.hpp"
+#include "gateway/policy/key_pools.hpp"
+#include "gateway/policy/model_registry.hpp"
+#include "gateway/policy/request_rules.hpp"
+#include "gateway/policy/strategy_boxes.hpp"
+
+namespace ravo::policy {
+
+struct Stores {
+    explicit Stores(const std::optional<std::filesystem::path>& directory);
+
+    core::SharedStore<ClientKeysFile> client_keys;
+    core::SharedStore<ApiKeyPoolsFile> key_pools;
+    core::SharedStore<StrategyBoxFile> strategy_boxes;
+    core::SharedStore<ModelRegistryFile> model_registry;
+    core::SharedStore<RequestRulesFile> request_rules;
+};
+
+}  // namespace ravo::policy
+
+// Compiled once, in stores.cpp.
+namespace ravo::core {
+extern template class SharedStore<policy::ClientKeysFile>;
+extern template class SharedStore<policy::ApiKeyPoolsFile>;
+extern template class SharedStore<policy::StrategyBoxFile>;
+extern template class SharedStore<policy::ModelRegistryFile>;
+extern template class SharedStore<policy::RequestRulesFile>;
+}  // namespace ravo::core
