@@ -29,7 +29,7 @@ protected:
         told.clear();
         const ModelCall call{
             {gateway.url() + "//", "the-key", "kotai"}, *this, false, [&] { return stop.load(); }};
-        return loops.run<core::Result<std::string>>([&] {
+        return loops.run([&] {
             return stream_via_gateway(call, {{{"role", "user"}, {"content", "hi"}}});
         });
     }
