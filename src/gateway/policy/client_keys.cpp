@@ -159,9 +159,4 @@ std::string new_client_key() {
     return "sk-ravo-" + core::new_uuid_digits();
 }
 
-ClientKeyView view_of(const ClientKey& key) {
-    return {key.id,      key.name,    key.key,   core::mask_secret(key.key),
-            key.enabled, key.primary, key.quota, key.usage};
-}
-
 }  // namespace ravo::policy

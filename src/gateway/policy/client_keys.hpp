@@ -116,25 +116,4 @@ std::vector<std::string> enabled_key_strings(const std::vector<ClientKey>& keys)
 // "sk-ravo-" and 32 hexadecimal digits.
 std::string new_client_key();
 
-// As pages list it: the whole key, and a masked one to show.
-struct ClientKeyView {
-    std::string id, name, key, key_masked;
-    bool enabled = true, primary = false;
-    KeyQuota quota;
-    ClientKeyUsage usage;
-
-    static constexpr std::string_view record_name = "ClientKeyView";
-    static constexpr auto fields = std::tuple{
-        core::required("id", &ClientKeyView::id),
-        core::required("name", &ClientKeyView::name),
-        core::required("key", &ClientKeyView::key),
-        core::required("keyMasked", &ClientKeyView::key_masked),
-        core::required("enabled", &ClientKeyView::enabled),
-        core::required("primary", &ClientKeyView::primary),
-        core::required("quota", &ClientKeyView::quota),
-        core::required("usage", &ClientKeyView::usage),
-    };
-};
-ClientKeyView view_of(const ClientKey& key);
-
 }  // namespace ravo::policy

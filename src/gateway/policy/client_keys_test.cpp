@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "core/by_id.hpp"
+#include "core/record_views.hpp"
 #include "core/testing.hpp"
 
 namespace ravo::policy {
@@ -72,7 +73,7 @@ TEST(ClientKeys, FileHoldsEveryFieldInOrder) {
   ]
 })");
     EXPECT_TRUE(
-        core::write_json(view_of(store.copy().keys[0]))
+        core::write_json(core::WithMaskedKeys<ClientKey>{store.copy().keys[0]})
             .starts_with(R"({"id":"local","name":"默认","key":"abc","keyMasked":"********",)"
                          R"("enabled":true,"primary":true,"quota":)"));
 }

@@ -134,12 +134,4 @@ bool record_error(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
     return true;
 }
 
-ApiKeyPoolView view_of(const ApiKeyPool& pool) {
-    ApiKeyPoolView view{pool.id, pool.name, pool.provider_id, pool.selection, {}};
-    for (const auto& entry : pool.keys)
-        view.keys.push_back({entry.id, entry.key, core::mask_secret(entry.key), entry.enabled,
-                             entry.usage, entry.quota});
-    return view;
-}
-
 }  // namespace ravo::policy

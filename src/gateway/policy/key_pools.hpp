@@ -113,37 +113,4 @@ bool record_tokens(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
 bool record_error(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
                   std::string_view key, std::string_view message);
 
-// As pages list them: whole keys, and masked ones to show.
-struct ApiKeyEntryView {
-    std::string id, key, key_masked;
-    bool enabled = true;
-    KeyUsage usage;
-    std::optional<KeyQuota> quota;
-
-    static constexpr std::string_view record_name = "ApiKeyEntryView";
-    static constexpr auto fields = std::tuple{
-        core::required("id", &ApiKeyEntryView::id),
-        core::required("key", &ApiKeyEntryView::key),
-        core::required("keyMasked", &ApiKeyEntryView::key_masked),
-        core::required("enabled", &ApiKeyEntryView::enabled),
-        core::required("usage", &ApiKeyEntryView::usage),
-        core::required("quota", &ApiKeyEntryView::quota),
-    };
-};
-struct ApiKeyPoolView {
-    std::string id, name, provider_id;
-    KeySelection selection = KeySelection::RoundRobin;
-    std::vector<ApiKeyEntryView> keys;
-
-    static constexpr std::string_view record_name = "ApiKeyPoolView";
-    static constexpr auto fields = std::tuple{
-        core::required("id", &ApiKeyPoolView::id),
-        core::required("name", &ApiKeyPoolView::name),
-        core::required("providerId", &ApiKeyPoolView::provider_id),
-        core::required("selection", &ApiKeyPoolView::selection),
-        core::required("keys", &ApiKeyPoolView::keys),
-    };
-};
-ApiKeyPoolView view_of(const ApiKeyPool& pool);
-
 }  // namespace ravo::policy

@@ -1,0 +1,152 @@
+// One line makes an operation callable by name:
+//
+//     constexpr Command kCommands[] = {
+//         command<app::list_client_keys>("list_client_keys"),
+//         command<app::create_client_key>("create_client_key", "input"),
+//         command<app::set_failover>("set_failover", alone("enabled")),
+//         command<store::open_skill>("store_open_skill", "id").window_only(),
+//     };
+//
+// The operation is a function that takes the runtime, or the Context when it needs windows, and
+// then one value for each name. core/record.hpp reads the values and writes the answer; a
+// std::optional may be left out. A plain function runs on a worker, a net::Task on a loop. Answers
+// may be a Result; nothing is answered as null.
+#pragma once
+
+#include <array>
+#include <tuple>
+#include <type_traits>
+
+#include "app/runtime.hpp"
+#include "commands/arguments.hpp"
+#include "commands/shell.hpp"
+#include "core/record.hpp"
+
+namespace ravo::commands {
+
+struct Context {
+    app::AppRuntime& runtime;
+    Shell& shell;
+};
+
+using Answer = core::Result<json::value>;
+
+struct Command {
+    static constexpr std::size_t kMostParameters = 4;
+    using Parameters = std::array<Parameter, kMostParameters>;
+
+    std::string_view name;
+    net::Task<Answer> (*run)(Context, const Arguments&, const Parameters&);
+    Parameters parameters{};
+    bool in_window = true;
+    bool in_console = true;
+
+    constexpr Command window_only() const {
+        Command command = *this;
+        command.in_console = false;
+        return command;
+    }
+    // For the other half of a name that the two surfaces answer differently.
+    constexpr Command console_only() const {
+        Command command = *this;
+        command.in_window = false;
+        return command;
+    }
+};
+
+// ---- implementation of the templates
+
+namespace command_detail {
+
+template <class T>
+constexpr bool kIsTask = false;
+template <class T>
+constexpr bool kIsTask<net::Task<T>> = true;
+
+template <class T>
+Answer answer(const T& value) {
+    return core::to_value(value);
+}
+template <class T>
+Answer answer(const core::Result<T>& result) {
+    if (!result) return result.error();
+    if constexpr (std::is_void_v<T>)
+        return json::value();
+    else
+        return core::to_value(*result);
+}
+
+// False, with what is wrong, when there is no such value.
+template <class T>
+bool read(const Arguments& arguments, const Parameter& parameter, T& value, core::Error& wrong) {
+    const json::value* given = arguments.find(parameter);
+    if (!given) {
+        if constexpr (requires { value.reset(); }) return true;
+        wrong = arguments.missing(parameter);
+        return false;
+    }
+    auto taken = core::from_value<T>(*given);
+    if (taken)
+        value = std::move(*taken);
+    else
+        wrong = arguments.refused(parameter, taken.error());
+    return taken.has_value();
+}
+
+template <auto operation>
+struct Carry;
+
+template <class Returned, class First, class... Given, Returned (*operation)(First, Given...)>
+struct Carry<operation> {
+    static constexpr std::size_t kParameters = sizeof...(Given);
+
+    static net::Task<Answer> run(Context context, const Arguments& arguments,
+                                 const Command::Parameters& parameters) {
+        std::tuple<std::remove_cvref_t<Given>...> values;
+        core::Error wrong;
+        const bool complete = [&]<std::size_t... I>(std::index_sequence<I...>) {
+            return (read(arguments, parameters[I], std::get<I>(values), wrong) && ...);
+        }
+        (std::index_sequence_for<Given...>());
+        if (!complete) co_return wrong;
+
+        auto call = [context, values = std::move(values)]() mutable -> Returned {
+            return std::apply(
+                [&](auto&... value) -> Returned {
+                    if constexpr (std::is_same_v<std::remove_cvref_t<First>, Context>)
+                        return operation(context, std::move(value)...);
+                    else
+                        return operation(context.runtime, std::move(value)...);
+                },
+                values);
+        };
+        if constexpr (kIsTask<Returned>) {
+            auto task = call();
+            using Value = decltype(task.take());
+            if constexpr (std::is_void_v<Value>) {
+                co_await std::move(task);
+                co_return json::value();
+            } else {
+                const Value value = co_await std::move(task);
+                co_return answer(value);
+            }
+        } else if constexpr (std::is_void_v<Returned>) {
+            co_await net::run_blocking(std::move(call));
+            co_return json::value();
+        } else {
+            const Returned value = co_await net::run_blocking(std::move(call));
+            co_return answer(value);
+        }
+    }
+};
+
+}  // namespace command_detail
+
+template <auto operation, class... Names>
+constexpr Command command(std::string_view name, Names... parameters) {
+    using Carry = command_detail::Carry<operation>;
+    static_assert(sizeof...(Names) == Carry::kParameters, "one name for each value");
+    return {name, Carry::run, {Parameter(parameters)...}};
+}
+
+}  // namespace ravo::commands

@@ -1,0 +1,53 @@
+#include "commands/table.hpp"
+
+#include <map>
+
+#include "core/log.hpp"
+
+namespace ravo::commands {
+namespace {
+
+using Names = std::map<std::string_view, const Command*>;
+
+Names named(bool Command::*surface) {
+    Names names;
+    for (const Command* command : all_commands())
+        if (command->*surface) names.emplace(command->name, command);
+    return names;
+}
+
+const Command* find(const Names& names, std::string_view name) {
+    const auto found = names.find(name);
+    return found == names.end() ? nullptr : found->second;
+}
+
+}  // namespace
+
+std::vector<const Command*> all_commands() {
+    std::vector<const Command*> all;
+    for (const auto family : {gateway_commands(), takeover_commands()})
+        for (const Command& command : family) all.push_back(&command);
+    return all;
+}
+
+const Command* find_window_command(std::string_view name) {
+    static const Names names = named(&Command::in_window);
+    return find(names, name);
+}
+
+const Command* find_console_command(std::string_view name) {
+    static const Names names = named(&Command::in_console);
+    return find(names, name);
+}
+
+net::Task<Answer> invoke(const Command& command, Context context, const Arguments& arguments) {
+    try {
+        auto task = command.run(context, arguments, command.parameters);
+        co_return co_await std::move(task);
+    } catch (const std::exception& error) {
+        core::log::error("command failed", {{"command", command.name}, {"error", error.what()}});
+        co_return core::Error{error.what()};
+    }
+}
+
+}  // namespace ravo::commands

@@ -1,0 +1,23 @@
+// Everything that pages can ask of the program, by name.
+//
+// Each family of commands has a file of its own; a new family is one more entry in table.cpp.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "commands/command.hpp"
+
+namespace ravo::commands {
+
+std::span<const Command> gateway_commands();
+std::span<const Command> takeover_commands();
+
+std::vector<const Command*> all_commands();
+const Command* find_window_command(std::string_view name);
+const Command* find_console_command(std::string_view name);
+
+// Runs a command. It answers whatever happens; an exception is an answer too.
+net::Task<Answer> invoke(const Command& command, Context context, const Arguments& arguments);
+
+}  // namespace ravo::commands

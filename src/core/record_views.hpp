@@ -1,0 +1,47 @@
+// Other looks at a record, made from the record's own description.
+#pragma once
+
+#include "core/record.hpp"
+#include "core/text.hpp"
+
+namespace ravo::core {
+
+// Changes what is given in `changes`, under the names of View, and leaves the rest. View has no
+// members of its own, only other names for some of the record's:
+//
+//     struct GatewaySettings : AppConfig {
+//         static constexpr std::string_view record_name = "GatewaySettingsInput";
+//         static constexpr auto fields = std::tuple{core::defaulted("port", &AppConfig::port),
+//         ...};
+//     };
+//
+// Null counts as not given. When a value is refused, nothing has changed.
+template <class View, class Record>
+Result<void> change_fields(Record& record, const json::object& changes) {
+    json::object given;
+    for (const auto& member : changes)
+        if (!member.value().is_null()) given.insert(member);
+    View changed;
+    static_cast<Record&>(changed) = record;
+    if (auto refused = read_members(given, field_table<View>(), &changed)) return *refused;
+    record = std::move(static_cast<Record&>(changed));
+    return {};
+}
+
+// A stored record as pages list it: "keyMasked", to show, stands behind each "key", which they copy
+// and send back.
+template <class Record>
+struct WithMaskedKeys {
+    Record record;
+};
+
+json::value with_masked_keys(const json::value& stored);
+
+template <class Record>
+struct Codec<WithMaskedKeys<Record>> {
+    static json::value write(const WithMaskedKeys<Record>& shown) {
+        return with_masked_keys(to_value(shown.record));
+    }
+};
+
+}  // namespace ravo::core
