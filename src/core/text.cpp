@@ -1,5 +1,8 @@
 #include "core/text.hpp"
 
+#include <locale.h>
+#include <wctype.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstdint>
@@ -41,6 +44,22 @@ Character decode(std::string_view text) {
     const bool overlong = (length == 3 && code < 0x800) || (length == 4 && code < 0x10000);
     if (overlong || code > 0x10FFFF || (code >= 0xD800 && code <= 0xDFFF)) return {};
     return {code, length};
+}
+
+void append(std::string& text, std::uint32_t code) {
+    const auto rest = [&](int bits) { text += static_cast<char>(0x80 | ((code >> bits) & 0x3F)); };
+    if (code < 0x80) {
+        text += static_cast<char>(code);
+    } else if (code < 0x800) {
+        text += static_cast<char>(0xC0 | code >> 6);
+        rest(0);
+    } else if (code < 0x10000) {
+        text += static_cast<char>(0xE0 | code >> 12);
+        rest(6), rest(0);
+    } else {
+        text += static_cast<char>(0xF0 | code >> 18);
+        rest(12), rest(6), rest(0);
+    }
 }
 
 // How many ASCII characters a text begins with. Every streamed line comes through here, so they are
@@ -109,6 +128,25 @@ bool equal_ignoring_case(std::string_view a, std::string_view b) {
 bool lists_ignoring_case(const std::vector<std::string>& texts, std::string_view text) {
     return std::any_of(texts.begin(), texts.end(),
                        [&](const auto& listed) { return equal_ignoring_case(listed, text); });
+}
+
+std::string lower(std::string_view text) {
+    // The program's own locale is the user's business.
+    static const locale_t unicode = ::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+    std::string lower;
+    lower.reserve(text.size());
+    while (!text.empty()) {
+        const auto character = decode(text);
+        const std::size_t length = std::max<std::size_t>(character.length, 1);
+        if (length > 1 && unicode)
+            append(lower, static_cast<std::uint32_t>(::towlower_l(character.code, unicode)));
+        else if (length > 1)
+            lower += text.substr(0, length);
+        else
+            lower += ascii_lower(text.front());
+        text.remove_prefix(length);
+    }
+    return lower;
 }
 
 bool contains(std::string_view text, std::string_view part) {
@@ -184,6 +222,20 @@ std::string to_utf8(std::string_view bytes) {
         bytes.remove_prefix(1);
         while (!bytes.empty() && is_continuation(bytes.front())) bytes.remove_prefix(1);
     }
+}
+
+std::string printable(std::string_view text) {
+    std::string printable;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        // U+0080 to U+009F take two bytes.
+        const bool is_late =
+            byte == 0xC2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xA0;
+        const bool is_control = is_late || (byte < 0x20 && byte != '\t') || byte == 0x7F;
+        printable += is_control ? ' ' : text[i];
+        i += is_late;
+    }
+    return printable;
 }
 
 std::string mask_secret(std::string_view secret) {

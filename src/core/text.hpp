@@ -16,6 +16,8 @@ std::string ascii_lower(std::string_view text);
 bool equal_ignoring_case(std::string_view a, std::string_view b);
 // Whether one of the texts is this one.
 bool lists_ignoring_case(const std::vector<std::string>& texts, std::string_view text);
+// Letters of all scripts change, as far as one letter becomes one other.
+std::string lower(std::string_view text);
 
 bool contains(std::string_view text, std::string_view part);
 bool contains_any(std::string_view text, std::initializer_list<std::string_view> parts);
@@ -34,6 +36,9 @@ std::string shorten(std::string_view text, std::size_t count);
 bool is_utf8(std::string_view bytes);
 // Each invalid sequence becomes U+FFFD.
 std::string to_utf8(std::string_view bytes);
+
+// What strangers wrote, harmless to a terminal: control characters but tabs become blanks.
+std::string printable(std::string_view text);
 
 // The display form of a key: enough to recognise it, never enough to use it.
 std::string mask_secret(std::string_view secret);

@@ -14,6 +14,11 @@ TEST(Text, TrimsEveryKindOfWhiteSpace) {
     EXPECT_EQ(trim("a\xff"), "a\xff");
 }
 
+TEST(Text, LowersLettersOfAllScripts) {
+    EXPECT_EQ(lower("PDF Ärger ΣΟΦΙΑ ЖУК 端口\xff \U00010400 Ⅷ"),
+              "pdf ärger σοφια жук 端口\xff \U00010428 ⅷ");
+}
+
 TEST(Text, CountsAndCutsCharacters) {
     EXPECT_EQ(count_characters("端口8"), 3u);
     EXPECT_EQ(first_characters("端口8", 2), "端口");
@@ -28,6 +33,10 @@ TEST(Text, RepairsWhatIsNotUtf8) {
     EXPECT_FALSE(is_utf8("\xed\xa0\x80"));  // half of a surrogate pair
     EXPECT_FALSE(is_utf8("\xc0\xaf"));
     EXPECT_TRUE(is_utf8("端口🙂"));
+}
+
+TEST(Text, MakesTextHarmlessToTerminals) {
+    EXPECT_EQ(printable("a\x1b[2J\tb\r\n\u009b1m é\x7f\xc2"), "a [2J\tb   1m é \xc2");
 }
 
 TEST(Text, MasksSecrets) {
