@@ -56,18 +56,17 @@ Command env() {
 Command skill() {
     return group(
         "skill", "",
-        {command("search", "搜索 RAVO 技能仓中的技能", not_yet<SkillSearch>,
+        {command("search", "搜索 RAVO 技能仓中的技能", skill_search,
                  {value("KEYWORD", &SkillSearch::keyword)}),
-         command("list", "列出本地已安装的技能", not_yet),
-         command("info", "查看技能详情", not_yet<SkillInfo>,
-                 {value("SKILL_ID", &SkillInfo::skill_id)}),
-         command("install", "安装技能", not_yet<SkillInstall>,
+         command("list", "列出本地已安装的技能", skill_list),
+         command("info", "查看技能详情", skill_info, {value("SKILL_ID", &SkillInfo::skill_id)}),
+         command("install", "安装技能", skill_install,
                  {value("SKILL_ID", &SkillInstall::skill_id)}),
-         command("uninstall", "卸载技能", not_yet<SkillUninstall>,
+         command("uninstall", "卸载技能", skill_uninstall,
                  {value("SKILL_ID", &SkillUninstall::skill_id)}),
-         command("mount", "挂载技能到 Agent", not_yet<SkillMount>,
+         command("mount", "挂载技能到 Agent", skill_mount,
                  {value("SKILL_ID", &SkillMount::skill_id), option("target", &SkillMount::target)}),
-         command("suggest", "基于项目上下文推荐技能", not_yet)});
+         command("suggest", "基于项目上下文推荐技能", skill_suggest)});
 }
 
 Command team() {

@@ -98,5 +98,12 @@ struct SkillMount {
     std::string skill_id;
     std::string target = "both";
 };
+core::Result<void> skill_search(const SkillSearch& arguments, Program& program);
+core::Result<void> skill_list(Program& program);
+core::Result<void> skill_info(const SkillInfo& arguments, Program& program);
+core::Result<void> skill_install(const SkillInstall& arguments, Program& program);
+core::Result<void> skill_uninstall(const SkillUninstall& arguments, Program& program);
+core::Result<void> skill_mount(const SkillMount& arguments, Program& program);
+core::Result<void> skill_suggest(Program& program);
 
 }  // namespace ravo::cli
