@@ -4,7 +4,7 @@
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
 #include "core/text.hpp"
-#include "takeover/shell_files.hpp"
+#include "platform/login_shell.hpp"
 #include "takeover/values.hpp"
 
 namespace ravo::cli {
@@ -38,7 +38,7 @@ void print_env_status(const takeover::ClientsEnvStatus& status) {
 std::string shell_word(const std::string& text) {
     constexpr std::string_view kPlain =
         "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_./:@%+=,-";
-    return text.find_first_not_of(kPlain) == text.npos ? text : takeover::shell_quoted(text);
+    return text.find_first_not_of(kPlain) == text.npos ? text : platform::shell_quoted(text);
 }
 
 Result<void> set_up(Program& program, bool start_gateway,

@@ -1,5 +1,7 @@
 #include "platform/login_shell.hpp"
 
+#include "core/text.hpp"
+
 namespace ravo::platform {
 
 std::filesystem::path shell_rc_path(const core::Environment& environment,
@@ -9,6 +11,10 @@ std::filesystem::path shell_rc_path(const core::Environment& environment,
     if (shell.ends_with("/bash")) return base / ".bashrc";
     if (shell.ends_with("/fish")) return base / ".config/fish/config.fish";
     return base / ".zshrc";
+}
+
+std::string shell_quoted(std::string_view text) {
+    return "'" + core::replace_all(std::string(text), "'", "'\\''") + "'";
 }
 
 }  // namespace ravo::platform

@@ -1,7 +1,9 @@
-// The user's login shell, as far as we write into its start-up file.
+// The user's login shell, as far as we write into its start-up file or give it something to run.
 #pragma once
 
 #include <filesystem>
+#include <string>
+#include <string_view>
 
 #include "core/environment.hpp"
 
@@ -10,5 +12,8 @@ namespace ravo::platform {
 // The file that new interactive shells read. zsh's when the shell is unknown.
 std::filesystem::path shell_rc_path(const core::Environment& environment,
                                     const std::filesystem::path& home);
+
+// A text as one word for POSIX shells.
+std::string shell_quoted(std::string_view text);
 
 }  // namespace ravo::platform

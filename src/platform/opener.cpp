@@ -2,11 +2,43 @@
 
 #include <fmt/format.h>
 
+#include "core/text.hpp"
+#include "platform/login_shell.hpp"
+#include "platform/processes.hpp"
 #include "platform/spawn.hpp"
 
 namespace ravo::platform {
+namespace {
 
 using namespace std::chrono_literals;
+namespace fs = std::filesystem;
+
+// Some programs stay as long as what they have opened, others go at once. `opened` is what the
+// failure names.
+core::Result<void> open_with(const Command& command, std::string_view opened) {
+    const auto status = start_detached(command, 3s);
+    if (!status) return status.error();
+    if (*status && **status != 0)
+        return core::Error{
+            fmt::format("open 失败：{}（status exit status: {}）", opened, **status)};
+    return {};
+}
+
+core::Result<void> open(const std::string& target, const core::Environment& environment) {
+    return open_with({std::string(system_opener()), {target}, environment}, target);
+}
+
+struct Terminal {
+    std::string program;
+    std::vector<std::string> before_command;
+};
+
+// The user's own choice first, where the system knows one.
+const std::vector<Terminal> kTerminals = {
+    {"xdg-terminal-exec", {}}, {"x-terminal-emulator", {"-e"}}, {"gnome-terminal", {"--"}},
+    {"konsole", {"-e"}},       {"xfce4-terminal", {"-x"}},      {"xterm", {"-e"}}};
+
+}  // namespace
 
 #ifdef __APPLE__
 std::string_view host_system() {
@@ -24,18 +56,42 @@ std::string_view system_opener() {
 }
 #endif
 
-core::Result<void> open_path(const std::filesystem::path& path,
-                             const core::Environment& environment) {
+core::Result<void> open_path(const fs::path& path, const core::Environment& environment) {
     std::error_code error;
-    const auto canonical = std::filesystem::canonical(path, error);
-    const std::string target = error ? path : canonical;
-    // Some openers stay as long as the program that they have started.
-    const auto status = start_detached({std::string(system_opener()), {target}, environment}, 3s);
-    if (!status) return status.error();
-    if (*status && **status != 0)
-        return core::Error{
-            fmt::format("open 失败：{}（status exit status: {}）", target, **status)};
-    return {};
+    const auto canonical = fs::canonical(path, error);
+    return open(error ? path : canonical, environment);
+}
+
+core::Result<void> open_address(const std::string& address, const core::Environment& environment) {
+    const std::string lower = core::ascii_lower(address);
+    if (!lower.starts_with("http://") && !lower.starts_with("https://"))
+        return core::Error{fmt::format("无法打开该地址：{}", address)};
+    return open(address, environment);
+}
+
+core::Result<void> launch_in_terminal(const fs::path& script, const fs::path& directory,
+                                      const core::Environment& environment) {
+    if (host_system() == "macOS")
+        return open_with({"osascript", {"-e", terminal_statement(script, directory)}, environment},
+                         script.string());
+    for (const auto& [program, before_command] : kTerminals) {
+        if (!find_command_on_path(program, environment)) continue;
+        Command command{program, before_command, environment};
+        for (const std::string& word : {std::string("/bin/sh"), std::string("-c"),
+                                        std::string(R"(cd "$1" && "$2"; exec "${SHELL:-/bin/sh}")"),
+                                        std::string("sh"), directory.string(), script.string()})
+            command.arguments.push_back(word);
+        return open_with(command, script.string());
+    }
+    return core::Error{"未找到可用的终端程序"};
+}
+
+std::string terminal_statement(const fs::path& script, const fs::path& directory) {
+    std::string command = core::to_utf8(fmt::format("cd {} && {}", shell_quoted(directory.string()),
+                                                    shell_quoted(script.string())));
+    command = core::replace_all(std::move(command), "\\", "\\\\");
+    command = core::replace_all(std::move(command), "\"", "\\\"");
+    return fmt::format("tell application \"Terminal\" to do script \"{}\"", command);
 }
 
 }  // namespace ravo::platform

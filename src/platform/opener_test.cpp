@@ -6,21 +6,54 @@
 
 using namespace ravo;
 
-TEST(Opener, TellsWhetherAnythingOpened) {
+namespace {
+
+struct Opener : testing::Test {
+    // A program that stands before all others of its name.
+    void install(std::string_view name, const std::string& script) {
+        core::write_text(folder / name, "#!/bin/sh\n" + script);
+        std::filesystem::permissions(folder / name, std::filesystem::perms::owner_all);
+    }
+    std::string in_folder(const char* name) const { return (folder / name).string(); }
+
     const core::TempDir folder;
-    const auto opener = folder / platform::system_opener();
-    const core::Environment environment = {{"PATH", folder.path().string() + ":/usr/bin:/bin"}};
-    const auto open = [&](const char* script) {
-        core::write_text(opener, std::string("#!/bin/sh\n") + script);
-        std::filesystem::permissions(opener, std::filesystem::perms::owner_all);
-        return platform::open_path(folder / "./page.html", environment);
-    };
-    EXPECT_TRUE(open("echo \"$1\" > \"$0.opened\""));
-    EXPECT_EQ(core::read_text(opener.string() + ".opened"),
-              (folder / "./page.html").string() + "\n");
-    EXPECT_EQ(open("exit 3").error().message,
-              "open 失败：" + (folder / "./page.html").string() + "（status exit status: 3）");
+    core::Environment environment = {{"PATH", folder.path().string() + ":/usr/bin:/bin"},
+                                     {"SHELL", "/bin/true"}};
+};
+
+}  // namespace
+
+TEST_F(Opener, TellsWhetherAnythingOpened) {
+    const auto page = folder / "./page.html";
+    install(platform::system_opener(), "echo \"$1\" > \"$0.opened\"");
+    const std::string opened = (folder / platform::system_opener()).string() + ".opened";
+    EXPECT_TRUE(platform::open_path(page, environment));
+    EXPECT_EQ(core::read_text(opened), page.string() + "\n");
+    EXPECT_TRUE(platform::open_address("HTTPS://example.com/?a=b&c", environment));
+    EXPECT_EQ(core::read_text(opened), "HTTPS://example.com/?a=b&c\n");
+    for (const char* other : {"file:///etc/passwd", "--help", "x-app:run", ""})
+        EXPECT_FALSE(platform::open_address(other, environment)) << other;
+
+    install(platform::system_opener(), "exit 3");
+    EXPECT_EQ(platform::open_path(page, environment).error().message,
+              "open 失败：" + page.string() + "（status exit status: 3）");
     EXPECT_TRUE(platform::open_path("/", {{"PATH", "/nowhere"}})
                     .error()
                     .is(std::errc::no_such_file_or_directory));
+}
+
+TEST_F(Opener, RunsAScriptInATerminalWhateverThePathsHold) {
+    const std::string odd = "it's \"a\" $(b) \\ c";
+    std::filesystem::create_directory(folder / odd);
+    install("xdg-terminal-exec", "exec \"$@\"");
+    install("run '1'", "pwd > \"$0.ran\"");
+    ASSERT_TRUE(platform::launch_in_terminal(folder / "run '1'", folder / odd, environment));
+    EXPECT_EQ(core::read_text(folder / "run '1'.ran"), in_folder(odd.c_str()) + "\n");
+
+    install("xdg-terminal-exec", "exit 1");
+    EXPECT_FALSE(platform::launch_in_terminal("/a", "/", environment));
+    EXPECT_EQ(platform::launch_in_terminal("/a", "/", {{"PATH", "/nowhere"}}).error().message,
+              "未找到可用的终端程序");
+    EXPECT_EQ(platform::terminal_statement("/r", "/it's \"a\""),
+              R"(tell application "Terminal" to do script "cd '/it'\\''s \"a\"' && '/r'")");
 }

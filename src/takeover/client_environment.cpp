@@ -6,6 +6,7 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "platform/login_shell.hpp"
 #include "takeover/agent_adapters.hpp"
 #include "takeover/codex_config.hpp"
 #include "takeover/handed_out.hpp"
@@ -158,7 +159,7 @@ std::string launch_script(const Situation& situation, std::string_view program) 
     std::string command(program);
     if (program == "codex")  // it doesn't look for an address in variables
         for (const auto& setting : codex::overrides(situation))
-            command += " -c " + shell_quoted(setting);
+            command += " -c " + platform::shell_quoted(setting);
     return fmt::format(
         "#!/bin/sh\n"
         "export ANTHROPIC_BASE_URL={0}\n"
@@ -169,8 +170,9 @@ std::string launch_script(const Situation& situation, std::string_view program) 
         "export OPENAI_API_BASE={2}\n"
         "export OPENAI_API_KEY={1}\n"
         "exec {3} \"$@\"\n",
-        shell_quoted(situation.config.listen_url()), shell_quoted(gateway.client_key),
-        shell_quoted(gateway.openai_base), command);
+        platform::shell_quoted(situation.config.listen_url()),
+        platform::shell_quoted(gateway.client_key), platform::shell_quoted(gateway.openai_base),
+        command);
 }
 
 void apply_active_profile(Situation& situation, const std::string& agent) {

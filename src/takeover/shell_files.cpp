@@ -28,7 +28,7 @@ std::string_view without_leading_blanks(std::string_view text) {
 std::string quote(std::string value, Syntax syntax) {
     // Between single quotes fish, and only fish, reads a backslash as an escape.
     if (syntax == Syntax::Fish) value = core::replace_all(std::move(value), "\\", "\\\\");
-    return "'" + core::replace_all(std::move(value), "'", "'\\''") + "'";
+    return platform::shell_quoted(value);
 }
 
 std::string unquote(std::string_view text, Syntax syntax) {
@@ -371,10 +371,6 @@ core::Result<void> check_variable_name(std::string_view name) {
         std::ranges::all_of(name, [&](char c) { return is_letter(c) || is_digit(c); }))
         return {};
     return core::Error{fmt::format("环境变量名不合法：{}", name)};
-}
-
-std::string shell_quoted(std::string_view text) {
-    return quote(std::string(text), Syntax::Posix);
 }
 
 }  // namespace ravo::takeover

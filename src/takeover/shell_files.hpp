@@ -37,7 +37,4 @@ std::optional<std::string> read_user_env(const User& user, const std::string& na
 // The names go into shell files unquoted: letters, digits and "_".
 core::Result<void> check_variable_name(std::string_view name);
 
-// A text as one word for POSIX shells.
-std::string shell_quoted(std::string_view text);
-
 }  // namespace ravo::takeover
