@@ -20,6 +20,7 @@
 #include "app/runtime.hpp"
 #include "commands/arguments.hpp"
 #include "commands/shell.hpp"
+#include "commands/type_script.hpp"
 #include "core/record.hpp"
 
 namespace ravo::commands {
@@ -31,11 +32,22 @@ struct Context {
 
 using Answer = core::Result<json::value>;
 
+// What a command takes and answers, as pages see it.
+struct Signature {
+    struct Value {
+        TypeWriter type = nullptr;
+        bool may_be_absent = false;
+    };
+    std::span<const Value> takes;
+    TypeWriter answers;
+};
+
 struct Command {
     static constexpr std::size_t kMostParameters = 4;
     using Parameters = std::array<Parameter, kMostParameters>;
 
     std::string_view name;
+    const Signature* signature;
     net::Task<Answer> (*run)(Context, const Arguments&, const Parameters&);
     Parameters parameters{};
     bool in_window = true;
@@ -64,6 +76,20 @@ template <class T>
 constexpr bool kIsTask<net::Task<T>> = true;
 
 template <class T>
+struct Answered {
+    using Type = T;
+};
+template <class T>
+struct Answered<net::Task<T>> : Answered<T> {};
+template <class T>
+struct Answered<core::Result<T>> : Answered<T> {};
+
+template <class T>
+constexpr bool kMayBeAbsent = false;
+template <class T>
+constexpr bool kMayBeAbsent<std::optional<T>> = true;
+
+template <class T>
 Answer answer(const T& value) {
     return core::to_value(value);
 }
@@ -81,7 +107,7 @@ template <class T>
 bool read(const Arguments& arguments, const Parameter& parameter, T& value, core::Error& wrong) {
     const json::value* given = arguments.find(parameter);
     if (!given) {
-        if constexpr (requires { value.reset(); }) return true;
+        if constexpr (kMayBeAbsent<T>) return true;
         wrong = arguments.missing(parameter);
         return false;
     }
@@ -98,7 +124,9 @@ struct Carry;
 
 template <class Returned, class First, class... Given, Returned (*operation)(First, Given...)>
 struct Carry<operation> {
-    static constexpr std::size_t kParameters = sizeof...(Given);
+    static constexpr std::array<Signature::Value, sizeof...(Given)> takes{Signature::Value{
+        TypeName<std::remove_cvref_t<Given>>::write, kMayBeAbsent<std::remove_cvref_t<Given>>}...};
+    static constexpr Signature signature{takes, TypeName<typename Answered<Returned>::Type>::write};
 
     static net::Task<Answer> run(Context context, const Arguments& arguments,
                                  const Command::Parameters& parameters) {
@@ -145,8 +173,8 @@ struct Carry<operation> {
 template <auto operation, class... Names>
 constexpr Command command(std::string_view name, Names... parameters) {
     using Carry = command_detail::Carry<operation>;
-    static_assert(sizeof...(Names) == Carry::kParameters, "one name for each value");
-    return {name, Carry::run, {Parameter(parameters)...}};
+    static_assert(sizeof...(Names) == Carry::takes.size(), "one name for each value");
+    return {name, &Carry::signature, Carry::run, {Parameter(parameters)...}};
 }
 
 }  // namespace ravo::commands

@@ -17,6 +17,9 @@ std::vector<const Command*> all_commands();
 const Command* find_window_command(std::string_view name);
 const Command* find_console_command(std::string_view name);
 
+// What pages are compiled against: the types of these commands, and which surface lacks which.
+std::string type_script(std::span<const Command* const> commands);
+
 // Runs a command. It answers whatever happens; an exception is an answer too.
 net::Task<Answer> invoke(const Command& command, Context context, const Arguments& arguments);
 

@@ -1,0 +1,101 @@
+#include "commands/type_script.hpp"
+
+#include <fmt/format.h>
+
+#include "commands/table.hpp"
+
+namespace ravo::commands {
+namespace {
+
+constexpr std::string_view kHead = R"(// Written by the build from the program's table of commands.
+
+// Behind each key stands the same, masked.
+export type WithMaskedKeys<T> =
+    T extends Array<infer Item> ? Array<WithMaskedKeys<Item>>
+    : T extends object ? { [Name in keyof T]: WithMaskedKeys<T[Name]> } & (T extends { key: string } ? { keyMasked: string } : {})
+    : T;
+)";
+
+std::string takes(const Command& command, TypeScript& script) {
+    std::string members;
+    for (std::size_t i = 0; i < command.signature->takes.size(); ++i) {
+        const auto& value = command.signature->takes[i];
+        members +=
+            fmt::format("{}{}{}: {}", members.empty() ? "" : "; ", command.parameters[i].name,
+                        value.may_be_absent ? "?" : "", value.type(script));
+    }
+    return members.empty() ? "" : "{ " + members + " }";
+}
+
+// The same name may answer differently on each surface.
+void add(std::map<std::string, std::string>& types, std::string_view name, std::string type) {
+    auto& known = types[std::string(name)];
+    if (known.empty())
+        known = std::move(type);
+    else if (!type.empty() && known != type)
+        known += " | " + type;
+}
+
+std::string names(std::span<const Command* const> commands, bool Command::*surface) {
+    std::set<std::string_view> missing;
+    for (const Command* command : commands) missing.insert(command->name);
+    for (const Command* command : commands)
+        if (command->*surface) missing.erase(command->name);
+    std::string list;
+    for (const auto name : missing) list += fmt::format("    \"{}\",\n", name);
+    return "[\n" + list + "]";
+}
+
+}  // namespace
+
+std::string TypeScript::record(std::string_view name, Members members) {
+    const bool also_answered =
+        way_ == Way::Given && names_.contains(std::pair(Way::Answered, members.data()));
+    auto& known = names_[{way_, members.data()}];
+    if (!known.empty()) return known;
+
+    std::string own(name);
+    if (also_answered) own += "Given";
+    while (!taken_.insert(own).second) own += "_";
+    known = own;
+    // Only now: a record may hold others of its kind.
+    const std::string text = inside(members, "\n    ");
+    interfaces_ += fmt::format("\nexport interface {} {{{}\n}}\n", own, text);
+    return own;
+}
+
+std::string TypeScript::inside(Members members, std::string_view before) {
+    std::string text;
+    for (const Member& member : members) {
+        const bool given = way_ == Way::Given;
+        if (!given && member.written == core::Written::Never) continue;
+        const bool may_be_absent =
+            given ? member.may_be_absent : member.written == core::Written::WhenSet;
+        text += fmt::format("{}{}{}: {};", before, member.key, may_be_absent ? "?" : "",
+                            member.type(*this));
+    }
+    return text;
+}
+
+std::string type_script(std::span<const Command* const> commands) {
+    TypeScript script;
+    std::map<std::string, std::string> answers, takes;
+    for (const Command* command : commands)
+        add(answers, command->name, command->signature->answers(script));
+    script.turn_to_given();
+    for (const Command* command : commands)
+        add(takes, command->name, ravo::commands::takes(*command, script));
+
+    std::string lines;
+    for (const auto& [name, answer] : answers)
+        lines += fmt::format("    {}({}{}): {};\n", name,
+                             takes[name].empty() ? "" : "takes: ", takes[name], answer);
+    return fmt::format(
+        "{}{}\nexport interface Commands {{\n{}}}\n\n"
+        "export const notInWindow: Array<keyof Commands> = {};\n"
+        "export const notInConsole: Array<keyof Commands> = {};\n",
+        kHead, script.interfaces(), lines, names(commands, &Command::in_window),
+        names(commands, &Command::in_console));
+}
+
+}  // namespace ravo::commands

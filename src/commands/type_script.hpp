@@ -1,0 +1,140 @@
+// Commands and their records as TypeScript, for the pages.
+//
+// It follows from the same descriptions that core/record.hpp reads and writes by, so a field that
+// changes is an error on every page that used it. A type with a codec of its own is unknown to the
+// pages, unless there is a TypeName for it.
+#pragma once
+
+#include <map>
+#include <set>
+#include <span>
+
+#include "core/record_views.hpp"
+
+namespace ravo::commands {
+
+class TypeScript;
+using TypeWriter = std::string (*)(TypeScript&);
+
+class TypeScript {
+public:
+    // Pages may leave out some of what they give. What they are answered is all there.
+    enum class Way { Answered, Given };
+
+    struct Member {
+        std::string_view key;
+        bool may_be_absent;  // when given
+        core::Written written;
+        TypeWriter type;
+    };
+    using Members = std::span<const Member>;
+
+    // All answers come first: what is given in another form then gets another name.
+    void turn_to_given() { way_ = Way::Given; }
+
+    // The name of an interface with these members.
+    std::string record(std::string_view name, Members members);
+    // The members alone, each with `before` it: " a: string; b?: number;".
+    std::string inside(Members members, std::string_view before = " ");
+
+    const std::string& interfaces() const { return interfaces_; }
+
+private:
+    Way way_ = Way::Answered;
+    std::map<std::pair<Way, const Member*>, std::string> names_;
+    std::set<std::string> taken_;
+    std::string interfaces_;
+};
+
+// ---- implementation of the templates
+
+template <class T>
+struct TypeName {
+    static std::string write(TypeScript&) { return "unknown"; }
+};
+
+template <core::Record T>
+constexpr auto kTypeScriptMembers = std::apply(
+    [](const auto&... field) {
+        return std::array<TypeScript::Member, sizeof...(field)>{TypeScript::Member{
+            field.key, field.presence != core::Presence::Required, field.written,
+            TypeName<std::remove_cvref_t<decltype(std::declval<T>().*field.member)>>::write}...};
+    },
+    T::fields);
+
+template <core::Record T>
+struct TypeName<T> {
+    static std::string write(TypeScript& script) {
+        return script.record(T::record_name, kTypeScriptMembers<T>);
+    }
+};
+template <>
+struct TypeName<void> {
+    static std::string write(TypeScript&) { return "null"; }
+};
+template <>
+struct TypeName<bool> {
+    static std::string write(TypeScript&) { return "boolean"; }
+};
+template <class T>
+requires std::is_arithmetic_v<T>
+struct TypeName<T> {
+    static std::string write(TypeScript&) { return "number"; }
+};
+template <>
+struct TypeName<std::string> {
+    static std::string write(TypeScript&) { return "string"; }
+};
+template <>
+struct TypeName<core::UtcTime> : TypeName<std::string> {};
+
+template <core::SpelledEnum T>
+struct TypeName<T> {
+    static std::string write(TypeScript&) {
+        std::string texts;
+        for (const auto& entry : spellings(T{}))
+            if (core::spelling(entry.value) == entry.text)
+                texts += (texts.empty() ? "" : " | ") + core::quoted(entry.text);
+        return texts;
+    }
+};
+template <class T>
+struct TypeName<std::optional<T>> {
+    static std::string write(TypeScript& script) { return TypeName<T>::write(script) + " | null"; }
+};
+template <class T>
+struct TypeName<std::optional<std::optional<T>>> : TypeName<std::optional<T>> {};
+template <class T>
+struct TypeName<std::vector<T>> {
+    static std::string write(TypeScript& script) {
+        return "Array<" + TypeName<T>::write(script) + ">";
+    }
+};
+template <class T>
+struct TypeName<std::map<std::string, T>> {
+    static std::string write(TypeScript& script) {
+        return "Record<string, " + TypeName<T>::write(script) + ">";
+    }
+};
+template <class T>
+struct TypeName<core::WithMaskedKeys<T>> {
+    static std::string write(TypeScript& script) {
+        return "WithMaskedKeys<" + TypeName<T>::write(script) + ">";
+    }
+};
+template <class First, class... Rest>
+requires requires {
+    First::tag;
+}
+struct TypeName<std::variant<First, Rest...>> {
+    template <class Kind>
+    static std::string kind(TypeScript& script) {
+        return "{ " + std::string(Kind::tag.key) + ": " + core::quoted(Kind::tag.name) + ";" +
+               script.inside(kTypeScriptMembers<Kind>) + " }";
+    }
+    static std::string write(TypeScript& script) {
+        return (kind<First>(script) + ... + (" | " + kind<Rest>(script)));
+    }
+};
+
+}  // namespace ravo::commands

@@ -1,0 +1,56 @@
+// One signal for each question that pages ask again and again. The last answer outlives the view,
+// which opens with it and never flashes empty.
+import { signal } from "@preact/signals";
+import { useEffect } from "preact/hooks";
+import { invoke, type Answer, type Name, type Takes } from "./invoke";
+
+export class Latest<N extends Name> {
+    readonly answer = signal<Answer<N> | undefined>(undefined);
+    /** Why there was no answer the last time; empty when there was one. */
+    readonly failure = signal("");
+    readonly #takes: Takes<N>;
+    #asked = 0;
+    #waiting = 0;
+
+    constructor(
+        readonly name: N,
+        ...takes: Takes<N>
+    ) {
+        this.#takes = takes;
+    }
+
+    get value() {
+        return this.answer.value;
+    }
+
+    readonly ask = async () => {
+        const turn = ++this.#asked;
+        this.#waiting++;
+        try {
+            this.tell(await invoke(this.name, ...this.#takes), turn);
+        } catch (failure) {
+            if (turn === this.#asked) this.failure.value = String(failure);
+        } finally {
+            this.#waiting--;
+        }
+    };
+    /** For questions that nothing but time has raised. */
+    readonly askUnlessAsked = () => this.#waiting || this.ask();
+
+    /** Takes what another command answered. Whatever was asked before then is out of date. */
+    readonly tell = (answer: Answer<N>, turn = ++this.#asked) => {
+        if (turn !== this.#asked) return;
+        this.answer.value = answer;
+        this.failure.value = "";
+    };
+}
+
+/** Asks at once and then every so often, as long as somebody can see the answer. */
+export function useFresh<N extends Name>(question: Latest<N>, everyMs?: number) {
+    useEffect(() => {
+        question.ask();
+        if (!everyMs) return;
+        const timer = setInterval(() => document.hidden || question.askUnlessAsked(), everyMs);
+        return () => clearInterval(timer);
+    }, [question, everyMs]);
+}

@@ -1,0 +1,38 @@
+// The console's door. The key is the one that clients of the gateway have.
+import { useState } from "preact/hooks";
+import { login } from "../invoke";
+import * as css from "./Login.module.css";
+import { Mascot } from "./Mascot";
+
+export function Login() {
+    const [key, type] = useState("");
+    const [wrong, explain] = useState("");
+    const enter = async (event: Event) => {
+        event.preventDefault();
+        try {
+            explain((await login(key)) ? "" : "密钥不对。它在电脑上的「接管 → 访问密钥」里。");
+        } catch (failure) {
+            explain(String(failure));
+        }
+    };
+    return (
+        <main class={css.login}>
+            <Mascot width={96} />
+            <h1>RAVO 网页控制台</h1>
+            <form onSubmit={enter}>
+                <input
+                    type="password"
+                    aria-label="访问密钥"
+                    placeholder="访问密钥"
+                    autocomplete="current-password"
+                    aria-invalid={wrong !== ""}
+                    autofocus
+                    value={key}
+                    onInput={(event) => type(event.currentTarget.value)}
+                />
+                <button class="primary">登录</button>
+            </form>
+            <output>{wrong}</output>
+        </main>
+    );
+}

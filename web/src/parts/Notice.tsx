@@ -1,0 +1,18 @@
+// What is wrong, in one sentence, and the one way out.
+import type { ComponentChildren } from "preact";
+import { Icon } from "./Icon";
+import * as css from "./Notice.module.css";
+
+interface NoticeProps {
+    children: ComponentChildren;
+    way?: ComponentChildren;
+    bad?: boolean;
+}
+
+export const Notice = ({ children, way, bad }: NoticeProps) => (
+    <div class={`${css.notice} ${bad ? css.bad : ""}`} role={bad ? "alert" : undefined}>
+        <Icon name="warn" />
+        <p>{children}</p>
+        {way}
+    </div>
+);
