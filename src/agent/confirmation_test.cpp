@@ -121,6 +121,7 @@ TEST(Confirmation, WhateverMayDoMoreWaits) {
         "file -C -m magic",
         "date 010203042025",
         "date -s tomorrow",
+        "date -Rs2020-01-01",
         "./ls",
         "bin/ls",
         "/tmp/env ls",

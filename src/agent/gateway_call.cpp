@@ -8,7 +8,6 @@
 #include "core/text.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 #include "net/client.hpp"
-#include "net/job.hpp"
 
 namespace ravo::agent {
 namespace {
@@ -17,27 +16,6 @@ using core::Error;
 using core::Result;
 using net::Task;
 using namespace std::chrono_literals;
-
-// A stop is heard within a tenth of a second, whatever is being waited for.
-constexpr auto kGlance = 40ms;
-
-Error stopped() {
-    Error error{"me_stopped"};
-    error.code = std::make_error_code(std::errc::operation_canceled);
-    return error;
-}
-
-// Dropping the job ends the exchange.
-template <class T>
-Task<Result<T>> unless_stopped(Task<Result<T>> task, const StopSwitch& stop) {
-    if (stop()) co_return stopped();
-    net::Job<Result<T>> job(std::move(task));
-    for (;;) {
-        const bool done = co_await job.wait_for(kGlance);
-        if (stop()) co_return stopped();
-        if (done) co_return job.take();
-    }
-}
 
 Task<Result<net::Response>> send(const ModelCall& call, const json::array& messages, bool stream) {
     const json::object body = {{"model", call.endpoint.model},
@@ -114,6 +92,12 @@ void tell_fallback(const ModelCall& call) {
 }
 
 }  // namespace
+
+core::Error stopped() {
+    Error error{"me_stopped"};
+    error.code = std::make_error_code(std::errc::operation_canceled);
+    return error;
+}
 
 bool was_stopped(const Error& error) {
     return error.is(std::errc::operation_canceled);

@@ -1,11 +1,9 @@
 // Asks the model, by way of the local gateway: for it, the assistant is a client like any other.
 #pragma once
 
-#include <functional>
-
 #include "agent/progress.hpp"
+#include "agent/stop.hpp"
 #include "core/json.hpp"
-#include "net/loop.hpp"
 
 namespace ravo::agent {
 
@@ -14,10 +12,6 @@ struct ModelEndpoint {
     std::string client_key;
     std::string model;
 };
-
-// Whoever asks. True as soon as the user wants the turn to end.
-using StopSwitch = std::function<bool()>;
-bool was_stopped(const core::Error& error);
 
 struct ModelCall {
     ModelEndpoint endpoint;

@@ -6,6 +6,7 @@
 
 #include "core/files.hpp"
 #include "core/text.hpp"
+#include "platform/opener.hpp"
 
 namespace ravo::agent {
 namespace {
@@ -129,6 +130,15 @@ core::Result<MeView> me_create_project(const fs::path& config_dir, std::string_v
     return with_session(config_dir, [&](MeSession& session) {
         return enter(config_dir, session, {"project", std::move(*project)}, zh);
     });
+}
+
+core::Result<void> me_open_dir(const fs::path& config_dir, const core::Environment& environment) {
+    const auto place = with_session(
+        config_dir, [](MeSession& session) -> core::Result<MePlace> { return session.place; });
+    if (!place) return place.error();
+    const auto directory = ensure_work_dir(config_dir, *place);
+    if (!directory) return directory.error();
+    return platform::open_path(*directory, environment);
 }
 
 }  // namespace ravo::agent

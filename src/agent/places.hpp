@@ -2,6 +2,7 @@
 #pragma once
 
 #include "agent/session.hpp"
+#include "core/environment.hpp"
 
 namespace ravo::agent {
 
@@ -57,5 +58,9 @@ core::Result<MeView> me_set_place(const std::filesystem::path& config_dir, std::
                                   const std::optional<std::string>& project, bool zh);
 core::Result<MeView> me_create_project(const std::filesystem::path& config_dir,
                                        std::string_view name, bool zh);
+
+// Shows the folder in which the assistant works.
+core::Result<void> me_open_dir(const std::filesystem::path& config_dir,
+                               const core::Environment& environment);
 
 }  // namespace ravo::agent

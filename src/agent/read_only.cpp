@@ -3,15 +3,13 @@
 #include <fnmatch.h>
 
 #include <algorithm>
+#include <functional>
 #include <map>
-#include <span>
 
 #include "core/text.hpp"
 
 namespace ravo::agent {
 namespace {
-
-using Arguments = std::span<const ShellWord>;
 
 bool is_option(const ShellWord& word) {
     return word.text.starts_with('-');
@@ -23,10 +21,10 @@ bool may_be_option(const ShellWord& word) {
                              std::string_view("*?[").find(word.text[0]) != std::string_view::npos));
 }
 
-// Options that write or run something: letters of short ones, which may stand in a cluster, and
-// names of long ones, which may be cut short. Some letters of arguments are refused along with
-// them.
-struct Harmful {
+// Whether arguments are free of options that write or run something: letters of short ones, which
+// may stand in a cluster, and names of long ones, which may be cut short. Some letters of arguments
+// are refused along with them.
+struct Without {
     std::string_view letters;
     std::vector<std::string_view> names;
 
@@ -43,10 +41,6 @@ struct Harmful {
         });
     }
 };
-
-bool any_arguments(Arguments) {
-    return true;
-}
 
 bool is_read_only_awk(Arguments arguments) {
     while (!arguments.empty() && arguments[0].text.starts_with("-F"))
@@ -67,11 +61,12 @@ bool is_read_only_date(Arguments arguments) {
             return std::any_of(beginnings.begin(), beginnings.end(),
                                [&](auto beginning) { return word.text.starts_with(beginning); });
         };
-        if (word.varies || (is_option(word) ? !begins_with({"-u", "-R", "-I", "-d", "-r", "--date",
-                                                            "--utc", "--iso", "--rfc"}) ||
-                                                  word.text.starts_with("-us")
-                                            : !takes_value && !begins_with({"+"})))
-            return false;
+        const bool harmless =
+            is_option(word)
+                ? word.text == "-u" || word.text == "-R" ||
+                      begins_with({"-I", "-d", "-r", "--date", "--utc", "--iso", "--rfc"})
+                : takes_value || begins_with({"+"});
+        if (word.varies || !harmless) return false;
         takes_value = word.text == "-d" || word.text == "-r" || word.text == "--date";
     }
     return true;
@@ -95,7 +90,7 @@ bool is_read_only_git(Arguments arguments) {
                                                !may_be_option(rest[1]) && !is_option(rest[1]));
     constexpr std::string_view kLooking[] = {"log", "diff", "show", "status", "rev-parse"};
     return std::find(std::begin(kLooking), std::end(kLooking), subcommand) != std::end(kLooking) &&
-           Harmful{"", {"output", "ext-diff"}}(rest);
+           Without{"", {"output", "ext-diff"}}(rest);
 }
 
 // printf can set a variable, and the next command would find its program by it.
@@ -213,38 +208,23 @@ bool is_read_only_cmd(Arguments arguments) {
            });
 }
 
-const std::map<std::string_view, bool (*)(Arguments)>& commands() {
-    static const std::map<std::string_view, bool (*)(Arguments)> commands = [] {
-        std::map<std::string_view, bool (*)(Arguments)> commands = {
+const std::map<std::string_view, std::function<bool(Arguments)>>& commands() {
+    static const auto commands = [] {
+        std::map<std::string_view, std::function<bool(Arguments)>> commands = {
             {"awk", is_read_only_awk},
             {"cmd", is_read_only_cmd},
             {"cmd.exe", is_read_only_cmd},
             {"date", is_read_only_date},
-            {"file",
-             [](Arguments all) {
-                 return Harmful{"C", {"compile"}}(all);
-             }},
-            {"find",
-             [](Arguments all) {
-                 return !find_acts({all.begin(), all.end()});
-             }},
+            {"file", Without{"C", {"compile"}}},
+            {"find", [](Arguments all) { return !find_acts(all); }},
             {"git", is_read_only_git},
             {"invoke-item", is_read_only_open},
             {"open", is_read_only_open},
             {"printf", is_read_only_printf},
-            {"rg",
-             [](Arguments all) {
-                 return Harmful{"", {"pre", "hostname-bin"}}(all);
-             }},
+            {"rg", Without{"", {"pre", "hostname-bin"}}},
             {"sed", is_read_only_sed},
-            {"sort",
-             [](Arguments all) {
-                 return Harmful{"o", {"output", "compress-program"}}(all);
-             }},
-            {"tree",
-             [](Arguments all) {
-                 return Harmful{"oR", {"output"}}(all);
-             }},
+            {"sort", Without{"o", {"output", "compress-program"}}},
+            {"tree", Without{"oR", {"output"}}},
             {"uniq", is_read_only_uniq},
             {"xdg-open", is_read_only_open}};
         for (const std::string_view name :
@@ -252,7 +232,7 @@ const std::map<std::string_view, bool (*)(Arguments)>& commands() {
               "whereis", "echo", "uname", "whoami",  "id",       "printenv", "grep",     "cut",
               "diff",    "true", "false", "dirname", "basename", "realpath", "readlink", "du",
               "df",      "ps",   "nl",    "type",    "cd",       "pushd",    "popd"})
-            commands.emplace(name, any_arguments);
+            commands.emplace(name, [](Arguments) { return true; });
         return commands;
     }();
     return commands;
@@ -269,7 +249,7 @@ bool names_system_program(const ShellWord& word) {
 
 }  // namespace
 
-bool find_acts(const std::vector<ShellWord>& words) {
+bool find_acts(Arguments words) {
     constexpr const char* kActions[] = {"-ok",     "-okdir",   "-exec",    "-execdir", "-delete",
                                         "-fprint", "-fprint0", "-fprintf", "-fls"};
     return std::any_of(words.begin(), words.end(), [&](const ShellWord& word) {

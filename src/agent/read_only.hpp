@@ -4,13 +4,17 @@
 // or become another command. What isn't certain counts as writing.
 #pragma once
 
+#include <span>
+
 #include "agent/shell_text.hpp"
 
 namespace ravo::agent {
 
+using Arguments = std::span<const ShellWord>;
+
 bool is_read_only(const ShellCommand& command);
 
 // `find` with an action that deletes, writes or runs.
-bool find_acts(const std::vector<ShellWord>& words);
+bool find_acts(Arguments words);
 
 }  // namespace ravo::agent

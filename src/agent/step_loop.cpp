@@ -73,7 +73,7 @@ public:
 
     LoopResult run() {
         if (task_.confirmed) {
-            if (task_.stop()) return finish(stop_line(), task_.confirmed);
+            if (task_.stop()) return finish(stop_line(task_.zh), task_.confirmed);
             run_command(task_.confirmed->command, task_.confirmed->prose);
         }
         while (!result_) pass();
@@ -199,12 +199,10 @@ private:
     }
     void end(std::string_view reply) { result_ = finish(std::string(reply)); }
 
-    std::string stop_line() const {
-        return std::string(say("好，我先停下。", "All right, I'll stop."));
-    }
     void end_stopped(std::string_view partial_answer = {}) {
         const std::string answer = clean_final_reply(partial_answer);
-        end(answer.empty() ? stop_line() : fmt::format("{}\n\n— {}", answer, stop_line()));
+        end(answer.empty() ? stop_line(task_.zh)
+                           : fmt::format("{}\n\n— {}", answer, stop_line(task_.zh)));
     }
 
     std::string_view say(std::string_view chinese, std::string_view english) const {
@@ -220,6 +218,10 @@ private:
 };
 
 }  // namespace
+
+std::string stop_line(bool zh) {
+    return std::string(say(zh, "好，我先停下。", "All right, I'll stop."));
+}
 
 LoopResult run_loop(const LoopTask& task, ProgressSink& progress) {
     return StepLoop(task, progress).run();

@@ -35,6 +35,9 @@ struct LoopResult {
     std::optional<MePending> pending;  // waits for the user's go-ahead
 };
 
+// What the assistant says when it was stopped.
+std::string stop_line(bool zh);
+
 LoopResult run_loop(const LoopTask& task, ProgressSink& progress);
 
 }  // namespace ravo::agent

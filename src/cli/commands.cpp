@@ -22,8 +22,8 @@ Command webui() {
 Command me() {
     return group(
         "me", "小ra：无界面发消息（自动检测本机 OS）",
-        {command("status", "查看当前工作目录与是否有待确认写入", not_yet),
-         command("send", "发一条消息给小ra（走模型；长写入请用 run）", not_yet<MeSend>,
+        {command("status", "查看当前工作目录与是否有待确认写入", me_status),
+         command("send", "发一条消息给小ra（走模型；长写入请用 run）", me_send,
                  {value("MESSAGE", &MeSend::message, "用户消息"),
                   option("auto-write", &MeSend::auto_write,
                          "自动同意会改文件的命令（等同 UI「自动同意」）"),
@@ -31,7 +31,7 @@ Command me() {
                   option("project", &MeSend::project, "切换到指定项目后再发")}),
          command(
              "run", "在小ra 当前工作目录直接跑 shell（不经模型；Win/macOS/Linux 用本机 shell）",
-             not_yet<MeRun>,
+             me_run,
              {value("COMMAND", &MeRun::command,
                     "shell 命令（macOS/Linux 为 bash；Windows 优先 Git Bash，否则 PowerShell）"),
               option("project", &MeRun::project, "切换到指定项目后再跑"),

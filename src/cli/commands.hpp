@@ -79,6 +79,9 @@ struct MeRun {
     std::optional<std::string> project;
     std::optional<std::string> open;
 };
+core::Result<void> me_status(Program& program);
+core::Result<void> me_send(const MeSend& arguments, Program& program);
+core::Result<void> me_run(const MeRun& arguments, Program& program);
 
 // ---- Skills
 

@@ -2,6 +2,7 @@
 
 #include "cli/commands.hpp"
 #include "platform/logging.hpp"
+#include "platform/spawn.hpp"
 
 namespace ravo::cli {
 namespace {
@@ -9,6 +10,7 @@ namespace {
 core::Result<void> run(const Call& call, Program& program) {
     const auto paths = settings::ensure_paths(program.environment, program.user);
     if (!paths) return paths.error();
+    platform::end_commands_with_program();
     const auto logging = platform::init_logging(paths->log_file, program.environment);
     if (!logging) return logging.error();
     return call.command->run(call.record, program);

@@ -27,7 +27,7 @@ namespace ravo::commands {
 
 struct Context {
     app::AppRuntime& runtime;
-    Shell& shell;
+    Shell& shell;  // lives longer than the runtime, whose threads use it
 };
 
 using Answer = core::Result<json::value>;
@@ -43,7 +43,7 @@ struct Signature {
 };
 
 struct Command {
-    static constexpr std::size_t kMostParameters = 4;
+    static constexpr std::size_t kMostParameters = 5;
     using Parameters = std::array<Parameter, kMostParameters>;
 
     std::string_view name;

@@ -25,7 +25,7 @@ const Command* find(const Names& names, std::string_view name) {
 
 std::vector<const Command*> all_commands() {
     std::vector<const Command*> all;
-    for (const auto family : {gateway_commands(), takeover_commands()})
+    for (const auto family : {assistant_commands(), gateway_commands(), takeover_commands()})
         for (const Command& command : family) all.push_back(&command);
     return all;
 }

@@ -10,6 +10,7 @@
 
 namespace ravo::commands {
 
+std::span<const Command> assistant_commands();
 std::span<const Command> gateway_commands();
 std::span<const Command> takeover_commands();
 

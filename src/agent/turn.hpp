@@ -1,0 +1,33 @@
+// One turn with the assistant: from what the user does to the answer that they get.
+//
+// What the user does is stored at once. Then the model works, one turn after the other, and
+// meanwhile the chat may be read, cleared, cut and left for another place; the answer is filed
+// where its question still stands.
+#pragma once
+
+#include <variant>
+
+#include "agent/confirmation.hpp"
+#include "agent/places.hpp"
+#include "agent/progress.hpp"
+#include "app/runtime.hpp"
+
+namespace ravo::agent {
+
+struct Send {
+    std::string message;
+    std::vector<MeImage> images;
+};
+struct Confirm {};
+struct Dismiss {};
+using Turn = std::variant<Send, Confirm, Dismiss>;
+
+// Takes as long as the model does, and its commands: for a thread of its own. `ending` stops it,
+// too.
+core::Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, bool zh, Turn turn,
+                          MeAuthMode mode = MeAuthMode::Ask, std::stop_token ending = {});
+
+// Ends every turn that runs or waits now.
+void stop_turns();
+
+}  // namespace ravo::agent

@@ -1,0 +1,150 @@
+#include <unistd.h>
+
+#include "agent/shell_run.hpp"
+#include "agent/turn.hpp"
+#include "cli/commands.hpp"
+#include "cli/program.hpp"
+#include "core/text.hpp"
+#include "platform/opener.hpp"
+
+namespace ravo::cli {
+namespace {
+
+namespace fs = std::filesystem;
+using agent::LoopNotice, agent::MeStep, agent::MeView;
+using core::Result;
+
+// Models repeat what strangers wrote, and a terminal obeys some of it.
+std::string printable_lines(std::string_view text) {
+    std::vector<std::string> lines;
+    for (const auto line : core::split(text, '\n')) lines.push_back(core::printable(line));
+    return core::join(lines, "\n");
+}
+
+// Tells on standard error what a turn does.
+class TerminalProgress : public agent::ProgressSink {
+public:
+    // Closes the line of an answer that was drawn in place.
+    ~TerminalProgress() override {
+        if (drawing_) std::fputs("\n", stderr);
+    }
+
+    void emit_step(const LoopNotice& notice) override {
+        const std::string text = printable_lines(notice.text);
+        // What comes next begins a line; a command has an empty one before it.
+        const bool was_drawing = std::exchange(drawing_, notice.kind == "delta");
+        if (notice.kind == "running" || (was_drawing && !drawing_)) std::fputs("\n", stderr);
+        if (notice.kind == "thinking" && !text.empty()) {
+            fmt::print(stderr, "… {}\n", text);
+        } else if (notice.kind == "delta") {
+            fmt::print(stderr, "\r… {}", core::printable(core::first_characters(notice.text, 120)));
+            std::fflush(stderr);
+        } else if (notice.kind == "running") {
+            if (!text.empty()) fmt::print(stderr, "› {}\n", text);
+            fmt::print(stderr, "$ {}\n", printable_lines(notice.command));
+        } else if (notice.kind == "ran") {
+            fmt::print(stderr, "✓ exit {}{}\n",
+                       notice.exit_code ? std::to_string(*notice.exit_code) : "?",
+                       notice.timed_out ? " timeout" : "");
+        }
+    }
+
+private:
+    bool drawing_ = false;  // an answer, in place
+};
+
+std::string shown_exit(std::optional<std::int32_t> code) {
+    return code ? fmt::format("Some({})", *code) : "None";
+}
+
+void print_steps(const std::vector<MeStep>& steps) {
+    if (steps.empty()) return;
+    print("--- steps: {} ---", steps.size());
+    for (std::size_t i = 0; i < steps.size(); ++i)
+        print("[{}] exit={} timed_out={} :: {}", i + 1, shown_exit(steps[i].exit_code),
+              steps[i].timed_out, core::printable(core::split(steps[i].command, '\n').front()));
+}
+
+void print_reply(const MeView& view) {
+    for (auto message = view.messages.rbegin(); message != view.messages.rend(); ++message) {
+        if (message->role != "assistant") continue;
+        print("--- ra ---\n{}", printable_lines(message->content));
+        print_steps(message->steps);
+        break;
+    }
+    if (view.pending)
+        print("--- pending (need confirm / use --auto-write) ---\n{}",
+              printable_lines(view.pending->command));
+    print("work_dir={}", view.work_dir);
+}
+
+// Goes to the project that the user named, or nowhere.
+Result<void> enter_project(const fs::path& config_dir, const std::optional<std::string>& name,
+                           bool zh) {
+    if (!name) return {};
+    const auto project = agent::sanitize_project_name(*name);
+    if (!project) return project.error();
+    const auto entered = agent::me_set_place(config_dir, "project", *project, zh);
+    if (!entered) return entered.error();
+    return {};
+}
+
+}  // namespace
+
+Result<void> me_status(Program& program) {
+    const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    const auto view = agent::me_status((*runtime)->config_dir());
+    if (!view) return view.error();
+    print("os_hint=auto (compiled for this host)");
+    print("mode={}\nproject={}\nwork_dir={}", view->mode, view->project, view->work_dir);
+    print("messages={}", view->messages.size());
+    print("pending={}", view->pending ? "yes" : "no");
+    if (view->pending)
+        print("pending_prose={}\npending_command={}", printable_lines(view->pending->prose),
+              printable_lines(view->pending->command));
+    return {};
+}
+
+Result<void> me_send(const MeSend& arguments, Program& program) {
+    const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    const bool zh = agent::is_zh(arguments.lang);
+    if (auto entered = enter_project((*runtime)->config_dir(), arguments.project, zh); !entered)
+        return entered;
+    Result<MeView> view = core::Error();
+    {
+        TerminalProgress progress;
+        view = agent::turn(**runtime, progress, zh, agent::Send{arguments.message, {}},
+                           arguments.auto_write ? agent::MeAuthMode::Auto : agent::MeAuthMode::Ask);
+    }
+    if (!view) return view.error();
+    print_reply(*view);
+    return {};
+}
+
+Result<void> me_run(const MeRun& arguments, Program& program) {
+    const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    const fs::path& config_dir = (*runtime)->config_dir();
+    if (auto entered = enter_project(config_dir, arguments.project, true); !entered) return entered;
+    const auto work_dir = agent::ensure_work_dir(config_dir, agent::load_session(config_dir).place);
+    if (!work_dir) return work_dir.error();
+    const MeStep step = agent::run_shell({*work_dir, program.environment}, arguments.command, {});
+
+    fs::path opened;
+    if (arguments.open) {
+        opened = *work_dir / *arguments.open;
+        std::error_code error;
+        if (!fs::exists(opened, error))
+            return core::Error{fmt::format("要打开的路径不存在：{}", opened.string())};
+        if (auto done = platform::open_path(opened, program.environment); !done) return done;
+    }
+    print("work_dir={}\nexit={}", work_dir->string(), shown_exit(step.exit_code));
+    if (step.timed_out) print("timed_out=true");
+    if (!core::trim(step.output).empty()) print("--- output ---\n{}", step.output);
+    if (arguments.open) print("opened={}", opened.string());
+    return {};
+}
+
+}  // namespace ravo::cli

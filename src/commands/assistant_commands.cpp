@@ -1,0 +1,129 @@
+#include "agent/quick_chat.hpp"
+#include "agent/turn.hpp"
+#include "commands/table.hpp"
+
+namespace ravo::commands {
+namespace {
+
+using agent::MeAuthMode, agent::MeImage, agent::MeView;
+using app::AppRuntime;
+using core::Result;
+using Text = std::optional<std::string>;
+
+// ---- The assistant
+
+class PageProgress : public agent::ProgressSink {
+public:
+    explicit PageProgress(Shell& shell) : shell_(shell) {}
+    void emit_step(const agent::LoopNotice& notice) override {
+        shell_.emit(agent::kProgressEvent, core::to_value(notice));
+    }
+
+private:
+    Shell& shell_;
+};
+
+net::Task<Result<MeView>> take_turn(Context context, bool zh, agent::Turn action,
+                                    MeAuthMode mode = MeAuthMode::Ask) {
+    auto work = [context, zh, action = std::move(action), mode](std::stop_token ending) {
+        PageProgress progress(context.shell);
+        return agent::turn(context.runtime, progress, zh, action, mode, std::move(ending));
+    };
+    co_return co_await context.runtime.threads().run(std::move(work));
+}
+
+MeAuthMode chosen_mode(std::optional<bool> auto_write, const Text& auth_mode) {
+    if (auth_mode) return agent::parse_auth_mode(*auth_mode);
+    return auto_write.value_or(false) ? MeAuthMode::Auto : MeAuthMode::Ask;
+}
+
+net::Task<Result<MeView>> me_send(Context context, std::string message,
+                                  std::optional<std::vector<MeImage>> images,
+                                  const std::string& language, std::optional<bool> auto_write,
+                                  Text auth_mode) {
+    agent::Send send{std::move(message), {}};
+    if (images) send.images = std::move(*images);
+    return take_turn(context, agent::is_zh(language), std::move(send),
+                     chosen_mode(auto_write, auth_mode));
+}
+net::Task<Result<MeView>> me_confirm(Context context, const std::string& language,
+                                     std::optional<bool> auto_write, Text auth_mode) {
+    return take_turn(context, agent::is_zh(language), agent::Confirm(),
+                     chosen_mode(auto_write, auth_mode));
+}
+net::Task<Result<MeView>> me_dismiss(Context context, const std::string& language) {
+    return take_turn(context, agent::is_zh(language), agent::Dismiss());
+}
+
+net::Task<void> me_stop(AppRuntime&) {
+    agent::stop_turns();
+    co_return;
+}
+
+Result<MeView> me_status(AppRuntime& runtime) {
+    return agent::me_status(runtime.config_dir());
+}
+Result<MeView> me_clear(AppRuntime& runtime) {
+    return agent::me_clear(runtime.config_dir());
+}
+Result<MeView> me_truncate_last_turn(AppRuntime& runtime) {
+    return agent::me_truncate_last_turn(runtime.config_dir());
+}
+Result<MeView> me_set_place(AppRuntime& runtime, const std::string& mode, const Text& project,
+                            const Text& language) {
+    return agent::me_set_place(runtime.config_dir(), mode, project,
+                               agent::is_zh(language.value_or("zh")));
+}
+Result<MeView> me_create_project(AppRuntime& runtime, const std::string& name,
+                                 const Text& language) {
+    return agent::me_create_project(runtime.config_dir(), name,
+                                    agent::is_zh(language.value_or("zh")));
+}
+Result<void> me_open_dir(AppRuntime& runtime) {
+    return agent::me_open_dir(runtime.config_dir(), runtime.environment());
+}
+
+// ---- The quick chat
+
+agent::ChatHistory get_quick_chat_history(AppRuntime& runtime) {
+    return agent::load_history(runtime.config_dir());
+}
+Result<void> save_quick_chat_history(AppRuntime& runtime, const agent::ChatHistory& history) {
+    return agent::save_history(runtime.config_dir(), history);
+}
+Result<void> clear_quick_chat_history(AppRuntime& runtime) {
+    return agent::clear_history(runtime.config_dir());
+}
+net::Task<Result<agent::ChatReply>> quick_gateway_chat(
+    AppRuntime& runtime, std::string message, Text provider_id,
+    std::optional<std::vector<agent::HistoryMsg>> history) {
+    agent::QuickChat chat{std::move(message), std::move(provider_id), {}};
+    if (history) chat.history = std::move(*history);
+    return agent::quick_gateway_chat(runtime.config_store, std::move(chat));
+}
+
+}  // namespace
+
+std::span<const Command> assistant_commands() {
+    static constexpr Command kCommands[] = {
+        command<me_send>("me_send", "message", "images", "lang", "autoWrite", "authMode")
+            .window_only(),
+        command<me_confirm>("me_confirm", "lang", "autoWrite", "authMode").window_only(),
+        command<me_dismiss>("me_dismiss", "lang").window_only(),
+        command<me_stop>("me_stop").window_only(),
+        command<me_status>("me_status").window_only(),
+        command<me_clear>("me_clear").window_only(),
+        command<me_truncate_last_turn>("me_truncate_last_turn").window_only(),
+        command<me_set_place>("me_set_place", "mode", "project", "lang").window_only(),
+        command<me_create_project>("me_create_project", "name", "lang").window_only(),
+        command<me_open_dir>("me_open_dir").window_only(),
+        command<get_quick_chat_history>("get_quick_chat_history").window_only(),
+        command<save_quick_chat_history>("save_quick_chat_history", "history").window_only(),
+        command<clear_quick_chat_history>("clear_quick_chat_history").window_only(),
+        command<quick_gateway_chat>("quick_gateway_chat", "message", "providerId", "history")
+            .window_only(),
+    };
+    return kCommands;
+}
+
+}  // namespace ravo::commands
