@@ -14,13 +14,13 @@ using Text = std::optional<std::string>;
 
 class PageProgress : public agent::ProgressSink {
 public:
-    explicit PageProgress(Shell& shell) : shell_(shell) {}
+    explicit PageProgress(windows::Shell& shell) : shell_(shell) {}
     void emit_step(const agent::LoopNotice& notice) override {
         shell_.emit(agent::kProgressEvent, core::to_value(notice));
     }
 
 private:
-    Shell& shell_;
+    windows::Shell& shell_;
 };
 
 net::Task<Result<MeView>> take_turn(Context context, bool zh, agent::Turn action,
@@ -37,22 +37,24 @@ MeAuthMode chosen_mode(std::optional<bool> auto_write, const Text& auth_mode) {
     return auto_write.value_or(false) ? MeAuthMode::Auto : MeAuthMode::Ask;
 }
 
-net::Task<Result<MeView>> me_send(Context context, std::string message,
-                                  std::optional<std::vector<MeImage>> images,
+net::Task<Result<MeView>> me_send(app::AppRuntime& runtime, windows::Shell& shell,
+                                  std::string message, std::optional<std::vector<MeImage>> images,
                                   const std::string& language, std::optional<bool> auto_write,
                                   Text auth_mode) {
     agent::Send send{std::move(message), {}};
     if (images) send.images = std::move(*images);
-    return take_turn(context, agent::is_zh(language), std::move(send),
+    return take_turn({runtime, shell}, agent::is_zh(language), std::move(send),
                      chosen_mode(auto_write, auth_mode));
 }
-net::Task<Result<MeView>> me_confirm(Context context, const std::string& language,
-                                     std::optional<bool> auto_write, Text auth_mode) {
-    return take_turn(context, agent::is_zh(language), agent::Confirm(),
+net::Task<Result<MeView>> me_confirm(app::AppRuntime& runtime, windows::Shell& shell,
+                                     const std::string& language, std::optional<bool> auto_write,
+                                     Text auth_mode) {
+    return take_turn({runtime, shell}, agent::is_zh(language), agent::Confirm(),
                      chosen_mode(auto_write, auth_mode));
 }
-net::Task<Result<MeView>> me_dismiss(Context context, const std::string& language) {
-    return take_turn(context, agent::is_zh(language), agent::Dismiss());
+net::Task<Result<MeView>> me_dismiss(app::AppRuntime& runtime, windows::Shell& shell,
+                                     const std::string& language) {
+    return take_turn({runtime, shell}, agent::is_zh(language), agent::Dismiss());
 }
 
 net::Task<void> me_stop(AppRuntime&) {

@@ -13,7 +13,7 @@ using testing::HasSubstr;
 
 namespace {
 
-struct Pages : Shell {
+struct Pages : windows::Shell {
     void emit(std::string_view event, json::value payload) override {
         events.write([&](auto& events) {
             events.push_back(std::string(event) + " " + core::write_compact(payload));

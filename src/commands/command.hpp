@@ -7,10 +7,10 @@
 //         command<store::open_skill>("store_open_skill", "id").window_only(),
 //     };
 //
-// The operation is a function that takes the runtime, or the Context when it needs windows, and
-// then one value for each name. core/record.hpp reads the values and writes the answer; a
-// std::optional may be left out. A plain function runs on a worker, a net::Task on a loop. Answers
-// may be a Result; nothing is answered as null.
+// The operation is a function that takes the runtime, the windows or both, and then one value for
+// each name. core/record.hpp reads the values and writes the answer; a std::optional may be left
+// out. A plain function runs on a worker, a net::Task on a loop. Answers may be a Result; nothing
+// is answered as null.
 #pragma once
 
 #include <array>
@@ -19,15 +19,15 @@
 
 #include "app/runtime.hpp"
 #include "commands/arguments.hpp"
-#include "commands/shell.hpp"
 #include "commands/type_script.hpp"
 #include "core/record.hpp"
+#include "windows/shell.hpp"
 
 namespace ravo::commands {
 
 struct Context {
     app::AppRuntime& runtime;
-    Shell& shell;  // lives longer than the runtime, whose threads use it
+    windows::Shell& shell;  // lives longer than the runtime, whose threads use it
 };
 
 using Answer = core::Result<json::value>;
@@ -43,19 +43,23 @@ struct Signature {
 };
 
 struct Command {
-    static constexpr std::size_t kMostParameters = 5;
-    using Parameters = std::array<Parameter, kMostParameters>;
-
     std::string_view name;
     const Signature* signature;
-    net::Task<Answer> (*run)(Context, const Arguments&, const Parameters&);
-    Parameters parameters{};
+    net::Task<Answer> (*run)(Context, const Arguments&, const Command&);
+    std::array<Parameter, 5> parameters{};
     bool in_window = true;
     bool in_console = true;
+    bool at_once = false;
 
     constexpr Command window_only() const {
         Command command = *this;
         command.in_console = false;
+        return command;
+    }
+    // For quick work on windows, which must happen in the order in which it is asked for.
+    constexpr Command on_main_thread() const {
+        Command command = window_only();
+        command.at_once = true;
         return command;
     }
     // For the other half of a name that the two surfaces answer differently.
@@ -119,21 +123,29 @@ bool read(const Arguments& arguments, const Parameter& parameter, T& value, core
     return taken.has_value();
 }
 
-template <auto operation>
-struct Carry;
+// What an operation works on, besides what pages give.
+inline app::AppRuntime& part(const Context& context, std::type_identity<app::AppRuntime&>) {
+    return context.runtime;
+}
+inline windows::Shell& part(const Context& context, std::type_identity<windows::Shell&>) {
+    return context.shell;
+}
 
-template <class Returned, class First, class... Given, Returned (*operation)(First, Given...)>
-struct Carry<operation> {
+template <auto operation, class Returned, class OwnParts, class... Given>
+struct CarryWith;
+
+template <auto operation, class Returned, class... Own, class... Given>
+struct CarryWith<operation, Returned, std::tuple<Own...>, Given...> {
     static constexpr std::array<Signature::Value, sizeof...(Given)> takes{Signature::Value{
         TypeName<std::remove_cvref_t<Given>>::write, kMayBeAbsent<std::remove_cvref_t<Given>>}...};
     static constexpr Signature signature{takes, TypeName<typename Answered<Returned>::Type>::write};
 
     static net::Task<Answer> run(Context context, const Arguments& arguments,
-                                 const Command::Parameters& parameters) {
+                                 const Command& command) {
         std::tuple<std::remove_cvref_t<Given>...> values;
         core::Error wrong;
         const bool complete = [&]<std::size_t... I>(std::index_sequence<I...>) {
-            return (read(arguments, parameters[I], std::get<I>(values), wrong) && ...);
+            return (read(arguments, command.parameters[I], std::get<I>(values), wrong) && ...);
         }
         (std::index_sequence_for<Given...>());
         if (!complete) co_return wrong;
@@ -141,10 +153,8 @@ struct Carry<operation> {
         auto call = [context, values = std::move(values)]() mutable -> Returned {
             return std::apply(
                 [&](auto&... value) -> Returned {
-                    if constexpr (std::is_same_v<std::remove_cvref_t<First>, Context>)
-                        return operation(context, std::move(value)...);
-                    else
-                        return operation(context.runtime, std::move(value)...);
+                    return operation(part(context, std::type_identity<Own>())...,
+                                     std::move(value)...);
                 },
                 values);
         };
@@ -158,21 +168,36 @@ struct Carry<operation> {
                 const Value value = co_await std::move(task);
                 co_return answer(value);
             }
-        } else if constexpr (std::is_void_v<Returned>) {
-            co_await net::run_blocking(std::move(call));
-            co_return json::value();
         } else {
-            const Returned value = co_await net::run_blocking(std::move(call));
-            co_return answer(value);
+            auto answered = [call = std::move(call)]() mutable -> Answer {
+                if constexpr (std::is_void_v<Returned>) {
+                    call();
+                    return json::value();
+                } else {
+                    return answer(call());
+                }
+            };
+            if (command.at_once) co_return answered();
+            co_return co_await net::run_blocking(std::move(answered));
         }
     }
 };
+
+template <auto operation, class Returned, class... Given>
+CarryWith<operation, Returned, std::tuple<app::AppRuntime&>, Given...> carry(
+    Returned (*)(app::AppRuntime&, Given...));
+template <auto operation, class Returned, class... Given>
+CarryWith<operation, Returned, std::tuple<windows::Shell&>, Given...> carry(
+    Returned (*)(windows::Shell&, Given...));
+template <auto operation, class Returned, class... Given>
+CarryWith<operation, Returned, std::tuple<app::AppRuntime&, windows::Shell&>, Given...> carry(
+    Returned (*)(app::AppRuntime&, windows::Shell&, Given...));
 
 }  // namespace command_detail
 
 template <auto operation, class... Names>
 constexpr Command command(std::string_view name, Names... parameters) {
-    using Carry = command_detail::Carry<operation>;
+    using Carry = decltype(command_detail::carry<operation>(operation));
     static_assert(sizeof...(Names) == Carry::takes.size(), "one name for each value");
     return {name, &Carry::signature, Carry::run, {Parameter(parameters)...}};
 }

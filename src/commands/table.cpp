@@ -25,7 +25,8 @@ const Command* find(const Names& names, std::string_view name) {
 
 std::vector<const Command*> all_commands() {
     std::vector<const Command*> all;
-    for (const auto family : {assistant_commands(), gateway_commands(), takeover_commands()})
+    for (const auto family :
+         {assistant_commands(), gateway_commands(), takeover_commands(), window_commands()})
         for (const Command& command : family) all.push_back(&command);
     return all;
 }
@@ -42,7 +43,7 @@ const Command* find_console_command(std::string_view name) {
 
 net::Task<Answer> invoke(const Command& command, Context context, const Arguments& arguments) {
     try {
-        auto task = command.run(context, arguments, command.parameters);
+        auto task = command.run(context, arguments, command);
         co_return co_await std::move(task);
     } catch (const std::exception& error) {
         core::log::error("command failed", {{"command", command.name}, {"error", error.what()}});

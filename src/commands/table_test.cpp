@@ -28,8 +28,8 @@ net::Task<core::Result<Note>> keep(app::AppRuntime&, Note note, std::string prof
     note.text += " for " + profile_id + (loud.value_or(false) ? "!" : "");
     co_return note;
 }
-core::Result<void> say(Context context, std::string text) {
-    context.shell.emit("ravo://said", json::value(text));
+core::Result<void> say(windows::Shell& shell, std::string text) {
+    shell.emit("ravo://said", json::value(text));
     return {};
 }
 int length(app::AppRuntime&, const std::string& text) {
@@ -41,7 +41,7 @@ constexpr Command kKeep = command<keep>("keep", "input", "profileId", "loud");
 constexpr Command kSay = command<say>("say", "text");
 constexpr Command kLength = command<length>("length", alone("text"));
 
-struct Pages : Shell {
+struct Pages : windows::Shell {
     void emit(std::string_view event, json::value payload) override {
         events.push_back(std::string(event) + " " + core::write_compact(payload));
     }

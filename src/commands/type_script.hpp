@@ -122,6 +122,12 @@ struct TypeName<core::WithMaskedKeys<T>> {
         return "WithMaskedKeys<" + TypeName<T>::write(script) + ">";
     }
 };
+template <class View>
+struct TypeName<core::Changes<View>> {
+    static std::string write(TypeScript& script) {
+        return "Partial<" + TypeName<View>::write(script) + ">";
+    }
+};
 template <class First, class... Rest>
 requires requires {
     First::tag;

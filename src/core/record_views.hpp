@@ -28,6 +28,38 @@ Result<void> change_fields(Record& record, const json::object& changes) {
     return {};
 }
 
+// Such changes as an argument: whoever reads them learns what is wrong with them.
+template <class View>
+struct Changes {
+    json::object given;
+
+    template <class Record>
+    Result<void> apply_to(Record& record) const {
+        return change_fields<View>(record, given);
+    }
+};
+
+template <class View>
+struct Codec<Changes<View>> {
+    // An array gives the fields in their order.
+    static Result<Changes<View>> read(const json::value& value) {
+        Changes<View> changes;
+        const FieldTable fields = field_table<View>();
+        if (const auto* object = value.if_object())
+            changes.given = *object;
+        else if (!value.is_array())
+            return read_error::wrong_type(value, "struct " + std::string(View::record_name));
+        else if (value.get_array().size() > fields.size())
+            return read_error::too_long(value.get_array().size());
+        else
+            for (std::size_t i = 0; i < value.get_array().size(); ++i)
+                changes.given.emplace(fields[i].key, value.get_array()[i]);
+        View tried;
+        if (auto refused = changes.apply_to(tried); !refused) return refused.error();
+        return changes;
+    }
+};
+
 // A stored record as pages list it: "keyMasked", to show, stands behind each "key", which they copy
 // and send back.
 template <class Record>

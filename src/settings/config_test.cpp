@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/record_views.hpp"
 #include "core/testing.hpp"
 #include "core/text.hpp"
 #include "core/toml.hpp"
@@ -198,18 +199,20 @@ TEST(WorkspaceRules, NormalizeFoldsOldFormsIntoTheHabits) {
 }
 
 TEST(OverlayPatch, ChangesWhatItNamesAndNothingElse) {
-    const OverlayConfig now;
-    const auto patch = OverlayConfigPatch::read(
+    using Patch = core::Changes<OverlayConfig>;
+    const auto patch = core::from_value<Patch>(
         core::parsed(R"({"opacity":1,"x":null,"pet_roam":false,"other":{}})"));
     ASSERT_TRUE(patch) << patch.error().message;
-    const OverlayConfig then = patch->applied_to(now);
+    OverlayConfig then;
+    ASSERT_TRUE(patch->apply_to(then));
     EXPECT_EQ(then.opacity, 1.0);
     EXPECT_FALSE(then.pet_roam);
     EXPECT_EQ(then.x, -1);
     EXPECT_EQ(then.height, 168.0);
-    EXPECT_EQ(OverlayConfigPatch::read(core::parsed(R"({"x":10.5})")).error().message,
+    EXPECT_EQ(core::from_value<Patch>(core::parsed(R"({"x":10.5})")).error().message,
               "invalid type: floating point `10.5`, expected i32");
-    EXPECT_FALSE(OverlayConfigPatch::read(core::parsed("3")));
+    EXPECT_FALSE(core::from_value<Patch>(core::parsed("3")));
+    EXPECT_EQ(core::from_value<Patch>(core::parsed("[true,0.4]"))->given.at("opacity"), 0.4);
     EXPECT_EQ(validate_overlay_config(0.05, 1, 1), "立绘不透明度需在 0.1~1.0 之间");
     EXPECT_EQ(validate_overlay_config(0.5, 100, 168), "悬浮窗尺寸超出合理范围");
     EXPECT_FALSE(validate_overlay_config(0.1, 800, 40));

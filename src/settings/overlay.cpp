@@ -11,39 +11,6 @@ bool same(double a, double b) {
 
 }  // namespace
 
-core::Result<OverlayConfigPatch> OverlayConfigPatch::read(const json::value& value) {
-    json::object given;
-    if (const auto* object = value.if_object()) {
-        given = *object;
-    } else if (const auto* array = value.if_array()) {
-        constexpr auto count = std::tuple_size_v<decltype(OverlayConfig::fields)>;
-        if (array->size() > count) return core::read_error::too_long(array->size());
-        std::apply(
-            [&](const auto&... field) {
-                std::size_t i = 0;
-                ((i < array->size() ? void(given.emplace(field.key, (*array)[i])) : void(), ++i),
-                 ...);
-            },
-            OverlayConfig::fields);
-    } else {
-        return core::read_error::wrong_type(value, "struct OverlayConfigPatch");
-    }
-
-    OverlayConfigPatch patch;
-    for (const auto& member : given)
-        if (!member.value().is_null()) patch.changes_.insert(member);
-    // Whatever is given must be a valid setting, as if it stood in the whole record.
-    if (auto valid = core::from_value<OverlayConfig>(patch.changes_); !valid) return valid.error();
-    return patch;
-}
-
-OverlayConfig OverlayConfigPatch::applied_to(OverlayConfig settings) const {
-    json::value merged = core::to_value(settings);
-    for (const auto& member : changes_)
-        merged.get_object().insert_or_assign(member.key(), member.value());
-    return core::from_value<OverlayConfig>(merged).value();
-}
-
 std::optional<std::string> validate_overlay_config(double opacity, double width, double height) {
     // Written so that a NaN is refused too.
     if (!(opacity >= 0.1 && opacity <= 1.0)) return "立绘不透明度需在 0.1~1.0 之间";

@@ -1,7 +1,6 @@
 // Settings of the mascot's window, and what quitting the desktop program stops.
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <string>
 
@@ -50,18 +49,6 @@ struct OverlayConfig {
     };
 };
 
-// A change of some of the settings: any subset of their keys, null meaning no change. The fields
-// are those of OverlayConfig, so there is no second list of them.
-class OverlayConfigPatch {
-public:
-    static core::Result<OverlayConfigPatch> read(const json::value& value);
-    // The settings with every given field replaced.
-    OverlayConfig applied_to(OverlayConfig settings) const;
-
-private:
-    json::object changes_;
-};
-
 // Null when the settings may be stored, else what is wrong with them.
 std::optional<std::string> validate_overlay_config(double opacity, double width, double height);
 
@@ -70,10 +57,8 @@ std::optional<std::string> validate_overlay_config(double opacity, double width,
 bool migrate_overlay_size(OverlayConfig& settings);
 bool enlarge_cramped_overlay(OverlayConfig& settings);
 
-// Told the whole settings, as compact JSON, each time the stored ones change. The desktop sends
-// them to its windows.
+// Pages are told the whole settings each time the stored ones change.
 inline constexpr std::string_view kOverlayChangedEvent = "ravo://overlay-config-changed";
-using EventSink = std::function<void(std::string_view event, std::string payload)>;
 
 enum class QuitBehavior { ExitOnly, StopGateway, StopAll };
 constexpr auto spellings(QuitBehavior) {
