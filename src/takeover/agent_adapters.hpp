@@ -6,6 +6,7 @@
 
 #include <filesystem>
 #include <optional>
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -16,6 +17,8 @@
 
 namespace ravo::takeover {
 
+struct TakeoverPreview;
+
 // What a takeover does with an agent's own files. Most agents have none that it writes: variables
 // in the shell's start-up file are enough for them.
 struct AgentConfig {
@@ -23,6 +26,7 @@ struct AgentConfig {
     using Probe = core::Result<Drift> (*)(const Situation&);
     static core::Result<void> nothing(const Situation&) { return {}; }
     static core::Result<Drift> no_drift(const Situation&) { return Drift({}); }
+    static void no_preview(const Situation&, TakeoverPreview&) {}
 
     std::string_view kind = "user_env";
     std::string_view path{};
@@ -30,6 +34,8 @@ struct AgentConfig {
     Operation apply = nothing;
     Operation clear = nothing;
     Probe drift = no_drift;
+    // Adds the keys that are written and what there is to know about them.
+    void (*preview)(const Situation&, TakeoverPreview&) = no_preview;
 };
 
 struct AgentAdapter {
@@ -45,16 +51,25 @@ struct AgentAdapter {
     Texts settings_dirs{};                 // one of these shows that it is installed
     Texts skill_dirs{};                    // skills are installed into the first
     Texts project_skill_dirs{};            // relative to a project
-    Variables env_vars{};                  // values as resolve_env takes them
+    Variables env_vars{};                  // what a takeover sets, as resolve_env takes it
     Texts clear_vars{};                    // variables that would outdo those of the gateway
     AgentConfig config{};
     Texts writable_fields = {"OPENAI_API_KEY", "OPENAI_BASE_URL"};
     std::string_view note{};
+    // What people look for when they mean it, and variables that its users have; "_" at the end
+    // stands for all that begin so. Agents without them are found by their names.
+    Texts keywords{};
+    Texts env_markers{};
+    bool editor = false;  // its command alone doesn't show that it is used as an agent
 };
 
 const std::vector<AgentAdapter>& agent_adapters();
 // Null for an unknown agent. Letter case and blanks around the id don't matter.
 const AgentAdapter* by_id(std::string_view id);
+
+// How the files of an agent are written. One that is not in the table has those of Codex when it is
+// started by "codex".
+const AgentConfig& config_of(std::string_view id, const std::optional<std::string>& launch_command);
 
 // Nothing for a blank path, or when the home directory is needed and unknown (empty). Relative
 // paths start at home too.

@@ -9,6 +9,7 @@
 #include "core/text.hpp"
 #include "core/toml_edit.hpp"
 #include "takeover/file_copies.hpp"
+#include "takeover/takeover_preview.hpp"
 #include "takeover/values.hpp"
 
 namespace ravo::takeover::codex {
@@ -18,8 +19,10 @@ namespace fs = std::filesystem;
 using core::Error, core::Result, core::TomlEdit, core::TomlPath;
 
 constexpr std::string_view kModelPrefix = "ravo-";
+const std::string kLogin = "auth.json.";  // before its keys in a list of all
 const TomlPath kProviders{"model_providers"};
 const TomlPath kProvider{"model_providers", "ravo"};
+const TomlPath kWebSearch{"web_search"};
 
 // What the takeover writes, apart from fixed texts.
 struct Written {
@@ -128,30 +131,30 @@ Result<FileText> config_without_takeover(const std::string& text, const Replaced
     return FileText(config.text());
 }
 
+std::vector<std::pair<TomlPath, json::value>> settings_of(const Written& ours, const User& user) {
+    return {{{"model_provider"}, "ravo"},
+            {{"model"}, json::value(codex_model(ours.selected_model, user))},
+            {{"openai_base_url"}, json::value(ours.base_url)},
+            {{"preferred_auth_method"}, "apikey"},
+            {{"cli_auth_credentials_store"}, "file"},
+            {kWebSearch, "disabled"},
+            {kProvider,
+             {{"name", "RAVO"},
+              {"base_url", ours.base_url},
+              {"wire_api", "responses"},
+              {"requires_openai_auth", ours.key_needed},
+              {"capabilities",
+               {{"remote_compaction", "unsupported"}, {"external_web_access", false}}}}}};
+}
+
 Result<std::string> config_with_takeover(const FileText& text, const Situation& situation) {
     auto opened = open_config(text.value_or(""), situation.user);
     if (!opened) return opened.error();
     TomlEdit& config = *opened;
     const Written ours = written_values(situation.config);
-    std::vector<std::pair<TomlPath, json::value>> settings{
-        {{"model_provider"}, "ravo"},
-        {{"model"}, json::value(codex_model(ours.selected_model, situation.user))},
-        {{"openai_base_url"}, json::value(ours.base_url)},
-        {{"preferred_auth_method"}, "apikey"},
-        {{"cli_auth_credentials_store"}, "file"},
-    };
-    if (!config.find({"web_search"})) settings.push_back({{"web_search"}, "disabled"});
-    settings.push_back(
-        {kProvider,
-         {{"name", "RAVO"},
-          {"base_url", ours.base_url},
-          {"wire_api", "responses"},
-          {"requires_openai_auth", ours.key_needed},
-          {"capabilities",
-           {{"remote_compaction", "unsupported"}, {"external_web_access", false}}}}});
-    for (const auto& [path, value] : settings) {
+    for (const auto& [path, value] : settings_of(ours, situation.user)) {
         const auto* there = config.find(path);
-        if (there && *there == value) continue;
+        if (there && (*there == value || path == kWebSearch)) continue;
         if (auto done = config.set(path, value); !done)
             return core::wrap("Codex config 序列化失败", done.error());
     }
@@ -219,6 +222,14 @@ void note_web_search(json::object& record) {
     record["web_search_injected"] = !open_or_empty(before).find({"web_search"});
 }
 
+void add_keys(const std::string& key, const json::value& value, std::vector<std::string>& keys) {
+    if (const auto* table = value.if_object())
+        for (const auto& [name, inner] : *table)
+            add_keys(key + "." + std::string(name), inner, keys);
+    else
+        keys.push_back(key);
+}
+
 std::optional<std::string> base_url_in(const TomlEdit& config) {
     const auto of_provider = core::as_text(core::find(config.find(kProvider), "base_url"));
     return std::optional<std::string>(
@@ -260,6 +271,38 @@ Result<void> apply(const Situation& situation) {
 Result<void> clear(const Situation& situation) {
     const auto files = borrowed_files(situation.user);
     return files ? give_back(*files, situation) : files.error();
+}
+
+const std::vector<std::string>& written_keys() {
+    static const std::vector<std::string> keys = [] {
+        std::vector<std::string> keys;
+        for (const auto& [path, value] : settings_of({}, {}))
+            add_keys(core::join(path, "."), value, keys);
+        for (const auto* key : {"auth_mode", "OPENAI_API_KEY"}) keys.push_back(kLogin + key);
+        return keys;
+    }();
+    return keys;
+}
+
+void preview(const Situation& situation, TakeoverPreview& preview) {
+    for (const auto& key : written_keys())
+        preview.config_writes.push_back(
+            key.starts_with(kLogin)
+                ? ConfigWritePreview{"~/.codex/auth.json", key.substr(kLogin.size())}
+                : ConfigWritePreview{"~/.codex/config.toml", key});
+    preview.warnings.push_back(
+        "MCP server 由客户端自己的 [mcp_servers] 配置管理，RAVO 不代管；read_mcp_resource "
+        "等工具能否使用取决于客户端侧是否已启动 server");
+    preview.warnings.push_back(
+        "客户端看到的模型名会加 ravo- 前缀，避免继承官方模型的 code_mode_only / "
+        "use_responses_lite 工具协议；若这版 Codex 对未知 slug 表现异常，设环境变量 "
+        "RAVO_CODEX_MODEL_ALIAS=off 后重新接入即可回退");
+    const auto home = home_dir(situation.user);
+    if (!home) return;
+    const fs::path path = *home / "config.toml";
+    if (const auto text = read_owned_text(path); text && !TomlEdit::open(text->value_or("")))
+        preview.warnings.push_back(
+            fmt::format("{} 不是合法 TOML，接入会被拒绝；请先修复该文件", path.string()));
 }
 
 std::vector<std::string> overrides(const Situation& situation) {

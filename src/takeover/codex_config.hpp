@@ -7,6 +7,10 @@
 #include "takeover/borrowed_files.hpp"
 #include "takeover/situation.hpp"
 
+namespace ravo::takeover {
+struct TakeoverPreview;
+}
+
 namespace ravo::takeover::codex {
 
 // CODEX_HOME, or ".codex" in the user's home directory.
@@ -31,6 +35,10 @@ struct ConfigStatus {
     bool configured = false;  // Codex points at this gateway
 };
 ConfigStatus status(const settings::AppConfig& config, const User& user);
+
+// The keys that a takeover writes, "auth.json." before those of that file.
+const std::vector<std::string>& written_keys();
+void preview(const Situation& situation, TakeoverPreview& preview);
 
 // The files as the operations above treat them.
 core::Result<BorrowedFiles> borrowed_files(const User& user);

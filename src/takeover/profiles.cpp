@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <set>
 
 #include "core/shared_store.hpp"
 #include "core/text.hpp"
@@ -163,7 +164,7 @@ std::vector<TakeoverProfile> load_custom_profiles(const fs::path& config_dir) {
 core::Result<void> save_custom_profiles(const fs::path& config_dir,
                                         std::vector<TakeoverProfile> profiles) {
     for (const auto& profile : profiles)
-        if (auto names = check_variable_names(profile); !names) return names;
+        if (auto names = check_names(profile); !names) return names;
     return edit_store(config_dir, [&](ProfileStore& store) -> core::Result<void> {
         store.profiles = std::move(profiles);
         return {};
@@ -171,7 +172,7 @@ core::Result<void> save_custom_profiles(const fs::path& config_dir,
 }
 
 core::Result<void> upsert_profile(const fs::path& config_dir, const TakeoverProfile& profile) {
-    if (auto names = check_variable_names(profile); !names) return names;
+    if (auto names = check_names(profile); !names) return names;
     return edit_store(config_dir, [&](ProfileStore& store) -> core::Result<void> {
         std::erase_if(store.deleted_builtin_ids, [&](const auto& deleted) {
             return core::equal_ignoring_case(deleted, profile.id);
@@ -192,10 +193,38 @@ core::Result<void> delete_profile(const fs::path& config_dir, std::string_view i
     });
 }
 
-core::Result<void> check_variable_names(const TakeoverProfile& profile) {
+core::Result<TakeoverProfile> set_settings_path(const fs::path& config_dir, std::string_view id,
+                                                const std::optional<std::string>& path) {
+    auto profile = find_profile(config_dir, id);
+    if (!profile) return core::Error{fmt::format("未找到模板：{}", id)};
+    profile->settings_path.reset();
+    if (const auto chosen = core::trim(path.value_or("")); !chosen.empty()) {
+        profile->settings_path = std::string(chosen);
+        profile->settings_dirs = {std::string(chosen)};
+    }
+    if (auto stored = upsert_profile(config_dir, *profile); !stored) return stored.error();
+    auto changed = find_profile(config_dir, id);
+    if (!changed) return core::Error{fmt::format("保存后未找到模板：{}", id)};
+    return std::move(*changed);
+}
+
+core::Result<void> check_names(const TakeoverProfile& profile) {
+    const bool plain = !profile.id.empty() && profile.id != "." && profile.id != ".." &&
+                       profile.id.find_first_of(std::string_view("/\n\0", 3)) == profile.id.npos;
+    if (!plain) return core::Error{fmt::format("客户端 ID 不合法：{}", profile.id)};
     for (const auto& [name, value] : profile.env_vars)
         if (auto checked = check_variable_name(name); !checked) return checked;
+    for (const auto& name : profile.clear_vars)
+        if (auto checked = check_variable_name(name); !checked) return checked;
     return {};
+}
+
+std::vector<std::string> cleared_vars(const TakeoverProfile& profile) {
+    std::set<std::string> names(profile.clear_vars.begin(), profile.clear_vars.end());
+    if (const auto* agent = by_id(profile.id))
+        names.insert(agent->clear_vars.begin(), agent->clear_vars.end());
+    for (const auto& [name, value] : profile.env_vars) names.erase(name);
+    return {names.begin(), names.end()};
 }
 
 std::optional<fs::path> resolved_settings_path(const TakeoverProfile& profile, const User& user) {

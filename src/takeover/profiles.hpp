@@ -66,8 +66,19 @@ core::Result<void> upsert_profile(const std::filesystem::path& config_dir,
                                   const TakeoverProfile& profile);
 core::Result<void> delete_profile(const std::filesystem::path& config_dir, std::string_view id);
 
-// Names of variables end up in shell files, so only plain ones are accepted.
-core::Result<void> check_variable_names(const TakeoverProfile& profile);
+// Chooses the settings folder, or leaves the choice to the program when the text is blank. Answers
+// the changed profile.
+core::Result<TakeoverProfile> set_settings_path(const std::filesystem::path& config_dir,
+                                                std::string_view id,
+                                                const std::optional<std::string>& path);
+
+// Names of variables end up in shell files and those of agents in names of files, so only plain
+// ones are accepted.
+core::Result<void> check_names(const TakeoverProfile& profile);
+
+// The variables that a takeover removes, in the order of their names: those of the profile and
+// those that would outdo the gateway's in any case.
+std::vector<std::string> cleared_vars(const TakeoverProfile& profile);
 
 // The settings folder in use, if there is one.
 std::optional<std::filesystem::path> resolved_settings_path(const TakeoverProfile& profile,

@@ -24,14 +24,6 @@ Result<TakeoverProfile> profile_to_use(const Situation& situation, std::string_v
     return std::move(*profile);
 }
 
-// What is done to the agent's own files. The profile may have gone since (null).
-const AgentConfig& own_config(std::string_view id, const TakeoverProfile* profile) {
-    static const AgentConfig none;
-    const auto* adapter = by_id(id);
-    if (!adapter && profile && profile->launch_command == "codex") adapter = by_id("codex");
-    return adapter ? adapter->config : none;
-}
-
 }  // namespace
 
 Result<core::FileLock> lock_agent_files(const fs::path& config_dir) {
@@ -42,7 +34,7 @@ Result<core::FileLock> lock_agent_files(const fs::path& config_dir) {
 Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id) {
     auto profile = profile_to_use(situation, id);
     if (!profile) return profile;
-    const AgentConfig& own = own_config(id, &*profile);
+    const AgentConfig& own = config_of(id, profile->launch_command);
     // The variables lead other programs to the gateway, too: they wait until the agent can follow.
     if (auto possible = own.check(situation); !possible) return possible.error();
     const auto variables = resolve_env(situation.config, profile->env_vars);
@@ -52,9 +44,10 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id)
         for (const auto& [name, value] : before->variables)
             if (!variables.contains(name)) outdated.push_back(name);
     (void)take_back_variables(situation, {profile->id}, outdated);
+    const auto cleared = cleared_vars(*profile);
     if (variables.empty())
-        (void)unset_user_env(situation.user, profile->clear_vars);
-    else if (auto set = set_user_env(situation.user, variables, profile->clear_vars); !set)
+        (void)unset_user_env(situation.user, cleared);
+    else if (auto set = set_user_env(situation.user, variables, cleared); !set)
         return set.error();
     if (auto written = own.apply(situation); !written) return written.error();
     given.remember(profile->id, situation.config, variables);
@@ -81,13 +74,14 @@ Result<void> release_agent(Situation& situation, std::string_view id) {
     std::vector<std::string> names;
     if (profile) {
         variables = resolve_env(situation.config, profile->env_vars);
-        names = profile->clear_vars;
+        names = cleared_vars(*profile);
     }
     if (const auto* got = given.to(id))
         variables.insert(got->variables.begin(), got->variables.end());
     for (const auto& [name, value] : variables) names.push_back(name);
     const auto unset = take_back_variables(situation, {std::string(id)}, names, variables);
-    const auto cleared = own_config(id, profile ? &*profile : nullptr).clear(situation);
+    const auto cleared =
+        config_of(id, profile ? profile->launch_command : std::nullopt).clear(situation);
     if (!cleared) return cleared;
     if (unset) given.forget(id);
     return unset;
@@ -120,7 +114,7 @@ void remove_all_skills(const Situation& situation) {
 
 Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id) {
     const auto profile = profile_to_use(situation, id);
-    return profile ? own_config(id, &*profile).drift(situation) : profile.error();
+    return profile ? config_of(id, profile->launch_command).drift(situation) : profile.error();
 }
 
 bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value) {

@@ -1,0 +1,81 @@
+#include "takeover/takeover_preview.hpp"
+
+#include <fmt/format.h>
+
+#include "core/text.hpp"
+#include "takeover/agent_adapters.hpp"
+#include "takeover/profiles.hpp"
+#include "takeover/skill_dirs.hpp"
+#include "takeover/values.hpp"
+
+namespace ravo::takeover {
+namespace {
+
+void add_skill_folders(TakeoverPreview& preview, const TakeoverProfile& profile, const User& user) {
+    for (const auto& folder : collect_skill_dirs(profile, user))
+        preview.skill_dirs.push_back(core::to_utf8(folder.string()));
+    if (!preview.skill_dirs.empty()) return;
+    const auto folder = canonical_skill_dir(profile.id, user.home);
+    if (!folder) return;
+    preview.skill_dirs = {folder->string()};
+    preview.warnings.push_back(fmt::format("技能目录尚不存在，接入时会创建 {}", folder->string()));
+}
+
+void warn_of_other_agents(TakeoverPreview& preview, const TakeoverProfile& profile,
+                          const Situation& situation) {
+    const auto ours = resolve_env(situation.config, profile.env_vars);
+    for (const auto& id : situation.config.agents_taken_over()) {
+        const auto other = find_profile(situation.config_dir, id);
+        if (!other || core::equal_ignoring_case(other->id, profile.id)) continue;
+        for (const auto& [name, value] : resolve_env(situation.config, other->env_vars))
+            if (const auto own = ours.find(name); own != ours.end() && own->second != value)
+                preview.warnings.push_back(
+                    fmt::format("与已接管的「{}」在环境变量 {} 上取值冲突", other->name, name));
+    }
+}
+
+}  // namespace
+
+core::Result<TakeoverPreview> build_preview(const Situation& situation, std::string_view id) {
+    const auto profile = find_profile(situation.config_dir, id);
+    if (!profile) return core::Error{fmt::format("未找到接管模板：{}", id)};
+    const AgentAdapter* agent = by_id(profile->id);
+    const AgentConfig& config = config_of(profile->id, profile->launch_command);
+
+    TakeoverPreview preview;
+    preview.profile_id = profile->id;
+    preview.profile_name = profile->name;
+    preview.config_kind = config.kind;
+    for (const auto& [name, value] : profile->env_vars) preview.env_names.push_back(name);
+    preview.env_cleared = cleared_vars(*profile);
+    preview.revertable = agent != nullptr;
+    if (agent) {
+        preview.note = agent->note;
+    } else {
+        preview.note = "自定义客户端：能力未声明，请核对环境变量与技能目录后再接入";
+        preview.warnings = {"自定义客户端未声明能力，请核对环境变量与技能目录后再接入",
+                            "该客户端暂不支持自动回滚，请自行记录原有配置"};
+    }
+    config.preview(situation, preview);
+    add_skill_folders(preview, *profile, situation.user);
+    warn_of_other_agents(preview, *profile, situation);
+    return preview;
+}
+
+std::vector<AgentCapabilityView> list_capabilities() {
+    std::vector<AgentCapabilityView> views;
+    for (const auto& agent : agent_adapters()) {
+        AgentCapabilityView view;
+        view.id = agent.id;
+        view.name = agent.name;
+        view.config_kind = agent.config.kind;
+        if (!agent.config.path.empty()) view.config_path = agent.config.path;
+        view.writable_fields.assign(agent.writable_fields.begin(), agent.writable_fields.end());
+        view.skill_dirs.assign(agent.skill_dirs.begin(), agent.skill_dirs.end());
+        view.note = agent.note;
+        views.push_back(std::move(view));
+    }
+    return views;
+}
+
+}  // namespace ravo::takeover
