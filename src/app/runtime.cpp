@@ -60,16 +60,7 @@ net::Task<settings::AppConfig> AppRuntime::config_with_listen_port() {
 }
 
 net::Task<Result<void>> AppRuntime::sync_client_endpoints_to_listen_port() {
-    return change_agents([](AgentChange& agents) -> Result<void> {
-        // Without launch scripts, agents know what the settings say.
-        std::error_code error;
-        const auto script = agents.config_dir / takeover::launch_script_basename("claude");
-        const bool moved = !std::filesystem::exists(script, error) &&
-                           agents.config.port != agents.config_store.config()->port;
-        if (auto written = takeover::write_launch_scripts(agents); !written) return written;
-        if (moved) takeover::apply_active_profiles(agents);
-        return {};
-    });
+    return change_agents([](AgentChange& agents) { return takeover::follow_gateway(agents); });
 }
 
 net::Task<takeover::Situation> AppRuntime::situation() {
@@ -86,8 +77,7 @@ takeover::Situation AppRuntime::situation_with(settings::AppConfig config) {
 }
 
 net::Task<void> AppRuntime::refresh_codex() {
-    const auto written = co_await change_agents(
-        [](AgentChange& agents) { return takeover::write_launch_scripts(agents); });
+    const auto written = co_await sync_client_endpoints_to_listen_port();
     if (!written)
         core::log::warning("Codex 配置写入失败（不影响 RAVO 配置保存）",
                            {{"error", written.error().chain()}});

@@ -74,7 +74,7 @@ public:
             return store->edit_config(change);
         };
         auto saved = co_await net::run_blocking(std::move(work));
-        if (saved && (*saved)->codex_takeover_enabled) co_await refresh_codex();
+        if (saved && (*saved)->is_taken_over("codex")) co_await refresh_codex();
         co_return saved;
     }
 

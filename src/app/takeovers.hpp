@@ -5,8 +5,10 @@
 // that a gateway answers.
 #pragma once
 
+#include <chrono>
 #include <string>
 #include <string_view>
+#include <thread>
 
 #include "app/runtime.hpp"
 #include "takeover/client_environment.hpp"
@@ -29,6 +31,12 @@ net::Task<core::Result<takeover::ClientsEnvStatus>> uninstall_clients_env(AppRun
 // Writes again what the record says.
 net::Task<core::Result<takeover::ClientsEnvStatus>> repair_clients_env(AppRuntime& runtime);
 net::Task<takeover::ClientsEnvStatus> clients_env_status_live(AppRuntime& runtime);
+
+// For a program that serves: agents get its address and key now and, for as long as the result
+// lives, whenever the settings change, whoever changes them. Those whose files could not be written
+// are tried again.
+[[nodiscard]] std::jthread keep_agents_following(
+    AppRuntime& runtime, std::chrono::milliseconds every = std::chrono::seconds(2));
 
 // For the end of a program: gives everything back and leaves the record as it is, so that the next
 // start takes over again.

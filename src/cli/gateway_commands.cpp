@@ -1,9 +1,8 @@
 #include <fmt/format.h>
 
-#include "app/runtime.hpp"
+#include "app/takeovers.hpp"
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
-#include "core/log.hpp"
 #include "core/random.hpp"
 #include "core/text.hpp"
 #include "platform/logging.hpp"
@@ -69,9 +68,7 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     const auto address = gateway.start();
     if (!address) return address.error();
     print("RAVO gateway listening on {}", *address);
-    if (const auto told = (*runtime)->wait((*runtime)->sync_client_endpoints_to_listen_port());
-        !told)
-        core::log::warning("agents not pointed at the gateway", {{"error", told.error().chain()}});
+    const auto following = app::keep_agents_following(**runtime);
     stop.wait();
     return {};
 }

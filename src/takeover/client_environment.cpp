@@ -175,10 +175,8 @@ std::string launch_script(const Situation& situation, std::string_view program) 
         command);
 }
 
-void apply_active_profile(Situation& situation, const std::string& agent) {
-    if (auto applied = apply_profile(situation, agent); !applied)
-        core::log::warning("takeover not applied",
-                           {{"profile", agent}, {"error", applied.error().chain()}});
+void log_failure(std::string_view message, const std::string& agent, const core::Error& error) {
+    core::log::warning(message, {{"profile", agent}, {"error", error.chain()}});
 }
 
 }  // namespace
@@ -236,7 +234,10 @@ Result<void> uninstall_for(Situation& situation, std::string_view client) {
         return done.has_value();
     };
     for (const auto& agent : agents)
-        if (note(release_agent(situation, agent))) situation.config.set_taken_over(agent, false);
+        if (const auto released = release_agent(situation, agent); note(released))
+            situation.config.set_taken_over(agent, false);
+        else
+            log_failure("takeover not released", agent, released.error());
     // A takeover that failed half-way is on no record, but its marks are in the files.
     if (all)
         for (const auto& adapter : agent_adapters()) note(adapter.config.clear(situation));
@@ -258,27 +259,20 @@ Result<void> uninstall_for(Situation& situation, std::string_view client) {
     return outcome;
 }
 
-void apply_active_profiles(Situation& situation) {
-    for (const auto& agent : situation.config.agents_taken_over())
-        apply_active_profile(situation, agent);
-}
-
 void repair(Situation& situation) {
-    apply_active_profiles(situation);
+    for (const auto& agent : situation.config.agents_taken_over())
+        if (auto applied = apply_profile(situation, agent); !applied)
+            log_failure("takeover not applied", agent, applied.error());
     if (situation.config.is_taken_over(kClaude))
         (void)unset_user_env(situation.user, other_claude_keys());
     if (!openai_takeover_active(situation)) (void)uninstall_for(situation, "codex");
 }
 
 void clear_active_env_writes(Situation& situation) {
-    if (auto removed = uninstall_for(situation, "all"); !removed)
-        core::log::warning("takeovers not released", {{"error", removed.error().chain()}});
+    (void)uninstall_for(situation, "all");
 }
 
-Result<void> write_launch_scripts(Situation& situation) {
-    const HandedOutValues given(situation.config_dir);
-    for (const auto& agent : situation.config.agents_taken_over())
-        if (!given.is_current(agent, situation.config)) apply_active_profile(situation, agent);
+Result<void> write_launch_scripts(const Situation& situation) {
     for (const std::string program : {"claude", "codex"}) {
         const fs::path path = situation.config_dir / launch_script_basename(program);
         const std::string text = launch_script(situation, program);
@@ -287,8 +281,24 @@ Result<void> write_launch_scripts(Situation& situation) {
         fs::permissions(path, fs::perms::owner_all, error);
         if (error) return core::system_error(error.value());
     }
-    if (!situation.config.is_taken_over(kCodex)) return {};
-    return codex::apply(situation);
+    return {};
+}
+
+Result<void> follow_gateway(Situation& situation) {
+    Result<void> outcome = write_launch_scripts(situation);
+    const HandedOutValues given(situation.config_dir);
+    for (const auto& agent : situation.config.agents_taken_over()) {
+        Result<void> done;
+        if (!given.is_current(agent, situation.config)) {
+            if (auto applied = apply_profile(situation, agent); !applied) done = applied.error();
+        } else if (core::equal_ignoring_case(agent, kCodex)) {
+            done = codex::apply(situation);  // its file names the model, too
+        }
+        if (done) continue;
+        log_failure("takeover not applied", agent, done.error());
+        if (outcome) outcome = done;
+    }
+    return outcome;
 }
 
 std::string launch_script_basename(std::string_view client) {

@@ -63,18 +63,19 @@ core::Result<void> uninstall_for(Situation& situation, std::string_view client);
 // The ids of their profiles.
 std::vector<std::string> agents_of_client(std::string_view client);
 
-// Writes every active takeover again.
-void apply_active_profiles(Situation& situation);
-// The same, and removes what none of them needs.
+// Writes every takeover again and removes what none of them needs.
 void repair(Situation& situation);
 
 // Gives back everything while the program is not running.
 void clear_active_env_writes(Situation& situation);
 
-// "claude-ravo.sh" and "codex-ravo.sh" in the configuration directory. Agents that are taken over
-// and lack the present address or key are given them, too: the first step of everything that writes
-// an address, so that all agents know the same one.
-core::Result<void> write_launch_scripts(Situation& situation);
+// Gives the gateway's present address and key to the launch scripts and to all agents that are
+// taken over and lack them; what an agent has is left alone. Goes on after a failure and answers
+// the first.
+core::Result<void> follow_gateway(Situation& situation);
+
+// "claude-ravo.sh" and "codex-ravo.sh" in the configuration directory.
+core::Result<void> write_launch_scripts(const Situation& situation);
 std::string launch_script_basename(std::string_view client);
 
 }  // namespace ravo::takeover

@@ -93,11 +93,11 @@ TEST_F(ClientEnvironmentTest, AChangedAddressAndKeyAreStillOurs) {
     // Codex can't follow now, and does so as soon as it can.
     const std::string codex = read_text(home / ".codex/config.toml");
     write_text(home / ".codex/config.toml", "broken = ");
-    EXPECT_FALSE(write_launch_scripts(situation));
+    EXPECT_FALSE(follow_gateway(situation));
     EXPECT_THAT(shell_file(), HasSubstr("export ANTHROPIC_AUTH_TOKEN='another-key'\n"));
     EXPECT_THAT(shell_file(), HasSubstr("export OPENAI_API_KEY='client-key-123'\n"));
     write_text(home / ".codex/config.toml", codex);
-    ASSERT_TRUE(write_launch_scripts(situation));
+    ASSERT_TRUE(follow_gateway(situation));
     EXPECT_THAT(shell_file(), HasSubstr("export OPENAI_API_KEY='another-key'\n"));
     EXPECT_THAT(read_text(home / ".codex/config.toml"), HasSubstr("192.168.1.21"));
 
