@@ -32,8 +32,9 @@ struct GatewayControl : testing::Test {
 }  // namespace
 
 TEST_F(GatewayControl, ATakeoverStartsAGatewayOnlyWhenItMay) {
-    first.answers({{.status = 404}});
+    first.answers({{.body = R"({"service":"RAVO"})"}});
     ASSERT_TRUE(runtime.wait(app::install_clients_env(runtime, "claude")));
+    first.answers({{.status = 404}});
 
     const auto refused = runtime.wait(app::ensure_gateway_for_takeover(runtime, false));
     ASSERT_FALSE(refused);

@@ -83,6 +83,13 @@ public:
 
     // What takeovers work with, to look at.
     net::Task<takeover::Situation> situation();
+    // `look` runs on a worker, takes a const takeover::Situation& and must own what it uses.
+    template <class Look>
+    net::Task<std::invoke_result_t<Look&, const takeover::Situation&>> look_at_agents(Look look) {
+        const takeover::Situation now = co_await situation();
+        auto work = [now, look = std::move(look)]() mutable { return look(now); };
+        co_return co_await net::run_blocking(std::move(work));
+    }
     // The same to change agents' files. `change` runs on a worker, takes an AgentChange& and must
     // own what it uses: it ends also when nobody waits for it any more.
     template <class Change>

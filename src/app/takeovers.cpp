@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include "app/gateway_control.hpp"
 #include "core/text.hpp"
 #include "gateway/health.hpp"
 
@@ -13,10 +14,18 @@ using namespace std::chrono_literals;
 using settings::AppConfig, core::Result;
 using takeover::ClientsEnvStatus, takeover::Situation, takeover::TakeoverProfileView;
 
+std::string client_name(const std::optional<std::string>& client, std::string_view when_absent) {
+    const std::string name = core::ascii_lower(core::trim(client.value_or("")));
+    return name.empty() ? std::string(when_absent) : name;
+}
+
 }  // namespace
 
-net::Task<Result<TakeoverProfileView>> apply_takeover_profile(AppRuntime& runtime, std::string id) {
-    return runtime.change_agents([id](AgentChange& agents) -> Result<TakeoverProfileView> {
+net::Task<Result<TakeoverProfileView>> apply_takeover_profile(AppRuntime& runtime, std::string id,
+                                                              std::optional<bool> auto_start) {
+    const auto up = co_await ensure_gateway_for_takeover(runtime, auto_start.value_or(true));
+    if (!up) co_return up.error();
+    auto apply = [id](AgentChange& agents) -> Result<TakeoverProfileView> {
         if (auto written = takeover::write_launch_scripts(agents); !written) return written.error();
         const auto profile = takeover::apply_profile(agents, id);
         if (!profile) return profile.error();
@@ -24,7 +33,8 @@ net::Task<Result<TakeoverProfileView>> apply_takeover_profile(AppRuntime& runtim
             [&](AppConfig& config) { config.set_taken_over(profile->id, true); });
         if (!recorded) return recorded.error();
         return takeover::profile_view(*profile, agents.config, agents.user);
-    });
+    };
+    co_return co_await runtime.change_agents(std::move(apply));
 }
 
 net::Task<Result<TakeoverProfileView>> release_takeover_profile(AppRuntime& runtime,
@@ -40,14 +50,16 @@ net::Task<Result<TakeoverProfileView>> release_takeover_profile(AppRuntime& runt
 }
 
 net::Task<Result<takeover::Drift>> probe_takeover_drift(AppRuntime& runtime, std::string id) {
-    const Situation situation = co_await runtime.situation();
-    auto probe = [situation, id] { return takeover::probe_profile_drift(situation, id); };
-    co_return co_await net::run_blocking(std::move(probe));
+    return runtime.look_at_agents(
+        [id](const Situation& agents) { return takeover::probe_profile_drift(agents, id); });
 }
 
-net::Task<Result<ClientsEnvStatus>> install_clients_env(AppRuntime& runtime, std::string client) {
-    const std::string name = core::ascii_lower(core::trim(client));
-    auto install = [name](AgentChange& agents) -> Result<void> {
+net::Task<Result<ClientsEnvStatus>> install_clients_env(AppRuntime& runtime,
+                                                        std::optional<std::string> client,
+                                                        std::optional<bool> auto_start) {
+    const auto up = co_await ensure_gateway_for_takeover(runtime, auto_start.value_or(false));
+    if (!up) co_return up.error();
+    auto install = [name = client_name(client, "claude")](AgentChange& agents) -> Result<void> {
         if (auto written = takeover::write_launch_scripts(agents); !written) return written;
         if (auto set = takeover::install_for(agents, name); !set) return set;
         return agents.edit_config([&](AppConfig& config) {
@@ -59,9 +71,10 @@ net::Task<Result<ClientsEnvStatus>> install_clients_env(AppRuntime& runtime, std
     co_return co_await clients_env_status_live(runtime);
 }
 
-net::Task<Result<ClientsEnvStatus>> uninstall_clients_env(AppRuntime& runtime, std::string client) {
-    auto remove = [client](AgentChange& agents) -> Result<void> {
-        const auto uninstalled = takeover::uninstall_for(agents, client);
+net::Task<Result<ClientsEnvStatus>> uninstall_clients_env(AppRuntime& runtime,
+                                                          std::optional<std::string> client) {
+    auto remove = [name = client_name(client, "all")](AgentChange& agents) -> Result<void> {
+        const auto uninstalled = takeover::uninstall_for(agents, name);
         const auto left = agents.config.agents_taken_over();
         if (left.empty()) takeover::remove_all_skills(agents);
         const auto recorded = agents.edit_config([&](AppConfig& config) {
@@ -92,6 +105,24 @@ net::Task<ClientsEnvStatus> clients_env_status_live(AppRuntime& runtime) {
     status.gateway_reachable =
         co_await gateway::is_reachable(situation.config.client_host(), situation.config.port);
     co_return status;
+}
+
+net::Task<Result<ClientsEnvStatus>> set_auto_takeover(AppRuntime& runtime, bool enabled) {
+    if (!enabled) {
+        const auto claude = co_await uninstall_clients_env(runtime, "claude");
+        const auto codex = co_await uninstall_clients_env(runtime, "codex");
+        co_return claude ? codex : claude;
+    }
+    const bool with_codex = runtime.config_store->config()->is_taken_over("codex");
+    auto installed = co_await install_clients_env(runtime, "claude", true);
+    if (installed && with_codex) installed = co_await install_clients_env(runtime, "codex", true);
+    if (!installed) co_return installed;
+    auto remember = [store = runtime.config_store] {
+        return store->edit_config([](AppConfig& config) { config.auto_takeover_enabled = true; });
+    };
+    const auto remembered = co_await net::run_blocking(std::move(remember));
+    if (!remembered) co_return remembered.error();
+    co_return installed;
 }
 
 std::jthread keep_agents_following(AppRuntime& runtime, std::chrono::milliseconds every) {

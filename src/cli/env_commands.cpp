@@ -107,7 +107,8 @@ Result<void> env_apply(const EnvApply& arguments, Program& program) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
     if (auto up = ensure_gateway_reachable(**runtime, arguments.start_gateway); !up) return up;
-    const auto view = (*runtime)->wait(app::apply_takeover_profile(**runtime, arguments.profile));
+    const auto view =
+        (*runtime)->wait(app::apply_takeover_profile(**runtime, arguments.profile, false));
     if (!view) return view.error();
     print("applied profile={} configured={}", view->name, view->configured);
     return {};

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "core/record.hpp"
 #include "takeover/situation.hpp"
 
 namespace ravo::takeover {
@@ -50,6 +51,12 @@ struct Drift {
     std::string detail;
 
     explicit Drift(const std::vector<std::string>& findings);
+
+    static constexpr std::string_view record_name = "Drift";
+    static constexpr auto fields = std::tuple{
+        core::required("drifted", &Drift::drifted),
+        core::required("detail", &Drift::detail),
+    };
 };
 
 }  // namespace ravo::takeover

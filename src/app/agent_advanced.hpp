@@ -1,0 +1,98 @@
+// One agent in depth: where it keeps its settings, which skills and plug-ins it has, and the text
+// of its configuration file. The user can name other folders here.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "app/runtime.hpp"
+#include "core/record.hpp"
+#include "store/plugins.hpp"
+
+namespace ravo::app {
+
+struct AgentAdvancedSkill {
+    std::string folder;
+    std::string name;
+    std::optional<std::string> description;
+    std::string path;
+    std::optional<std::string>
+        ravo_mark;  // "mounted" by the skills store, or known to its "library"
+    std::optional<std::string> ravo_skill_id;
+    bool in_library = false;
+
+    static constexpr std::string_view record_name = "AgentAdvancedSkill";
+    static constexpr auto fields = std::tuple{
+        core::required("folder", &AgentAdvancedSkill::folder),
+        core::required("name", &AgentAdvancedSkill::name),
+        core::required("description", &AgentAdvancedSkill::description),
+        core::required("path", &AgentAdvancedSkill::path),
+        core::required("ravo_mark", &AgentAdvancedSkill::ravo_mark),
+        core::required("ravo_skill_id", &AgentAdvancedSkill::ravo_skill_id),
+        core::required("in_library", &AgentAdvancedSkill::in_library),
+    };
+};
+
+struct AgentAdvancedConfig {
+    std::optional<std::string> path;
+    bool exists = false;
+    std::optional<std::string> content;
+    bool truncated = false;
+    std::optional<std::string> error;
+    std::vector<std::string> candidates;  // where such a file was looked for
+
+    static constexpr std::string_view record_name = "AgentAdvancedConfig";
+    static constexpr auto fields = std::tuple{
+        core::required("path", &AgentAdvancedConfig::path),
+        core::required("exists", &AgentAdvancedConfig::exists),
+        core::required("content", &AgentAdvancedConfig::content),
+        core::required("truncated", &AgentAdvancedConfig::truncated),
+        core::required("error", &AgentAdvancedConfig::error),
+        core::required("candidates", &AgentAdvancedConfig::candidates),
+    };
+};
+
+struct AgentAdvancedView {
+    std::string profile_id;
+    std::string profile_name;
+    std::optional<std::string> settings_root;
+    bool settings_root_exists = false;
+    std::optional<std::string> skills_dir;
+    bool skills_dir_exists = false;
+    std::vector<std::string> skills_dirs;
+    std::string skill_dirs_text;  // those that the user named, as they were written
+    std::optional<std::string> plugins_dir;
+    bool plugins_dir_exists = false;
+    std::vector<AgentAdvancedSkill> skills;
+    std::vector<store::PluginItemView> plugins;
+    AgentAdvancedConfig config;
+
+    static constexpr std::string_view record_name = "AgentAdvancedView";
+    static constexpr auto fields = std::tuple{
+        core::required("profile_id", &AgentAdvancedView::profile_id),
+        core::required("profile_name", &AgentAdvancedView::profile_name),
+        core::required("settings_root", &AgentAdvancedView::settings_root),
+        core::required("settings_root_exists", &AgentAdvancedView::settings_root_exists),
+        core::required("skills_dir", &AgentAdvancedView::skills_dir),
+        core::required("skills_dir_exists", &AgentAdvancedView::skills_dir_exists),
+        core::required("skills_dirs", &AgentAdvancedView::skills_dirs),
+        core::required("skill_dirs_text", &AgentAdvancedView::skill_dirs_text),
+        core::required("plugins_dir", &AgentAdvancedView::plugins_dir),
+        core::required("plugins_dir_exists", &AgentAdvancedView::plugins_dir_exists),
+        core::required("skills", &AgentAdvancedView::skills),
+        core::required("plugins", &AgentAdvancedView::plugins),
+        core::required("config", &AgentAdvancedView::config),
+    };
+};
+
+core::Result<AgentAdvancedView> get_agent_advanced(AppRuntime& runtime, const std::string& id);
+
+// `path` is the settings folder and must exist; a blank one leaves the choice to the program.
+// `skill_dirs` are any number of folders, separated by ";", "|" or line ends. Either may be left
+// out. Nothing is stored unless all of them will do.
+core::Result<AgentAdvancedView> save_agent_advanced_path(
+    AppRuntime& runtime, const std::string& id, const std::optional<std::string>& path,
+    const std::optional<std::string>& skill_dirs);
+
+}  // namespace ravo::app
