@@ -14,6 +14,7 @@ std::span<const Command> assistant_commands();
 std::span<const Command> gateway_commands();
 std::span<const Command> takeover_commands();
 std::span<const Command> window_commands();
+std::span<const Command> update_commands();
 
 std::vector<const Command*> all_commands();
 const Command* find_window_command(std::string_view name);

@@ -1,27 +1,18 @@
 #include "store/fingerprint.hpp"
 
 #include <fmt/format.h>
-#include <openssl/evp.h>
 
 #include <algorithm>
 #include <vector>
 
 #include "core/files.hpp"
 #include "core/random.hpp"
+#include "net/digest.hpp"
 
 namespace ravo::store {
 namespace {
 
 namespace fs = std::filesystem;
-
-std::string digest(std::string_view text) {
-    unsigned char bytes[EVP_MAX_MD_SIZE];
-    unsigned int size = 0;
-    EVP_Digest(text.data(), text.size(), bytes, &size, EVP_sha256(), nullptr);
-    std::string hex;
-    for (unsigned int i = 0; i < size; ++i) hex += fmt::format("{:02x}", bytes[i]);
-    return hex;
-}
 
 bool is_left_behind(const fs::path& name) {
     return name == "__pycache__" || name == "node_modules" || name == ".DS_Store";
@@ -33,7 +24,7 @@ std::string describe(const fs::path& entry) {
     if (type == fs::file_type::symlink) return "link " + fs::read_symlink(entry, error).string();
     if (type != fs::file_type::regular) return "other";
     const auto text = core::read_file(entry);
-    return text ? digest(*text) : core::new_uuid();
+    return text ? net::sha256(*text) : core::new_uuid();
 }
 
 void list(const fs::path& folder, const fs::path& below, std::vector<std::string>& lines) {
@@ -60,7 +51,7 @@ Fingerprint fingerprint(const fs::path& folder) {
     for (const auto& line : lines) all += line;
     std::error_code error;
     const fs::path skill_md = folder / "SKILL.md";
-    return {fs::exists(skill_md, error) ? describe(skill_md) : "", digest(all)};
+    return {fs::exists(skill_md, error) ? describe(skill_md) : "", net::sha256(all)};
 }
 
 }  // namespace ravo::store

@@ -1,0 +1,61 @@
+// Looks for a newer version, and installs it.
+//
+// A package is installed only when the publisher's key has signed it, or when its digest comes from
+// the publisher directly: whoever passes a package on could pass on another digest, too.
+#pragma once
+
+#include "takeover/user.hpp"
+#include "updates/channels.hpp"
+#include "updates/release.hpp"
+
+namespace ravo::updates {
+
+inline constexpr std::string_view kProgressEvent = "ravo://update-progress";
+
+struct UpdateProgress {
+    std::string phase;  // "download", "verify" or "install"
+    std::uint64_t downloaded = 0;
+    std::optional<std::uint64_t> total;
+    std::string message;
+
+    static constexpr std::string_view record_name = "UpdateProgress";
+    static constexpr auto fields = std::tuple{
+        core::required("phase", &UpdateProgress::phase),
+        core::required("downloaded", &UpdateProgress::downloaded),
+        core::optional("total", &UpdateProgress::total),
+        core::required("message", &UpdateProgress::message),
+    };
+};
+using Progress = std::function<void(UpdateProgress)>;
+
+struct ApplyResult {
+    std::string message;
+    bool will_exit = false;
+    std::string channel_label;
+
+    static constexpr std::string_view record_name = "ApplyResult";
+    static constexpr auto fields = std::tuple{
+        core::required("message", &ApplyResult::message),
+        core::required("will_exit", &ApplyResult::will_exit),
+        core::required("channel_label", &ApplyResult::channel_label),
+    };
+};
+
+// What an update works on.
+struct Place {
+    std::filesystem::path config_dir;
+    takeover::User user;
+    std::filesystem::path running;  // the program's own file
+};
+
+net::Task<core::Result<UpdateInfo>> check_for_update(Place place);
+net::Task<core::Result<ApplyResult>> download_and_apply(Place place, UpdateInfo info,
+                                                        Progress progress);
+
+// Opens the page of a release, or that of the newest one, in the browser.
+core::Result<void> open_release_page(const Place& place, const std::optional<std::string>& url);
+
+// What the publisher signs: nothing else of a release is believed.
+std::string signed_text(std::string_view version, std::string_view sha256);
+
+}  // namespace ravo::updates
