@@ -3,6 +3,7 @@
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
 #include "core/by_id.hpp"
+#include "platform/spawn.hpp"
 #include "settings/config_store.hpp"
 #include "store/install.hpp"
 #include "store/repo_sync.hpp"
@@ -94,6 +95,7 @@ std::ptrdiff_t count_matches(const SkillCatalogItem& item, const Keywords& keywo
 Result<void> skill_search(const SkillSearch& arguments, Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
+    platform::end_commands_with_program();
     (void)store::ensure_preferred_repo_cached(*store);  // without a network, what is there counts
     const auto repos = store::load_repos(*store);
     if (!repos) return repos.error();

@@ -12,6 +12,7 @@ namespace ravo::commands {
 
 std::span<const Command> assistant_commands();
 std::span<const Command> gateway_commands();
+std::span<const Command> skill_commands();
 std::span<const Command> takeover_commands();
 std::span<const Command> window_commands();
 std::span<const Command> update_commands();

@@ -32,7 +32,7 @@ core::Result<platform::Finished> run_git(const Store& store, std::vector<std::st
     environment.set("GIT_HTTP_LOW_SPEED_LIMIT", "1");
     environment.set("GIT_HTTP_LOW_SPEED_TIME", "60");
     return platform::run_hidden(platform::hidden_git(std::move(arguments), std::move(environment)),
-                                time_limit);
+                                platform::Watch{.time_limit = time_limit, .stop = store.stop});
 }
 
 std::string complaint(const platform::Finished& finished) {

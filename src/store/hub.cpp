@@ -85,10 +85,12 @@ Result<void> write_skill(const fs::path& folder, std::string_view name) {
 
 // Calls `work` for each skill and each place, until it fails, and counts where it had an effect.
 template <class Work>
-Result<std::size_t> for_each_mount(const Store& store, const SkillMounts& mounts, Work work) {
-    const bool custom = mounts.custom_path && !core::trim(*mounts.custom_path).empty();
-    if (mounts.skill_ids.empty()) return Error{"请至少选择一个技能"};
-    if (mounts.agent_ids.empty() && !custom) return Error{"请选择 Agent，或填写项目/自定义目录"};
+Result<std::size_t> for_each_mount(const Store& store, const Texts& skill_ids,
+                                   const Texts& agent_ids,
+                                   const std::optional<std::string>& custom_path, Work work) {
+    const bool custom = custom_path && !core::trim(*custom_path).empty();
+    if (skill_ids.empty()) return Error{"请至少选择一个技能"};
+    if (agent_ids.empty() && !custom) return Error{"请选择 Agent，或填写项目/自定义目录"};
 
     const Profiles profiles = takeover::all_profiles(store.config_dir);
     const auto find_place = [&](const std::string& agent_id) -> Result<MountPlace> {
@@ -100,16 +102,16 @@ Result<std::size_t> for_each_mount(const Store& store, const SkillMounts& mounts
     };
     std::size_t count = 0;
     const auto lock = lock_library(store.paths);
-    for (const auto& given : mounts.skill_ids) {
+    for (const auto& given : skill_ids) {
         const auto id = validate_single_segment(given, "技能 ID");
         if (!id) return id.error();
-        for (const auto& agent_id : mounts.agent_ids) {
+        for (const auto& agent_id : agent_ids) {
             const Result<bool> done = work(*id, agent_id, find_place(agent_id));
             if (!done) return done.error();
             count += *done;
         }
         if (!custom) continue;
-        const auto folder = chosen_folder(*mounts.custom_path, store.user);
+        const auto folder = chosen_folder(*custom_path, store.user);
         if (!folder) return folder.error();
         const Result<bool> done = work(*id, "", MountPlace{std::nullopt, *folder});
         if (!done) return done.error();
@@ -186,7 +188,9 @@ Result<LocalSkillView> create_local_skill(const Store& store, std::string_view n
     return view;
 }
 
-Result<std::size_t> mount_skills_to_agents(const Store& store, const SkillMounts& mounts) {
+Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skill_ids,
+                                           const Texts& agent_ids,
+                                           const std::optional<std::string>& custom_path) {
     const auto mount = [&](const std::string& id, const std::string&,
                            const Result<MountPlace>& place) -> Result<bool> {
         if (!load_staged_meta(store.paths).skills.contains(id))
@@ -197,16 +201,18 @@ Result<std::size_t> mount_skills_to_agents(const Store& store, const SkillMounts
         if (auto done = mount_at(store, id, *place); !done) return done.error();
         return true;
     };
-    return for_each_mount(store, mounts, mount);
+    return for_each_mount(store, skill_ids, agent_ids, custom_path, mount);
 }
 
-Result<std::size_t> unmount_skills_from_agents(const Store& store, const SkillMounts& mounts) {
+Result<std::size_t> unmount_skills_from_agents(const Store& store, const Texts& skill_ids,
+                                               const Texts& agent_ids,
+                                               const std::optional<std::string>& custom_path) {
     // An agent whose profile is gone may still have skills.
     const auto unmount = [&](const std::string& id, const std::string& agent_id,
                              const Result<MountPlace>& place) {
         return unmount_from(store, id, place ? *place : MountPlace{agent_id, {}});
     };
-    return for_each_mount(store, mounts, unmount);
+    return for_each_mount(store, skill_ids, agent_ids, custom_path, unmount);
 }
 
 std::string make_slug(std::string_view name, const core::Clock& clock) {

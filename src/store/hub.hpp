@@ -75,24 +75,16 @@ std::vector<SkillAgentView> list_skill_agents(const Store& store);
 // A skill to be filled in.
 core::Result<LocalSkillView> create_local_skill(const Store& store, std::string_view name);
 
-// Which skills, and where.
-struct SkillMounts {
-    std::vector<std::string> skill_ids;
-    std::vector<std::string> agent_ids;
-    // A project, whose own folder of skills is meant, or such a folder itself.
-    std::optional<std::string> custom_path;
+using Texts = std::vector<std::string>;
 
-    static constexpr std::string_view record_name = "SkillMounts";
-    static constexpr auto fields = std::tuple{
-        core::required("skillIds", &SkillMounts::skill_ids).alias("skill_ids"),
-        core::required("agentIds", &SkillMounts::agent_ids).alias("agent_ids"),
-        core::defaulted("customPath", &SkillMounts::custom_path).alias("custom_path"),
-    };
-};
-
-// Both answer how many mounts were made or ended, and stop at the first failure.
-core::Result<std::size_t> mount_skills_to_agents(const Store& store, const SkillMounts& mounts);
-core::Result<std::size_t> unmount_skills_from_agents(const Store& store, const SkillMounts& mounts);
+// `custom_path` is a project, whose own folder of skills is meant, or such a folder itself. Both
+// answer how many mounts were made or ended, and stop at the first failure.
+core::Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skill_ids,
+                                                 const Texts& agent_ids,
+                                                 const std::optional<std::string>& custom_path);
+core::Result<std::size_t> unmount_skills_from_agents(const Store& store, const Texts& skill_ids,
+                                                     const Texts& agent_ids,
+                                                     const std::optional<std::string>& custom_path);
 
 // The letters and digits of a name, with "-" between words: "my-pdf-tool". A name without any gets
 // a number.

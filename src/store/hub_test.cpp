@@ -61,7 +61,7 @@ TEST_F(HubTest, SkillsGoToAgentsAndProjects) {
     for (const auto* name : {"a", "b"}) create_local_skill(store, name).value();
     const std::vector<std::string> both{"local__a", "local__b"};
     EXPECT_EQ(
-        mount_skills_to_agents(store, {both, {"claude-code", "codex"}, "~/projects/app"}).value(),
+        mount_skills_to_agents(store, both, {"claude-code", "codex"}, "~/projects/app").value(),
         6u);
     const fs::path project = home / "projects/app/.claude/skills";
     EXPECT_TRUE(fs::exists(project / "a/SKILL.md"));
@@ -70,24 +70,26 @@ TEST_F(HubTest, SkillsGoToAgentsAndProjects) {
     EXPECT_THAT(view.mounted_paths, ElementsAre(fs::canonical(project)));
     EXPECT_EQ(list_skill_agents(store).at(0).skills_count, 2u);
 
-    EXPECT_EQ(unmount_skills_from_agents(store, {both, {"dsh"}, {}}).value(), 0u);
-    EXPECT_EQ(unmount_skills_from_agents(store, {{"local__a"}, {}, project.string() + "/"}).value(),
+    EXPECT_EQ(unmount_skills_from_agents(store, both, {"dsh"}, {}).value(), 0u);
+    EXPECT_EQ(unmount_skills_from_agents(store, {"local__a"}, {}, project.string() + "/").value(),
               1u);
     EXPECT_FALSE(fs::exists(project / "a"));
     EXPECT_TRUE(fs::exists(project / "b"));
 
     const struct {
-        SkillMounts mounts;
+        Texts skills, agents;
+        std::optional<std::string> folder;
         const char* message;
     } refused[] = {
-        {{{}, {"codex"}, {}}, "请至少选择一个技能"},
-        {{{"local__a"}, {}, " "}, "请选择 Agent，或填写项目/自定义目录"},
-        {{{"x"}, {"codex"}, {}}, "技能未入库：x"},
-        {{{"../x"}, {"codex"}, {}}, "非法技能 ID：\"../x\""},
-        {{{"local__a"}, {"nobody"}, {}}, "未找到 Agent：nobody"},
+        {{}, {"codex"}, {}, "请至少选择一个技能"},
+        {{"local__a"}, {}, " ", "请选择 Agent，或填写项目/自定义目录"},
+        {{"x"}, {"codex"}, {}, "技能未入库：x"},
+        {{"../x"}, {"codex"}, {}, "非法技能 ID：\"../x\""},
+        {{"local__a"}, {"nobody"}, {}, "未找到 Agent：nobody"},
     };
     for (const auto& c : refused)
-        EXPECT_EQ(mount_skills_to_agents(store, c.mounts).error().message, c.message);
+        EXPECT_EQ(mount_skills_to_agents(store, c.skills, c.agents, c.folder).error().message,
+                  c.message);
 }
 
 TEST_F(HubTest, AgentsSkillsAreTakenIntoTheLibrary) {

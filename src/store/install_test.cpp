@@ -128,7 +128,7 @@ TEST_F(InstallTest, SkillsOfOneNameStandSideBySide) {
 
 TEST_F(InstallTest, AgentsThatShareAFolderShareTheCopy) {
     installed(pdf);
-    EXPECT_EQ(mount_skills_to_agents(store, {{pdf}, {"codex", "DSH"}, {}}).value(), 2u);
+    EXPECT_EQ(mount_skills_to_agents(store, {pdf}, {"codex", "DSH"}, {}).value(), 2u);
     EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Codex));
     EXPECT_THAT(names_in(shared), ElementsAre("pdf"));
     // Where DSH looks has changed since.
@@ -136,7 +136,7 @@ TEST_F(InstallTest, AgentsThatShareAFolderShareTheCopy) {
                      R"([{"id":"dsh","name":"","vendor":"","description":"","protocol":"",
                           "skill_dirs":["~/elsewhere"]}])");
     fs::create_directories(home / "elsewhere");
-    EXPECT_EQ(unmount_skills_from_agents(store, {{pdf}, {"DSH"}, {}}).value(), 1u);
+    EXPECT_EQ(unmount_skills_from_agents(store, {pdf}, {"DSH"}, {}).value(), 1u);
     EXPECT_THAT(names_in(shared), IsEmpty());
 }
 

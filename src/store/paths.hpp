@@ -6,6 +6,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -42,6 +43,7 @@ struct Store {
     std::filesystem::path config_dir;
     takeover::User user;
     const core::Clock& clock = core::Clock::system();
+    std::function<bool()> stop = {};  // asked while git runs: whether it is no longer wanted
     StorePaths paths{config_dir};
 };
 

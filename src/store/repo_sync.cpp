@@ -67,6 +67,7 @@ Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std:
 // Refreshes and keeps the outcome. The list may have changed since `repo` was read.
 Result<void> refresh_and_record(const Store& store, SkillRepo& repo) {
     const auto refreshed = refresh_repo(store, repo);
+    if (store.stop && store.stop()) return Error{"已停止"};  // which says nothing of the repository
     if (!refreshed) repo.last_error = refreshed.error().message;
     const auto saved = edit_repos(store, [&](SkillRepos& repos) -> Result<void> {
         if (auto* listed = core::find_by_id(repos, repo.id)) {

@@ -1,7 +1,5 @@
 #include "store/repo_sync.hpp"
 
-#include <sys/stat.h>
-
 #include "core/by_id.hpp"
 #include "store/settings.hpp"
 #include "store/testing.hpp"
@@ -23,13 +21,6 @@ protected:
     SkillRepo listed(const std::string& id) {
         const auto repos = load_repos(store).value();
         return *core::find_by_id(repos, id);
-    }
-
-    // Puts a program called git before the real one.
-    void wrap_git(const std::string& script) {
-        core::write_text(home / "bin/git", "#!/bin/sh\n" + script + "\nexec /usr/bin/git \"$@\"\n");
-        ::chmod((home / "bin/git").c_str(), 0755);
-        store.user.environment.set("PATH", (home / "bin").string() + ":/usr/bin:/bin");
     }
 };
 

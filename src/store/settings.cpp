@@ -2,8 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <iterator>
+#include <sstream>
+#include <vector>
+
 #include "core/text.hpp"
 #include "core/toml.hpp"
+#include "platform/opener.hpp"
 #include "store/git.hpp"
 
 namespace ravo::store {
@@ -33,6 +38,20 @@ Result<void> save_settings(const Store& store, const StoreSettings& settings) {
                              ? core::replace_invalid_file(file, text)
                              : core::replace_file(file, text);
     if (!written) return core::wrap(fmt::format("无法写入 {}", file.string()), written.error());
+    return {};
+}
+
+Result<void> open_with_editor(const Store& store, std::string_view editor_command,
+                              const std::filesystem::path& path) {
+    std::istringstream text{std::string(editor_command)};
+    std::vector<std::string> words{std::istream_iterator<std::string>(text), {}};
+    if (words.empty()) return platform::open_path(path, store.user.environment);
+    const std::string program = words.front();
+    words.erase(words.begin());
+    words.push_back(path);
+    const auto started =
+        platform::start_detached({program, std::move(words), store.user.environment});
+    if (!started) return core::wrap("无法启动编辑器", started.error());
     return {};
 }
 

@@ -26,6 +26,10 @@ struct StoreSettings {
 core::Result<StoreSettings> load_settings(const Store& store);
 core::Result<void> save_settings(const Store& store, const StoreSettings& settings);
 
+// Starts the editor and leaves it to the user.
+core::Result<void> open_with_editor(const Store& store, std::string_view editor_command,
+                                    const std::filesystem::path& path);
+
 std::string apply_github_proxy(std::string_view prefix, std::string_view address);
 // Tries a prefix that need not be saved. Answers what to tell the user.
 core::Result<std::string> test_github_proxy(const Store& store, std::string_view prefix);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include "core/testing.hpp"
 #include "platform/spawn.hpp"
@@ -38,9 +39,15 @@ protected:
         return finished.output;
     }
 
+    // Puts a program before the real git: this script, which git follows unless it ends by itself.
+    void wrap_git(const std::string& script) {
+        core::write_text(home / "bin/git", "#!/bin/sh\n" + script + "\nexec /usr/bin/git \"$@\"\n");
+        ::chmod((home / "bin/git").c_str(), 0755);
+    }
+
     core::Environment environment() const {
         return {{"HOME", home.path()},
-                {"PATH", "/usr/bin:/bin"},
+                {"PATH", (home / "bin").string() + ":/usr/bin:/bin"},
                 {"GIT_CONFIG_NOSYSTEM", "1"},
                 {"GIT_CONFIG_COUNT", "1"},
                 {"GIT_CONFIG_KEY_0", "url.file://" + github.string() + "/.insteadOf"},
