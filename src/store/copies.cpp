@@ -64,8 +64,7 @@ MountedCopies::MountedCopies(const Store& store)
 Result<fs::path> MountedCopies::reserve(const std::string& skill_id, const std::string& name,
                                         const fs::path& skills_folder, const std::string& user) {
     std::error_code error;
-    fs::create_directories(skills_folder, error);
-    const fs::path folder = error ? fs::path() : fs::canonical(skills_folder, error);
+    const fs::path folder = fs::canonical(skills_folder, error);
     if (error) return core::system_error(error.value());
     before_ = copies_;
     auto copy = std::ranges::find_if(copies_, [&](const MountedCopy& copy) {

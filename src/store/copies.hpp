@@ -43,8 +43,8 @@ class MountedCopies {
 public:
     explicit MountedCopies(const Store& store);
 
-    // Lists the place for a skill in a folder of skills: where it is, or under `name`, or under the
-    // skill's id when another skill of ours has that name.
+    // Lists the place for a skill in an existing folder of skills: where it is, or under `name`, or
+    // under the skill's id when another skill of ours has that name.
     core::Result<std::filesystem::path> reserve(const std::string& skill_id,
                                                 const std::string& name,
                                                 const std::filesystem::path& skills_folder,

@@ -82,7 +82,7 @@ Result<bool> unmount_from(const Store& store, const std::string& skill_id,
     const auto taken = list_copies(store, skill_id, place, mount).take_back(skill_id, mount.user);
     if (!taken) return taken.error();
     if (place.agent_id)
-        record.clear_agent_mount(*place.agent_id);
+        record.clear_agent_mount(mount.user);
     else
         record.custom_paths.erase(mount.user);
     if (auto saved = save_mounted_meta(store.paths, std::move(mounted)); !saved)

@@ -20,8 +20,9 @@ bool is_claude(std::string_view agent_id) {
 
 std::optional<std::string> find(const std::map<std::string, std::string>& agents,
                                 std::string_view id) {
-    const auto found = agents.find(std::string(id));
-    return found == agents.end() ? std::nullopt : std::optional(found->second);
+    for (const auto& [agent, folder] : agents)
+        if (core::equal_ignoring_case(agent, id)) return folder;
+    return std::nullopt;
 }
 
 }  // namespace
@@ -73,7 +74,7 @@ std::optional<std::string> MountedSkillRecord::claude_folder_name() const {
 
 std::optional<std::string> MountedSkillRecord::folder_for(std::string_view agent_id) const {
     if (auto folder = find(agents, agent_id)) return folder;
-    if (is_codex(agent_id)) return codex_folder ? codex_folder : find(agents, "codex");
+    if (is_codex(agent_id)) return codex_folder;
     if (is_claude(agent_id)) return claude_folder_name();
     return std::nullopt;
 }
