@@ -1,18 +1,25 @@
-// Makes a gateway answer: that of this program or, when it can't, one in the background.
+// Makes a gateway answer, in this program or else in the background, and stops every one of them.
 //
 // Whether a gateway is there is always found out by asking it, never from a process or a listener.
+// One that answers is used, whoever runs it.
 #pragma once
+
+#include <string>
 
 #include "app/runtime.hpp"
 
 namespace ravo::app {
 
-// Starts a gateway unless one answers, and points the clients at it.
-net::Task<core::Result<void>> ensure_gateway_listening(AppRuntime& runtime);
+// Answers the address of the gateway. The agents that are taken over are pointed at one that was
+// started.
+net::Task<core::Result<std::string>> ensure_gateway_running(AppRuntime& runtime);
 
 // For the start of a takeover. A page that reads "gateway_not_running:" at the front of the failure
 // can offer to start one.
 net::Task<core::Result<void>> ensure_gateway_for_takeover(AppRuntime& runtime, bool may_start);
+
+// The gateway of this program and all others on the same settings.
+net::Task<void> stop_gateway_core(AppRuntime& runtime);
 
 // Gives a process that was just started half a second for each attempt to answer, on whichever port
 // it finds free.

@@ -1,6 +1,5 @@
 #include "app/gateway_process.hpp"
 
-#include <algorithm>
 #include <charconv>
 #include <cstdint>
 #include <optional>
@@ -9,6 +8,7 @@
 #include "core/text.hpp"
 #include "platform/processes.hpp"
 #include "platform/spawn.hpp"
+#include "settings/paths.hpp"
 
 namespace ravo::app {
 namespace {
@@ -35,25 +35,26 @@ std::optional<std::uint32_t> read_pid(const fs::path& config_dir) {
     return pid;
 }
 
-bool is_gateway(std::uint32_t pid) {
+bool is_gateway(std::uint32_t pid, const fs::path& config_dir) {
     const auto command = platform::command_line(pid);
-    if (command.empty() || std::ranges::find(command, "serve") == command.end()) return false;
+    if (command.size() < 2 || command[1] != "serve") return false;
     const fs::path name = fs::path(command.front()).filename();
-    if (name == kCliName) return true;
     const auto own = locate_cli_exe();  // a copy under another name
-    return own && name == own->filename();
+    if (name != kCliName && !(own && name == own->filename())) return false;
+
+    const core::Environment environment = platform::environment_of(pid);
+    const auto paths =
+        settings::resolve_paths(environment, settings::UserFolders::find(environment));
+    std::error_code error;
+    return paths &&
+           fs::equivalent(platform::directory_of(pid) / paths->config_dir, config_dir, error);
 }
 
 }  // namespace
 
 core::Result<fs::path> locate_cli_exe() {
-    std::error_code error;
-    std::string running = fs::read_symlink("/proc/self/exe", error);
-    if (error) return core::wrap("无法定位当前可执行文件", core::system_error(error.value()));
-    // Said of a program that was updated while it runs; the new one stands in the same place.
-    constexpr std::string_view kReplaced = " (deleted)";
-    if (running.ends_with(kReplaced)) running.resize(running.size() - kReplaced.size());
-    return locate_cli_exe(running);
+    const auto running = platform::running_program();
+    return running ? locate_cli_exe(*running) : running;
 }
 
 core::Result<fs::path> locate_cli_exe(const fs::path& running) {
@@ -64,14 +65,15 @@ core::Result<fs::path> locate_cli_exe(const fs::path& running) {
     return beside;
 }
 
-core::Result<void> spawn_detached(const fs::path& config_dir, const core::Environment& environment,
+core::Result<void> spawn_detached(const fs::path& config_dir, core::Environment environment,
                                   const core::Result<fs::path>& cli_exe) {
     // Two callers at the same moment would start two gateways.
     const auto lock = core::FileLock::acquire(config_dir / "gateway.lock");
     if (!lock) return lock.error();
     if (is_pid_file_alive(config_dir)) return {};
     if (!cli_exe) return cli_exe.error();
-    const auto pid = platform::start_detached({*cli_exe, {"serve"}, environment});
+    environment.set("RAVO_CONFIG_DIR", fs::absolute(config_dir));
+    const auto pid = platform::start_detached({*cli_exe, {"serve"}, std::move(environment)});
     if (!pid) return core::wrap("后台启动 ravo-cli serve 失败", pid.error());
     return core::replace_file(pid_file(config_dir), std::to_string(*pid));
 }
@@ -79,16 +81,22 @@ core::Result<void> spawn_detached(const fs::path& config_dir, const core::Enviro
 bool is_pid_file_alive(const fs::path& config_dir) {
     const auto pid = read_pid(config_dir);
     if (!pid) return false;
-    if (is_gateway(*pid)) return true;
+    if (is_gateway(*pid, config_dir)) return true;
     std::error_code ignored;
     fs::remove(pid_file(config_dir), ignored);
     return false;
 }
 
-void stop_detached(const fs::path& config_dir) {
-    if (const auto pid = read_pid(config_dir); pid && is_gateway(*pid)) platform::kill_pid(*pid);
+bool stop_detached(const fs::path& config_dir) {
+    bool stopped = false;
+    for (const auto pid : platform::other_processes()) {
+        if (!is_gateway(pid, config_dir)) continue;
+        platform::kill_pid(pid);
+        stopped = true;
+    }
     std::error_code ignored;
     fs::remove(pid_file(config_dir), ignored);
+    return stopped;
 }
 
 }  // namespace ravo::app

@@ -19,10 +19,13 @@ core::Result<std::filesystem::path> locate_cli_exe(const std::filesystem::path& 
 
 // Starts a gateway unless one is running. Whether it answers is for the caller to find out.
 core::Result<void> spawn_detached(
-    const std::filesystem::path& config_dir, const core::Environment& environment,
+    const std::filesystem::path& config_dir, core::Environment environment,
     const core::Result<std::filesystem::path>& cli_exe = locate_cli_exe());
 
 bool is_pid_file_alive(const std::filesystem::path& config_dir);
-void stop_detached(const std::filesystem::path& config_dir);
+
+// Ends every other process that is a gateway on these settings, also one in a terminal. Tells
+// whether there was any.
+bool stop_detached(const std::filesystem::path& config_dir);
 
 }  // namespace ravo::app

@@ -33,9 +33,11 @@ struct Processes : testing::Test {
         fs::current_path(before);
     }
 
-    std::uint32_t start(const fs::path& program) {
+    std::uint32_t start(const fs::path& program, const fs::path& config_dir,
+                        const std::string& command = "serve") {
+        const core::Environment environment = {{"RAVO_CONFIG_DIR", config_dir}};
         return static_cast<std::uint32_t>(
-            platform::start_detached({program, {"serve"}, {}}).value());
+            platform::start_detached({program, {command, "serve"}, environment}).value());
     }
     void write_pid(std::string_view text) { core::write_text(pid_file, text); }
 
@@ -60,7 +62,7 @@ TEST_F(Processes, ADetachedGatewayIsStartedOnceAndCanBeStopped) {
 
 TEST_F(Processes, APidFileThatNamesAnotherProcessIsStale) {
     fs::copy_file("/bin/cat", directory / "other");
-    const std::uint32_t stranger = start(directory / "other");
+    const std::uint32_t stranger = start(directory / "other", directory.path());
     for (const bool stop : {false, true}) {
         write_pid(std::to_string(stranger));
         if (stop) stop_detached(directory.path());
@@ -73,7 +75,7 @@ TEST_F(Processes, APidFileThatNamesAnotherProcessIsStale) {
 }
 
 TEST_F(Processes, OnlyAProcessIdIsReadFromThePidFile) {
-    const std::string pid = std::to_string(start(cli));
+    const std::string pid = std::to_string(start(cli, directory.path()));
     for (const std::string& good : {" " + pid + "\n", "+" + pid}) {
         write_pid(good);
         EXPECT_TRUE(is_pid_file_alive(directory.path())) << good;
@@ -96,17 +98,19 @@ TEST_F(Processes, NoIdMeansMoreThanOneProcess) {
     EXPECT_THAT(platform::command_line(4294967295), IsEmpty());
 }
 
-TEST_F(Processes, AreEndedByTheirExactName) {
-    fs::copy_file("/bin/cat", directory / "ravo-test-a");
-    fs::copy_file("/bin/cat", directory / "ravo-test-ab");
-    const std::uint32_t named = start(directory / "ravo-test-a");
-    const std::uint32_t longer = start(directory / "ravo-test-ab");
-    platform::kill_process_by_name("ravo-test-a");
-    for (int i = 0; i < 500 && !platform::command_line(named).empty(); ++i)
-        std::this_thread::sleep_for(10ms);
-    EXPECT_THAT(platform::command_line(named), IsEmpty());
-    EXPECT_FALSE(platform::command_line(longer).empty());
-    platform::kill_pid(longer);
+TEST_F(Processes, StoppingEndsGatewaysOnTheseSettingsAndNothingElse) {
+    fs::create_directory(directory / "other");
+    ::mkfifo((directory / "me").c_str(), 0600);
+    const std::uint32_t in_terminal = start(cli, ".");
+    const std::uint32_t other_settings = start(cli, directory / "other");
+    const std::uint32_t other_command = start(cli, directory.path(), "me");
+    EXPECT_TRUE(stop_detached(directory.path()));
+    EXPECT_THAT(platform::command_line(in_terminal), IsEmpty());
+    for (const auto pid : {other_settings, other_command}) {
+        EXPECT_FALSE(platform::command_line(pid).empty());
+        platform::kill_pid(pid);
+    }
+    EXPECT_FALSE(stop_detached(directory.path()));
 }
 
 TEST(GatewayProcess, TheCommandLineProgramStandsBesideTheDesktopProgram) {

@@ -9,6 +9,7 @@
 // and other threads wait for it with wait().
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <type_traits>
@@ -21,6 +22,8 @@
 #include "takeover/takeover.hpp"
 
 namespace ravo::app {
+
+class ConsoleListener;
 
 // What agents' files are changed with, while nobody else changes them.
 struct AgentChange : takeover::Situation {
@@ -79,6 +82,7 @@ public:
     }
 
     // Points the agents that are taken over at the gateway that answers now, unless they know it.
+    // Never at one that ends with this command.
     net::Task<core::Result<void>> sync_client_endpoints_to_listen_port();
 
     // What takeovers work with, to look at.
@@ -104,6 +108,15 @@ public:
     const std::shared_ptr<settings::ConfigStore> config_store;
     const std::shared_ptr<policy::Stores> stores;
 
+    // Whether the user wants a gateway. Only he takes that back, by stopping it or by quitting.
+    // Whoever watches over the gateway obeys.
+    std::atomic<bool> gateway_wanted = false;
+    // For commands that start a gateway in this program only to ask it something.
+    std::atomic<bool> ends_soon = false;
+
+    // Of programs whose console obeys the settings. Whoever sets it does so before anybody asks.
+    ConsoleListener* console = nullptr;
+
 private:
     template <class Change>
     std::invoke_result_t<Change&, AgentChange&> change_now(const settings::AppConfig& config,
@@ -115,6 +128,7 @@ private:
         user_.write([&](takeover::User& user) { user = std::move(now.user); });
         return changed;
     }
+    gateway::Gateway* own_gateway();  // null before somebody asked for it
     takeover::Situation situation_with(settings::AppConfig config);
     net::Task<void> refresh_codex();
 

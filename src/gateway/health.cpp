@@ -54,4 +54,18 @@ net::Task<std::optional<std::uint16_t>> probe_first_reachable(std::string host,
     co_return std::nullopt;
 }
 
+net::Task<std::optional<policy::TrafficStatsView>> ask_for_traffic(std::string url,
+                                                                   std::string key) {
+    net::Call call("GET", url + "/v1/_ravo/traffic", {{"authorization", "Bearer " + key}}, {},
+                   1200ms);
+    call.direct = true;
+    const auto response = co_await net::send(std::move(call));
+    if (!response || response->status < 200 || response->status > 299) co_return std::nullopt;
+    constexpr std::size_t kLongerThanOurs = 1024 * 1024;
+    const std::string text = co_await net::read_beginning(*response->body, kLongerThanOurs);
+    const auto traffic = core::read_json<policy::TrafficStatsView>(text);
+    if (!traffic) co_return std::nullopt;
+    co_return *traffic;
+}
+
 }  // namespace ravo::gateway

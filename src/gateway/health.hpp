@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "gateway/policy/traffic_stats.hpp"
 #include "net/loop.hpp"
 
 namespace ravo::gateway {
@@ -22,5 +23,9 @@ net::Task<bool> wait_reachable(std::string host, std::uint16_t port, int attempt
 // The first of the ports, in their order, that answers. They are asked all at once.
 net::Task<std::optional<std::uint16_t>> probe_first_reachable(std::string host,
                                                               std::vector<std::uint16_t> ports);
+
+// What a gateway has counted; `url` is its address and `key` opens it.
+net::Task<std::optional<policy::TrafficStatsView>> ask_for_traffic(std::string url,
+                                                                   std::string key);
 
 }  // namespace ravo::gateway

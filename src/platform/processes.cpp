@@ -76,6 +76,16 @@ void StopSignal::wait() const {
     }
 }
 
+core::Result<fs::path> running_program() {
+    std::error_code error;
+    std::string running = fs::read_symlink("/proc/self/exe", error);
+    if (error) return core::wrap("无法定位当前可执行文件", core::system_error(error.value()));
+    // Said of a program that was updated while it runs; the new one stands in the same place.
+    constexpr std::string_view kReplaced = " (deleted)";
+    if (running.ends_with(kReplaced)) running.resize(running.size() - kReplaced.size());
+    return fs::path(running);
+}
+
 std::optional<fs::path> find_command_on_path(std::string_view name,
                                              const core::Environment& environment) {
     name = core::trim(name);
@@ -112,6 +122,37 @@ std::vector<std::string> command_line(std::uint32_t pid) {
     return {arguments.begin(), arguments.end()};
 }
 
+core::Environment environment_of(std::uint32_t pid) {
+    core::Environment environment;
+    const std::string text = proc_file(pid, "environ");
+    for (const std::string_view line : core::split(text, '\0')) {
+        const auto equals = line.find('=');
+        if (equals != line.npos)
+            environment.set(std::string(line.substr(0, equals)),
+                            std::string(line.substr(equals + 1)));
+    }
+    return environment;
+}
+
+fs::path directory_of(std::uint32_t pid) {
+    std::error_code error;
+    return fs::read_symlink(fs::path("/proc") / std::to_string(pid) / "cwd", error);
+}
+
+std::vector<std::uint32_t> other_processes() {
+    std::vector<std::uint32_t> processes;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator("/proc", error)) {
+        const std::string number = entry.path().filename();
+        std::uint32_t pid = 0;
+        const auto end = number.data() + number.size();
+        if (std::from_chars(number.data(), end, pid).ptr == end &&
+            pid != static_cast<std::uint32_t>(::getpid()) && !command_line(pid).empty())
+            processes.push_back(pid);
+    }
+    return processes;
+}
+
 void kill_pid(std::uint32_t pid) {
     // For kill(), 0 and everything that is negative as a pid_t mean many processes at once.
     if (pid == 0 || pid > INT32_MAX) return;
@@ -123,19 +164,6 @@ void kill_pid(std::uint32_t pid) {
             if (command_line(pid) != process) return;
             std::this_thread::sleep_for(10ms);
         }
-    }
-}
-
-void kill_process_by_name(std::string_view name) {
-    std::error_code error;
-    for (const auto& entry : fs::directory_iterator("/proc", error)) {
-        const std::string number = entry.path().filename();
-        std::uint32_t pid = 0;
-        const auto end = number.data() + number.size();
-        if (std::from_chars(number.data(), end, pid).ptr != end) continue;
-        if (pid != static_cast<std::uint32_t>(::getpid()) &&
-            core::trim_end(proc_file(pid, "comm"), '\n') == name)
-            ::kill(static_cast<pid_t>(pid), SIGTERM);
     }
 }
 

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "core/environment.hpp"
+#include "core/error.hpp"
 
 namespace ravo::platform {
 
@@ -29,6 +30,9 @@ public:
     void wait() const;
 };
 
+// The file of this program, also after an update has replaced it.
+core::Result<std::filesystem::path> running_program();
+
 // The first file of that name on PATH, executable or not.
 std::optional<std::filesystem::path> find_command_on_path(std::string_view name,
                                                           const core::Environment& environment);
@@ -40,9 +44,13 @@ std::vector<std::filesystem::path> default_cli_search_paths(std::string_view nam
 // also when it has ended and nobody has waited for it yet.
 std::vector<std::string> command_line(std::uint32_t pid);
 
+// What it was started with, and where it is.
+core::Environment environment_of(std::uint32_t pid);
+std::filesystem::path directory_of(std::uint32_t pid);
+// All of them but this one.
+std::vector<std::uint32_t> other_processes();
+
 // Asks a process to end, and makes it after a second. Returns when it is gone.
 void kill_pid(std::uint32_t pid);
-// Asks every other process of exactly that name to end.
-void kill_process_by_name(std::string_view name);
 
 }  // namespace ravo::platform
