@@ -1,16 +1,153 @@
 #include "app/gateway_settings.hpp"
 
-namespace ravo::app {
+#include <algorithm>
 
-settings::AppConfig get_config(AppRuntime& runtime) {
+#include "app/gateway_control.hpp"
+#include "app/gateway_process.hpp"
+#include "core/log.hpp"
+#include "core/random.hpp"
+#include "core/text.hpp"
+#include "gateway/policy/error_hint.hpp"
+
+namespace ravo::app {
+namespace {
+
+using core::Error, core::Result;
+using settings::AppConfig;
+
+constexpr std::uint64_t kShortestProbeInterval = 300;
+
+std::vector<std::uint16_t> usable_ports(std::vector<std::uint16_t> ports) {
+    std::erase(ports, 0);
+    std::ranges::sort(ports);
+    const auto repeated = std::ranges::unique(ports);
+    ports.erase(repeated.begin(), repeated.end());
+    return ports.empty() ? settings::default_port_fallback_ports() : ports;
+}
+
+Result<void> apply(const core::Changes<GatewaySettings>& changes, AppConfig& config) {
+    if (auto applied = changes.apply_to(config); !applied) return applied;
+    if (changes.has("port") && config.port == 0) return Error{"端口不能为 0"};
+    if (changes.has("gatewayClientApiKey")) {
+        std::string& key = config.gateway_client_api_key;
+        key = std::string(core::trim(key));
+        if (key.empty()) return Error{"网关 API Key 不能为空"};
+    }
+    if (changes.has("portFallbackPorts"))
+        config.port_fallback_ports = usable_ports(std::move(config.port_fallback_ports));
+    if (changes.has("experimentalFreeIdleProbeIntervalSecs"))
+        config.experimental_free_idle_probe_interval_secs =
+            std::max(config.experimental_free_idle_probe_interval_secs, kShortestProbeInterval);
+    // For pages, 0 is the way to say "as usual".
+    for (auto* limit : {&config.upstream_retry_budget_ms, &config.upstream_retry_single_ms})
+        if (*limit == 0u) limit->reset();
+    return {};
+}
+
+// What clients have to know.
+struct Access {
+    std::string host;
+    std::uint16_t port = 0;
+    std::string key;
+
+    static Access of(const AppConfig& config) {
+        return {config.bind_host(), config.port, config.gateway_client_api_key};
+    }
+    bool same_address(const Access& other) const {
+        return host == other.host && port == other.port;
+    }
+    bool operator==(const Access&) const = default;
+};
+
+// A gateway in another process reads its address only when it starts.
+net::Task<Result<void>> restart_others(AppRuntime& runtime) {
+    auto restart = [&runtime]() -> Result<bool> {
+        if (!stop_detached(runtime.config_dir())) return false;
+        const auto spawned = spawn_detached(runtime.config_dir(), runtime.environment());
+        return spawned ? Result<bool>(true) : spawned.error();
+    };
+    const auto restarted = co_await net::run_blocking(std::move(restart));
+    if (!restarted) co_return restarted.error();
+    if (*restarted) {
+        constexpr int kAttempts = 8;
+        const bool answers = co_await wait_for_gateway(runtime, kAttempts);
+        if (!answers) co_return Error{"健康检查未通过，请查看日志或更换监听端口"};
+    }
+    co_return Result<void>();
+}
+
+net::Task<Result<void>> move_gateways(AppRuntime& runtime, bool new_address) {
+    auto moved = co_await net::run_blocking([&] { return runtime.gateway().follow_settings(); });
+    if (moved && new_address) moved = co_await restart_others(runtime);
+    if (moved) co_return moved;
+    core::log::warning("restart gateway after bind settings change failed",
+                       {{"error", moved.error().chain()}});
+    co_return Error{policy::format_gateway_start_error(moved.error())};
+}
+
+}  // namespace
+
+net::Task<Result<AppConfig>> update_gateway_settings(AppRuntime& runtime,
+                                                     core::Changes<GatewaySettings> changes) {
+    struct Edited {
+        Access before;
+        AppConfig config;
+    };
+    auto edit = [&runtime, changes]() -> Result<Edited> {
+        Edited edited;
+        const auto saved = edit_gateway_access(runtime, [&](AppConfig& config) {
+            edited.before = Access::of(config);
+            return apply(changes, config);
+        });
+        if (!saved) return saved.error();
+        edited.config = **saved;
+        return edited;
+    };
+    const Result<Edited> edited = co_await net::run_blocking(std::move(edit));
+    if (!edited) co_return edited.error();
+
+    const Access now = Access::of(edited->config);
+    const auto moved = co_await move_gateways(runtime, !now.same_address(edited->before));
+    if (!moved) co_return moved.error();
+    if (now != edited->before) {
+        const auto told = co_await runtime.sync_client_endpoints_to_listen_port();
+        if (!told)
+            core::log::warning("agents not told of the new address or key",
+                               {{"error", told.error().chain()}});
+    }
+    co_return edited->config;
+}
+
+AppConfig get_config(AppRuntime& runtime) {
     return *runtime.config_store->config();
 }
 
-core::Result<void> set_failover(AppRuntime& runtime, bool enabled) {
+Result<void> set_failover(AppRuntime& runtime, bool enabled) {
     const auto saved = runtime.config_store->edit_config(
-        [&](settings::AppConfig& config) { config.failover_enabled = enabled; });
+        [&](AppConfig& config) { config.failover_enabled = enabled; });
     if (!saved) return saved.error();
     return {};
+}
+
+Result<settings::ConfigSnapshot> edit_gateway_access(
+    AppRuntime& runtime, const std::function<Result<void>(AppConfig&)>& change) {
+    auto saved = runtime.config_store->edit_config([&](AppConfig& config) -> Result<void> {
+        if (auto changed = change(config); !changed) return changed;
+        const auto key = core::trim(config.gateway_client_api_key);
+        const bool known = key.empty() || key == settings::default_gateway_client_api_key();
+        if (known && config.binds_non_loopback())
+            config.gateway_client_api_key = "ravo-" + core::new_uuid_digits();
+        return {};
+    });
+    if (!saved) return saved;
+    const bool new_key =
+        runtime.stores->client_keys.amend([store = runtime.config_store](auto& file) {
+            return policy::replace_primary_key(file.keys, store->config()->gateway_client_api_key);
+        });
+    if (new_key)  // When it can't be written now, the gateway does so later.
+        if (const auto kept = runtime.stores->client_keys.sync(); !kept)
+            core::log::warning("保存入站密钥失败", {{"error", kept.error().chain()}});
+    return saved;
 }
 
 }  // namespace ravo::app

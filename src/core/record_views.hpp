@@ -33,6 +33,10 @@ template <class View>
 struct Changes {
     json::object given;
 
+    bool has(std::string_view key) const {
+        const auto* value = given.if_contains(key);
+        return value && !value->is_null();
+    }
     template <class Record>
     Result<void> apply_to(Record& record) const {
         return change_fields<View>(record, given);
@@ -41,7 +45,7 @@ struct Changes {
 
 template <class View>
 struct Codec<Changes<View>> {
-    // An array gives the fields in their order.
+    // An array gives the fields in their order. It may end where the rest is Defaulted.
     static Result<Changes<View>> read(const json::value& value) {
         Changes<View> changes;
         const FieldTable fields = field_table<View>();
@@ -56,6 +60,9 @@ struct Codec<Changes<View>> {
                 changes.given.emplace(fields[i].key, value.get_array()[i]);
         View tried;
         if (auto refused = changes.apply_to(tried); !refused) return refused.error();
+        const std::size_t count = value.is_array() ? value.get_array().size() : fields.size();
+        if (count < fields.size() && fields[count].presence != Presence::Defaulted)
+            return read_error::wrong_length(count, View::record_name, fields.size());
         return changes;
     }
 };

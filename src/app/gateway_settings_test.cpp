@@ -1,0 +1,161 @@
+#include "app/gateway_settings.hpp"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "app/takeovers.hpp"
+#include "core/testing.hpp"
+#include "core/toml.hpp"
+#include "net/testing.hpp"
+
+using namespace ravo;
+using settings::AppConfig;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+struct GatewaySettings : testing::Test {
+    GatewaySettings() {
+        AppConfig config;
+        config.port = net::ClosedPort().port();
+        config.port_fallback_ports = {net::ClosedPort().port()};
+        core::write_text(store->paths().config_file, core::write_toml(config));
+    }
+    // The failure, if there was one.
+    std::string update(std::string_view input) {
+        const auto read =
+            core::from_value<core::Changes<app::GatewaySettings>>(core::parsed(input));
+        if (!read) return read.error().message;
+        const auto config = runtime.wait(app::update_gateway_settings(runtime, *read));
+        return config ? "" : config.error().message;
+    }
+    std::string update(std::string_view key, std::uint16_t port) {
+        return update(fmt::format(R"({{"{}":{}}})", key, port));
+    }
+    bool answers(std::uint16_t port, const char* host = "127.0.0.1") {
+        try {
+            return net::Wire::to(port, host), true;
+        } catch (const std::exception&) {
+            return false;
+        }
+    }
+
+    const core::TempDir home{core::memory_folder()};
+    const std::shared_ptr<settings::ConfigStore> store = std::make_shared<settings::ConfigStore>(
+        settings::AppPaths(home / "config"), settings::FreeRoutes(core::Environment()));
+    app::AppRuntime runtime{store, takeover::User{home.path(), {{"SHELL", "/bin/bash"}}}};
+};
+
+}  // namespace
+
+TEST_F(GatewaySettings, ChangeWhatIsGiven) {
+    const std::string before = core::write_json(*store->config());
+    const struct {
+        const char *input, *failure;
+        std::vector<std::pair<std::string, const char*>> changed = {};
+    } cases[] = {
+        {"{}", ""},
+        {"[null,null,null,null,null,null,null,null,null,null,null,null,null,null,null]", ""},
+        {R"({"portFallbackPorts":[0,18887,9878,18887]})",
+         "",
+         {{"port_fallback_ports", "[9878,18887]"}}},
+        {R"({"portFallbackPorts":[0]})", "", {{"port_fallback_ports", "[9878,18887,28887]"}}},
+        {R"({"upstreamRetryBudgetMs":5,"experimentalFreeIdleProbeIntervalSecs":60})",
+         "",
+         {{"upstream_retry_budget_ms", "5"},
+          {"experimental_free_idle_probe_interval_secs", "300"}}},
+        {R"({"upstreamRetryBudgetMs":0,"anthropicAccessMode":"open_ai"})",
+         "",
+         {{"anthropic_access_mode", R"("openai")"}}},
+        {R"({"gatewayClientApiKey":" new key "})",
+         "",
+         {{"gateway_client_api_key", R"("new key")"}}},
+        {R"({"allowLanAccess":true,"port":0})", "端口不能为 0"},
+        {R"({"allowLanAccess":true,"gatewayClientApiKey":"  "})", "网关 API Key 不能为空"},
+        {R"({"port":65536,"allowLanAccess":1})", "invalid type: integer `1`, expected a boolean"},
+        {"[1]", "invalid type: integer `1`, expected a boolean"},
+        {"[true]", "invalid length 1, expected struct GatewaySettingsInput with 15 elements"},
+    };
+    for (const auto& c : cases) {
+        ASSERT_TRUE(store->edit_config(
+            [&](AppConfig& config) { config = *core::read_json<AppConfig>(before); }));
+        EXPECT_EQ(update(c.input), c.failure) << c.input;
+        json::value expected = core::parsed(before);
+        for (const auto& [name, value] : c.changed)
+            expected.as_object()[name] = core::parsed(value);
+        EXPECT_EQ(core::to_value(*store->config()), expected) << c.input;
+    }
+}
+
+TEST_F(GatewaySettings, AGatewayThatRunsAndItsAgentsFollow) {
+    ASSERT_TRUE(runtime.wait(app::install_clients_env(runtime, "claude", true)));
+    const std::uint16_t old_port = store->config()->port, port = net::ClosedPort().port();
+    EXPECT_EQ(update("port", port), "");
+    EXPECT_FALSE(answers(old_port));
+    EXPECT_EQ(net::ask(port, "GET", "/health").status(), 200);
+    EXPECT_THAT(core::read_text(home / ".bashrc"), HasSubstr(fmt::format(":{}'", port)));
+
+    EXPECT_EQ(update(R"({"gatewayClientApiKey":"another"})"), "");
+    EXPECT_THAT(core::read_text(home / ".bashrc"), HasSubstr("'another'"));
+    EXPECT_EQ(runtime.stores->client_keys.copy().keys.at(0).key, "another");
+}
+
+TEST_F(GatewaySettings, NoKnownKeyOpensTheNetworkItsGateway) {
+    ASSERT_TRUE(runtime.gateway().start());
+    const std::uint16_t port = store->config()->port;
+    EXPECT_FALSE(answers(port, "127.0.0.2"));
+    EXPECT_EQ(update(R"({"allowLanAccess":true})"), "");
+    EXPECT_TRUE(answers(port, "127.0.0.2"));
+    const std::string key = store->config()->gateway_client_api_key;
+    EXPECT_THAT(key, testing::AllOf(StartsWith("ravo-"), testing::SizeIs(37)));
+    EXPECT_EQ(runtime.stores->client_keys.copy().keys.at(0).key, key);
+
+    EXPECT_EQ(update(R"({"allowLanAccess":false})"), "");
+    EXPECT_FALSE(answers(port, "127.0.0.2"));
+    EXPECT_EQ(store->config()->gateway_client_api_key, key);
+}
+
+TEST_F(GatewaySettings, AGatewayOnAnotherPortIsLeftAloneByOtherChanges) {
+    const net::ScriptedUpstream taken;
+    ASSERT_TRUE(store->edit_config([&](AppConfig& config) { config.port = taken.port(); }));
+    ASSERT_TRUE(runtime.gateway().start());
+    const core::LogCapture log;
+    EXPECT_EQ(update("port", taken.port()), "");
+    EXPECT_EQ(update(R"({"freeModelsFetchAndTest":false})"), "");
+    EXPECT_FALSE(log.has("RAVO gateway st"));
+}
+
+TEST_F(GatewaySettings, ManyChangesAtOnceAreAllKept) {
+    ASSERT_TRUE(runtime.gateway().start());
+    std::vector<std::uint16_t> ports;
+    for (int i = 0; i < 5; ++i) ports.push_back(net::ClosedPort().port());
+    std::vector<std::jthread> users;
+    for (int user = 0; user < 8; ++user)
+        users.emplace_back([&, user] {
+            for (int i = 0; i < 25; ++i) {
+                if (user == 0) update("port", ports[i % ports.size()]);
+                if (user == 1) update("upstreamRetryBudgetMs", 1000 + i);
+                if (user == 2) update("upstreamRetrySingleMs", 1000 + i);
+                if (user == 3) update("experimentalFreeIdleProbeIntervalSecs", 1000 + i);
+                if (user == 4) update(fmt::format(R"({{"gatewayClientApiKey":"key-{}"}})", i));
+                if (user == 5) update(fmt::format(R"({{"portFallbackPorts":[{}]}})", 1000 + i));
+                if (user == 6) (void)app::set_failover(runtime, i % 2 != 0);
+                if (user == 7) (void)app::get_config(runtime);
+            }
+        });
+    users.clear();
+    const AppConfig config = *store->config();
+    EXPECT_EQ(config.port, ports[4]);
+    EXPECT_EQ(config.upstream_retry_budget_ms, 1024u);
+    EXPECT_EQ(config.upstream_retry_single_ms, 1024u);
+    EXPECT_EQ(config.experimental_free_idle_probe_interval_secs, 1024u);
+    EXPECT_EQ(config.gateway_client_api_key, "key-24");
+    EXPECT_THAT(config.port_fallback_ports, ElementsAre(1024));
+    EXPECT_FALSE(config.failover_enabled);
+    EXPECT_EQ(core::write_toml(config), core::read_text(store->paths().config_file));
+    EXPECT_EQ(runtime.gateway().state.config()->port, config.port);
+    EXPECT_EQ(net::ask(config.port, "GET", "/health").status(), 200);
+    EXPECT_EQ(runtime.stores->client_keys.copy().keys.at(0).key, "key-24");
+}

@@ -1,0 +1,61 @@
+// Switches of the desktop program itself, and of its web console.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "app/gateway_settings.hpp"
+
+namespace ravo::app {
+
+core::Result<void> set_close_to_tray(AppRuntime& runtime, bool enabled);
+core::Result<void> set_quit_behavior(AppRuntime& runtime, settings::QuitBehavior behavior);
+core::Result<void> set_autostart_gateway(AppRuntime& runtime, bool enabled);
+// Whether this program starts when its user logs in.
+core::Result<void> set_autostart(AppRuntime& runtime, bool enabled);
+
+// ---- The web console
+
+// Its listener lives above this folder, in webui/.
+class ConsoleListener {
+public:
+    virtual ~ConsoleListener() = default;
+    // Listens on this port, for the machines that the settings let in. Answers the address; when it
+    // fails, the console stays where it was.
+    virtual core::Result<std::string> start(std::uint16_t port) = 0;
+    virtual void stop() = 0;
+};
+
+struct WebUiSettingsInput {
+    bool enabled = false;
+    std::uint16_t port = 0;
+
+    static constexpr std::string_view record_name = "WebUiSettingsInput";
+    static constexpr auto fields = std::tuple{
+        core::required("enabled", &WebUiSettingsInput::enabled),
+        core::required("port", &WebUiSettingsInput::port),
+    };
+};
+struct WebUiSettingsView {
+    bool enabled = false;
+    std::uint16_t port = 0;
+    std::vector<std::string> lan_addresses;  // where browsers find it
+
+    static constexpr std::string_view record_name = "WebUiSettingsView";
+    static constexpr auto fields = std::tuple{
+        core::required("enabled", &WebUiSettingsView::enabled),
+        core::required("port", &WebUiSettingsView::port),
+        core::required("lan_addresses", &WebUiSettingsView::lan_addresses),
+    };
+};
+
+WebUiSettingsView get_webui_settings(AppRuntime& runtime);
+// The console follows at once.
+core::Result<WebUiSettingsView> set_webui_settings(AppRuntime& runtime, WebUiSettingsInput input);
+
+// update_gateway_settings() for the window: the console, too, opens or closes to the network. A
+// page in a browser would cut itself off.
+net::Task<core::Result<settings::AppConfig>> update_gateway_and_console(
+    AppRuntime& runtime, core::Changes<GatewaySettings> changes);
+
+}  // namespace ravo::app

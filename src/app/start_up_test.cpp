@@ -1,0 +1,74 @@
+#include "app/start_up.hpp"
+
+#include <gmock/gmock.h>
+
+#include "app/takeovers.hpp"
+#include "core/testing.hpp"
+#include "core/toml.hpp"
+#include "net/testing.hpp"
+
+using namespace ravo;
+using settings::AppConfig;
+using testing::HasSubstr;
+
+namespace {
+
+struct StartUp : testing::Test {
+    StartUp() {
+        AppConfig config;
+        config.port = net::ClosedPort().port();
+        config.port_fallback_enabled = false;
+        config.quit_behavior = settings::QuitBehavior::ExitOnly;
+        config.overlay.width = 200;
+        config.overlay.height = 160;
+        config.overlay.x = -5;
+        config.overlay.pet_gaze = false;
+        core::write_text(store->paths().config_file, core::write_toml(config));
+    }
+    void start() { runtime.wait(app::maybe_autostart_gateway(runtime)); }
+    AppConfig config() const { return *store->config(); }
+    std::string start_up_file() const { return core::read_text(home / ".bashrc"); }
+
+    const core::TempDir home{core::memory_folder()};
+    const std::shared_ptr<settings::ConfigStore> store = std::make_shared<settings::ConfigStore>(
+        settings::AppPaths(home / "config"), settings::FreeRoutes(core::Environment()));
+    app::AppRuntime runtime{store, takeover::User{home.path(), {{"SHELL", "/bin/bash"}}}};
+};
+
+}  // namespace
+
+TEST_F(StartUp, SettingsOfEarlierVersionsAreChangedOnce) {
+    start();
+    EXPECT_EQ(config().quit_behavior, settings::QuitBehavior::StopAll);
+    EXPECT_EQ(config().overlay.width, 198);
+    EXPECT_EQ(config().overlay.x, -1);
+    EXPECT_TRUE(config().overlay.pet_gaze);
+    EXPECT_FALSE(runtime.gateway().is_running()) << "nobody wants one";
+
+    ASSERT_TRUE(store->edit_config([](AppConfig& config) { config.overlay.pet_gaze = false; }));
+    start();
+    EXPECT_FALSE(config().overlay.pet_gaze);
+}
+
+TEST_F(StartUp, AgentsComeBackAndAreGivenBackAtTheEnd) {
+    ASSERT_TRUE(store->edit_config([](AppConfig& config) {
+        config.auto_takeover_enabled = true;  // as earlier versions recorded it
+    }));
+    start();
+    EXPECT_THAT(config().active_takeover_ids, testing::ElementsAre("claude-code"));
+    EXPECT_TRUE(runtime.gateway().is_running());
+    EXPECT_TRUE(runtime.gateway_wanted);
+    EXPECT_THAT(start_up_file(), HasSubstr(config().listen_url()));
+
+    ASSERT_TRUE(runtime.wait(app::apply_quit_behavior(runtime)));
+    EXPECT_FALSE(runtime.gateway().is_running());
+    EXPECT_FALSE(runtime.gateway_wanted);
+    EXPECT_THAT(start_up_file(), testing::Not(HasSubstr(config().listen_url())));
+    EXPECT_TRUE(config().is_taken_over("claude-code"));
+}
+
+TEST_F(StartUp, TheGatewayStartsWhenTheUserWantsIt) {
+    ASSERT_TRUE(store->edit_config([](AppConfig& config) { config.autostart_gateway = true; }));
+    start();
+    EXPECT_EQ(net::ask(config().port, "GET", "/health").status(), 200);
+}
