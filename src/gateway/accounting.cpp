@@ -2,6 +2,7 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/protocol/sse_lines.hpp"
 #include "gateway/protocol/usage_meter.hpp"
 
 namespace ravo::gateway {
@@ -16,33 +17,53 @@ std::uint64_t milliseconds_since(const GatewayState& state, core::SteadyTime sta
     return std::chrono::duration_cast<milliseconds>(state.clock.steady() - start).count();
 }
 
-class UsageTap : public net::Body {
+class TappedAnswer : public net::Body {
 public:
-    UsageTap(net::BodyPtr body, std::string_view content_type, std::string request_id,
-             UsagePtr usage)
-        : body_(std::move(body)),
+    TappedAnswer(net::BodyPtr answer, std::string_view content_type, std::string request_id,
+                 ReportPtr report)
+        : answer_(std::move(answer)),
           meter_(content_type, std::move(request_id)),
-          usage_(std::move(usage)) {}
+          report_(std::move(report)) {}
 
     net::Task<core::Result<std::string>> next() override {
-        auto piece = co_await body_->next();
-        if (piece)
-            if (const auto added = piece->empty() ? meter_.finish() : meter_.push(*piece))
-                usage_->add(*added);
+        auto piece = co_await answer_->next();
+        if (!piece && last_word_.was_said()) piece = std::string();
+        if (!piece) {
+            report_->break_off(piece.error());
+            co_return piece;
+        }
+        last_word_.push(*piece);
+        if (const auto added = piece->empty() ? meter_.finish() : meter_.push(*piece))
+            report_->add(*added);
         co_return piece;
     }
 
 private:
-    net::BodyPtr body_;
+    net::BodyPtr answer_;
     protocol::UsageMeter meter_;
-    UsagePtr usage_;
+    protocol::LastWord last_word_;
+    ReportPtr report_;
 };
 
-// The statistics know a client by its requests, so they hear of the request first.
-AnswerUsage::Charge charger(const ProxyRequest& request, const Attempt& attempt) {
-    return [&state = request.state, client = request.client, provider = attempt.provider.name,
-            provider_id = attempt.provider.id,
-            key = attempt.provider.api_key](const core::TokenUsage& usage) {
+// For the member of a strategy box that the attempt is, if it is one. The result may outlive the
+// request.
+auto member_recorder(const ProxyRequest& request, const Attempt& attempt) {
+    std::string member;
+    if (request.route.box_id)
+        member = policy::member_key(*request.route.box_id, attempt.provider.id,
+                                    attempt.provider.model_name);
+    return [&state = request.state, member](const auto& record) {
+        if (member.empty()) return;
+        state.strategy_runtime.write(
+            [&](policy::StrategyRuntime& runtime) { record(runtime, member); });
+    };
+}
+
+AnswerReport::Listener listener(const ProxyRequest& request, const Attempt& attempt) {
+    GatewayState& state = request.state;
+    const auto charge = [&state, client = request.client, provider = attempt.provider.name,
+                         provider_id = attempt.provider.id,
+                         key = attempt.provider.api_key](const core::TokenUsage& usage) {
         state.stats.record_tokens_attributed(usage, client.name, provider);
         const std::uint64_t tokens = usage.input + usage.output;
         state.stores->key_pools.count([&](auto& file) {
@@ -54,35 +75,40 @@ AnswerUsage::Charge charger(const ProxyRequest& request, const Attempt& attempt)
                                          tokens, state.clock.utc());
         });
     };
-}
-
-// For the member of a strategy box that the attempt is, if it is one.
-template <class Record>
-void count_member(const ProxyRequest& request, const Attempt& attempt, Record record) {
-    if (!request.route.box_id) return;
-    const auto member =
-        policy::member_key(*request.route.box_id, attempt.provider.id, attempt.provider.model_name);
-    request.state.strategy_runtime.write(
-        [&](policy::StrategyRuntime& runtime) { record(runtime, member); });
+    const auto note_break = [&state, id = request.request_id, provider = attempt.provider.name,
+                             record = member_recorder(request, attempt),
+                             cooldown = request.route.cooldown_ms](const core::Error& error) {
+        log::warning("读取上游回复失败",
+                     {{"request_id", id}, {"provider", provider}, {"error", error.message}});
+        record([&](auto& runtime, const auto& member) {
+            runtime.record_failure(member, policy::describe(policy::kNoAnswer), cooldown,
+                                   state.clock.steady());
+        });
+    };
+    return {charge, note_break};
 }
 
 }  // namespace
 
-void AnswerUsage::add(const core::TokenUsage& usage) {
-    if (charge_) return charge_(usage);
+void AnswerReport::add(const core::TokenUsage& usage) {
+    if (listener_) return listener_->charge(usage);
     waiting_.input += usage.input;
     waiting_.output += usage.output;
 }
 
-void AnswerUsage::charge_to(Charge charge) {
-    charge_ = std::move(charge);
-    if (const auto usage = std::exchange(waiting_, {}); usage != core::TokenUsage{}) charge_(usage);
+void AnswerReport::break_off(const core::Error& error) const {
+    if (listener_) listener_->note_break(error);
 }
 
-net::BodyPtr tap_usage(net::BodyPtr body, std::string_view content_type, std::string request_id,
-                       UsagePtr usage) {
-    return std::make_unique<UsageTap>(std::move(body), content_type, std::move(request_id),
-                                      std::move(usage));
+void AnswerReport::tell(Listener listener) {
+    listener_ = std::move(listener);
+    if (waiting_ != core::TokenUsage{}) listener_->charge(waiting_);
+}
+
+net::BodyPtr tap_answer(net::BodyPtr answer, std::string_view content_type, std::string request_id,
+                        ReportPtr report) {
+    return std::make_unique<TappedAnswer>(std::move(answer), content_type, std::move(request_id),
+                                          std::move(report));
 }
 
 void count_client(GatewayState& state, const Client& client, std::string_view request_id) {
@@ -130,7 +156,7 @@ void count_answer(const ProxyRequest& request, const Attempt& attempt, core::Ste
     GatewayState& state = request.state;
     const ProviderConfig& provider = attempt.provider;
     state.reset_circuit(attempt.route_key);
-    count_member(request, attempt, [&](auto& runtime, const auto& member) {
+    member_recorder(request, attempt)([&](auto& runtime, const auto& member) {
         runtime.record_success(member, milliseconds_since(state, started));
     });
 
@@ -149,13 +175,14 @@ void count_answer(const ProxyRequest& request, const Attempt& attempt, core::Ste
         state.clock.utc(), failover,      request.workspace_rules};
     state.last_hit.write([&](auto& last) { last = std::move(hit); });
     state.stats.record({client, provider.name, provider.model_name, request.path, latency, true});
-    answer.usage->charge_to(charger(request, attempt));
+    // The statistics know a client by its requests, so its tokens come behind.
+    answer.report->tell(listener(request, attempt));
 }
 
 void count_failure(const ProxyRequest& request, const Attempt& attempt, const Failed& failed) {
     if (!failed.key_error.empty()) count_key_error(request, attempt, failed.key_error);
     if (failed.member_error.empty()) return;
-    count_member(request, attempt, [&](auto& runtime, const auto& member) {
+    member_recorder(request, attempt)([&](auto& runtime, const auto& member) {
         runtime.record_failure(member, failed.member_error, request.route.cooldown_ms,
                                request.state.clock.steady());
     });

@@ -16,32 +16,35 @@
 
 namespace ravo::gateway {
 
-// The tokens that an answer reports while it is read. Nobody is charged before it is certain that
-// the client gets the answer.
-class AnswerUsage {
+// What an answer reports while it is read: its tokens, and that it broke off. Nobody hears of it
+// before it is certain that the client gets the answer.
+class AnswerReport {
 public:
-    using Charge = std::function<void(const core::TokenUsage&)>;
-
+    struct Listener {
+        std::function<void(const core::TokenUsage&)> charge;
+        std::function<void(const core::Error&)> note_break;
+    };
     void add(const core::TokenUsage& usage);
-    // For what was reported so far and for what is still to come.
-    void charge_to(Charge charge);
+    void break_off(const core::Error& error) const;
+    // Hears what was reported so far and what is still to come.
+    void tell(Listener listener);
 
 private:
     core::TokenUsage waiting_;
-    Charge charge_;
+    std::optional<Listener> listener_;
 };
-using UsagePtr = std::shared_ptr<AnswerUsage>;
+using ReportPtr = std::shared_ptr<AnswerReport>;
 
-// The same bytes, with `usage` told of every token that they report. Whatever the upstream repeats
-// is counted once.
-net::BodyPtr tap_usage(net::BodyPtr body, std::string_view content_type, std::string request_id,
-                       UsagePtr usage);
+// The same bytes, with every token that they report in `report`. Whatever the upstream repeats is
+// counted once.
+net::BodyPtr tap_answer(net::BodyPtr answer, std::string_view content_type, std::string request_id,
+                        ReportPtr report);
 
 // How an attempt ends that has an answer.
 struct Answered {
     net::BodyPtr body;      // as the client gets it
     std::string_view mode;  // how it was served: "anthropic_native"
-    UsagePtr usage;
+    ReportPtr report;
 };
 // How one ends that has none.
 struct Failed {

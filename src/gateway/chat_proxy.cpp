@@ -43,11 +43,11 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
     auto& answer = std::get<UpstreamAnswer>(*asked);
     if (!answer.ok()) co_return Outcome(failure_of(request, attempt, answer));
 
-    Answered answered{nullptr, kTexts.mode, answer.usage};
+    Answered answered{nullptr, kTexts.mode, answer.report};
     const bool is_chat = request.path.ends_with("chat/completions");
     const bool names_model = is_chat || may_name_model(answer.response);
     if (is_chat) {
-        auto body = co_await in_wanted_form(request, std::move(answer.response));
+        auto body = co_await in_wanted_form(request, answer);
         if (!body) co_return Outcome(broken_answer(request, attempt, body.error()));
         answered.body = std::move(*body);
     } else {

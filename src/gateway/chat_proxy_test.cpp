@@ -113,7 +113,8 @@ TEST_F(ChatProxy, AModelThatOnlyTalksIsAskedAgain) {
     EXPECT_EQ(gateway.state->traffic_stats().total_output_tokens, 2u) << "of what was delivered";
 }
 
-TEST_F(ChatProxy, AnAnswerThatBreaksOffIsAskedForAgain) {
+TEST_F(ChatProxy, AnAnswerThatBreaksOffWhileItIsHeldIsAskedForAgain) {
+    gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
     std::string request(kWithTools);
     request.insert(1, R"("stream":true,)");
     const std::string text = R"(data: {"choices":[{"delta":{"content":"Hello"}}]})"
@@ -124,6 +125,7 @@ TEST_F(ChatProxy, AnAnswerThatBreaksOffIsAskedForAgain) {
     EXPECT_THAT(chat(request), HasSubstr("Hello"));
     EXPECT_EQ(asked(), Asked(1, 1));
     // Only the last bytes of the connection are missing, none of the answer.
+    gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = false; });
     cut.pieces = {text + "data: [DO", "NE]\n\n"};
     first.answers({cut});
     EXPECT_THAT(chat(request), HasSubstr("[DONE]"));

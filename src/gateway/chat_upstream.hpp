@@ -16,9 +16,9 @@ struct ChatQuestion {
     bool offers_tools = false;
 };
 
-// What the upstream answered, or why it comes to nothing. When the request offers tools, the answer
-// is held until the model calls one; a model that only talks is asked again as often as its
-// provider says.
+// What the upstream answered, or why it comes to nothing. A model that was offered tools and only
+// talks is asked again as often as its provider says; where that may happen, the answer is held
+// until the model calls a tool.
 using ChatAnswer = std::variant<UpstreamAnswer, Failed, TryNext>;
 net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const Attempt& attempt,
                                              ChatQuestion question);
@@ -33,7 +33,7 @@ extern const Forms kChatForms;
 // The answer's body in the form that the client asked for. Upstreams that ignore `stream` send the
 // other one.
 net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
-                                                     net::Response answer,
+                                                     UpstreamAnswer& answer,
                                                      const Forms& forms = kChatForms);
 
 }  // namespace ravo::gateway

@@ -160,6 +160,7 @@ TEST_F(Entry, AClientThatLeavesEndsItsRequest) {
         {"in the middle of the answer", endless, kStreamed, "word"},
         {"after the end", whole, kWhole, "\r\n0\r\n\r\n"},
     };
+    gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
     gateway.waits.never_end = true;
     std::size_t asked = 0;
     for (const auto& c : cases) {
@@ -176,6 +177,44 @@ TEST_F(Entry, AClientThatLeavesEndsItsRequest) {
         EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s)) << c.moment;
     }
     EXPECT_EQ(upstream.requests().size(), asked);
+}
+
+// An answer is held only where the model may be asked again.
+TEST_F(Entry, WordsArriveWhileTheyComeAlthoughToolsAreOffered) {
+    const std::string word = R"(data: {"choices":[{"delta":{"content":"word"}}]})"
+                             "\n\n";
+    const std::string request =
+        R"({"model":"fast","input":"hi","messages":[],"stream":true,"tools":[)"
+        R"({"type":"function","name":"f","function":{"name":"f"}}]})";
+    policy::StrategyBox box;
+    box.id = "box";
+    box.public_model_id = "fast";
+    box.members = {{"a", "one"}};
+    edit(gateway.state->stores->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
+    for (const char* path : {"/v1/chat/completions", "/v1/messages", "/v1/responses"}) {
+        const core::LogCapture log;
+        Answer endless = Answer::events({word});
+        endless.end = Answer::End::Silence;
+        upstream.answers({endless});
+        auto client = net::Wire::to(gateway.port());
+        client.send(post_request(path, request));
+        EXPECT_THAT(client.read_until("word"), HasSubstr("word")) << path;
+        EXPECT_FALSE(log.has("多次未返回工具调用，交回文本"));
+
+        upstream.answers({Answer::events({word, "data: [DONE]\n\n"})});
+        gateway.post(path, request);
+        EXPECT_TRUE(log.has("多次未返回工具调用，交回文本")) << path;
+
+        // What was heard can't be taken back, but the upstream's health suffers.
+        Answer cut = Answer::events({word});
+        cut.end = Answer::End::Cut;
+        upstream.answers({cut});
+        EXPECT_THAT(gateway.post(path, request).body, HasSubstr("word"));
+        const auto health = gateway.state->strategy_runtime.read([&](const auto& runtime) {
+            return policy::member_statuses(box, runtime, gateway.clock).at(0);
+        });
+        EXPECT_EQ(health.consecutive_failures, 1u) << path;
+    }
 }
 
 TEST_F(Entry, NothingIsLeftOfClientsThatWereKilled) {

@@ -8,14 +8,24 @@
 namespace ravo::gateway {
 namespace {
 
-// Whether an event stream has come to its end.
-bool says_done(const std::vector<std::string>& pieces) {
-    constexpr std::string_view kDone = "[DONE]";
-    std::string end;
-    for (auto piece = pieces.rbegin(); piece != pieces.rend() && end.size() < 20; ++piece)
-        end.insert(0, *piece);
-    return core::trim(end).ends_with(kDone);
-}
+class Watched : public net::Body {
+public:
+    Watched(net::BodyPtr answer, std::function<void()> only_talked)
+        : answer_(std::move(answer)), only_talked_(std::move(only_talked)) {}
+
+    net::Task<core::Result<std::string>> next() override {
+        auto piece = co_await answer_->next();
+        if (!piece || !only_talked_) co_return piece;
+        if (piece->empty()) only_talked_();
+        if (piece->empty() || watch_.push(*piece)) only_talked_ = nullptr;
+        co_return piece;
+    }
+
+private:
+    net::BodyPtr answer_;
+    protocol::ToolCallWatch watch_;
+    std::function<void()> only_talked_;
+};
 
 }  // namespace
 
@@ -25,9 +35,8 @@ net::Task<core::Result<HeldChat>> hold_chat_sse(net::BodyPtr answer) {
     HeldChat held;
     while (!held.called_tool) {
         auto piece = co_await answer->next();
-        // A connection that is closed rudely after the last word has lost nothing.
-        if (!piece && !says_done(pieces)) co_return piece.error();
-        if (!piece || piece->empty()) {
+        if (!piece) co_return piece.error();
+        if (piece->empty()) {
             answer = nullptr;
             break;
         }
@@ -46,6 +55,10 @@ net::Task<core::Result<HeldChat>> hold_chat_json(net::BodyPtr answer) {
     held.called_tool = !json || !protocol::assistant_text_omits_tools(*json);
     held.answer = net::text_body(std::move(*text));
     co_return held;
+}
+
+net::BodyPtr watch_for_tools(net::BodyPtr answer, std::function<void()> only_talked) {
+    return std::make_unique<Watched>(std::move(answer), std::move(only_talked));
 }
 
 }  // namespace ravo::gateway

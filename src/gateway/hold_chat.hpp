@@ -1,8 +1,10 @@
-// Holds a Chat Completions answer back until it is certain that the client gets it.
+// Whether a model that was offered tools uses them.
 //
-// A model that was offered tools and only talks may be asked again; nothing of its first answer can
-// have gone out by then.
+// One that only talks may be asked again; nothing of its first answer can have gone out by then, so
+// the answer is held. An answer that the client gets in any case is only watched.
 #pragma once
+
+#include <functional>
 
 #include "net/http.hpp"
 
@@ -17,5 +19,9 @@ struct HeldChat {
 net::Task<core::Result<HeldChat>> hold_chat_sse(net::BodyPtr answer);
 // Reads a whole JSON answer. What is no answer of a model passes as one with a tool call.
 net::Task<core::Result<HeldChat>> hold_chat_json(net::BodyPtr answer);
+
+// The same event stream while it comes. `only_talked` is called at its end unless the model called
+// a tool.
+net::BodyPtr watch_for_tools(net::BodyPtr answer, std::function<void()> only_talked);
 
 }  // namespace ravo::gateway

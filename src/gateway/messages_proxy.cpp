@@ -116,8 +116,8 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     const auto broken = [&](const core::Error& error) {
         return Outcome(broken_answer(request, attempt, error, kUpstreamDown));
     };
-    Answered answered{nullptr, kAdapter.mode, answer.usage};
-    auto chat = co_await in_wanted_form(request, std::move(answer.response));
+    Answered answered{nullptr, kAdapter.mode, answer.report};
+    auto chat = co_await in_wanted_form(request, answer);
     if (!chat) co_return broken(chat.error());
     if (request.wants_stream) {
         answered.body = to_messages_stream(std::move(*chat), request);
@@ -144,9 +144,8 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
         auto answer = co_await ask_native(request, attempt);
         if (!answer) co_return Outcome(unsendable(request, attempt));
         if (answer->ok()) {
-            Answered answered{nullptr, kNative.mode, answer->usage};
-            auto body =
-                co_await in_wanted_form(request, std::move(answer->response), kMessagesForms);
+            Answered answered{nullptr, kNative.mode, answer->report};
+            auto body = co_await in_wanted_form(request, *answer, kMessagesForms);
             if (!body) co_return Outcome(broken_answer(request, attempt, body.error()));
             answered.body = std::move(*body);
             co_return Outcome(std::move(answered));

@@ -50,8 +50,8 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
     auto answer = co_await ask_upstream(request, attempt, std::move(call));
     if (!answer) co_return answer.error();
     if (answer->ok()) {
-        Answered answered{nullptr, kNative.mode, answer->usage};
-        auto body = co_await in_wanted_form(request, std::move(answer->response), kResponsesForms);
+        Answered answered{nullptr, kNative.mode, answer->report};
+        auto body = co_await in_wanted_form(request, *answer, kResponsesForms);
         if (!body) co_return std::optional<Outcome>(broken_answer(request, attempt, body.error()));
         answered.body = std::move(*body);
         co_return std::optional<Outcome>(std::move(answered));
@@ -124,9 +124,9 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
 
         // An upstream refuses tools with an error status, or with an error in place of an answer.
         std::string refusal, whole;
-        Answered answered{nullptr, kAdapter.mode, answer.usage};
+        Answered answered{nullptr, kAdapter.mode, answer.report};
         if (answer.ok()) {
-            auto chat = co_await in_wanted_form(request, std::move(answer.response));
+            auto chat = co_await in_wanted_form(request, answer);
             if (!chat) co_return Outcome(broken_answer(request, attempt, chat.error()));
             answered.body = std::move(*chat);
         } else if (answer.status != 0 && answer.status < 500) {

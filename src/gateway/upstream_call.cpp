@@ -4,11 +4,43 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/bodies.hpp"
 #include "net/client.hpp"
 
 namespace ravo::gateway {
 
 namespace log = core::log;
+
+namespace {
+
+// Reads on until the answer says something and puts everything back. Empty when it says nothing.
+net::Task<core::Result<std::string>> first_character(net::BodyPtr& answer) {
+    std::vector<std::string> read;
+    std::string first;
+    while (first.empty()) {
+        auto piece = co_await answer->next();
+        if (!piece) co_return piece.error();
+        if (piece->empty()) break;
+        first = core::trim(*piece).substr(0, 1);
+        read.push_back(std::move(*piece));
+    }
+    answer = replay(std::move(read), std::move(answer));
+    co_return first;
+}
+
+// Some upstreams send events under any type or none. But JSON may come under any type too, and
+// logins and wrong addresses answer with a web page, which would pass for a stream in which the
+// model says nothing.
+net::Task<core::Result<bool>> sends_events(const ProxyRequest& request, net::Response& answer) {
+    const std::string type = core::ascii_lower(answer.headers.get("content-type"));
+    const bool is_called_events = core::contains(type, "event-stream");
+    if (!request.wants_stream) co_return is_called_events;
+    const auto first = co_await first_character(answer.body);
+    if (!first) co_return first.error();
+    co_return is_called_events || (!first->empty() && !core::contains("{[<", *first));
+}
+
+}  // namespace
 
 std::string UpstreamAnswer::failure() const {
     return status == 0 ? error : fmt::format("HTTP {} {}", status, error);
@@ -35,21 +67,27 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
     auto response = co_await net::send(std::move(upstream));
 
     UpstreamAnswer answer;
-    if (!response) {
-        answer.error = core::mask_secret_in(response.error().message, provider.api_key);
+    const auto no_answer = [&](const core::Error& error) {
+        answer.error = core::mask_secret_in(error.message, provider.api_key);
         log::warning(call.texts.no_answer, {{"request_id", request.request_id},
                                             {"provider", provider.name},
                                             {"error", answer.error}});
-        co_return answer;
+        return std::move(answer);
+    };
+    if (!response) co_return no_answer(response.error());
+    if (response->status >= 200 && response->status < 300) {
+        const auto events = co_await sends_events(request, *response);
+        if (!events) co_return no_answer(events.error());
+        answer.is_events = *events;
     }
     answer.status = response->status;
     answer.retry_after = readable_header(response->headers, "retry-after").value_or("");
     if (answer.ok()) {
-        answer.usage = std::make_shared<AnswerUsage>();
+        answer.report = std::make_shared<AnswerReport>();
         answer.response = std::move(*response);
         answer.response.body =
-            tap_usage(std::move(answer.response.body), answer.response.headers.get("content-type"),
-                      request.request_id, answer.usage);
+            tap_answer(std::move(answer.response.body), answer.response.headers.get("content-type"),
+                       request.request_id, answer.report);
         co_return answer;
     }
     const std::string error = co_await net::read_beginning(*response->body, kLongestError);

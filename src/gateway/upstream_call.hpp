@@ -30,14 +30,15 @@ struct UpstreamAnswer {
     std::string error;  // the body of an error, or why nothing came
     std::string retry_after;
     net::Response response;  // of a success; its body is still to be read
-    UsagePtr usage;          // what it reports meanwhile
+    bool is_events = false;  // the body is an event stream, whatever it is called
+    ReportPtr report;        // what it reports meanwhile
 
     bool ok() const { return status >= 200 && status < 300; }
     std::string failure() const;  // "HTTP 503 busy", or why nothing came
 };
 
-// Sends one request with the attempt's key and counts it for the key. Fails when the key can't be
-// sent.
+// Sends one request with the attempt's key and counts it for the key. A stream that breaks off
+// before its first word is no answer. Fails when the key can't be sent.
 net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request,
                                                      const Attempt& attempt, UpstreamCall call);
 

@@ -1,5 +1,6 @@
 #include "gateway/protocol/sse_lines.hpp"
 
+#include <algorithm>
 #include <utility>
 
 #include "core/text.hpp"
@@ -28,6 +29,16 @@ std::string_view data_of_line(std::string_view line) {
     line = core::trim(line);
     if (line.starts_with(kData)) return core::trim(line.substr(kData.size()));
     return line.starts_with('{') ? line : std::string_view();
+}
+
+void LastWord::push(std::string_view bytes) {
+    constexpr std::size_t kEnough = 64;
+    end_ += bytes.substr(bytes.size() - std::min(bytes.size(), kEnough));
+    if (end_.size() > kEnough) end_.erase(0, end_.size() - kEnough);
+}
+
+bool LastWord::was_said() const {
+    return core::trim(end_).ends_with("[DONE]") || core::contains(end_, "\"message_stop\"");
 }
 
 std::string format_sse_data(const json::value& event) {

@@ -30,6 +30,17 @@ private:
 // Empty for every other line.
 std::string_view data_of_line(std::string_view line);
 
+// Whether a stream of Chat Completions or Messages has said its last word. A connection that is
+// closed rudely after that has lost nothing.
+class LastWord {
+public:
+    void push(std::string_view bytes);
+    bool was_said() const;
+
+private:
+    std::string end_;
+};
+
 // "event: TYPE" and "data: JSON", where TYPE is the event's own `type`; without a type that fits
 // into a line the data alone.
 std::string format_sse_data(const json::value& event);
