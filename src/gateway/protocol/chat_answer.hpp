@@ -1,0 +1,58 @@
+// Answers of upstreams that only speak Anthropic Messages, as Chat Completions.
+//
+// Whole ones at once; an event stream while it arrives:
+//
+//     ChatStream stream(with_usage, clock);
+//     while (piece = next piece of the upstream) send(stream.feed(piece));
+//     send(stream.finish());
+#pragma once
+
+#include <map>
+#include <string>
+#include <string_view>
+
+#include "core/clock.hpp"
+#include "core/json.hpp"
+#include "gateway/protocol/sse_lines.hpp"
+
+namespace ravo::protocol {
+
+// Fails when the upstream sent no message.
+core::Result<std::string> messages_json_to_chat_body(std::string_view answer,
+                                                     const core::Clock& clock);
+
+class ChatStream {
+public:
+    // Chat clients get the usage when they asked for it, in a chunk of its own.
+    ChatStream(bool with_usage, const core::Clock& clock);
+
+    // The chunks that these bytes complete, ready to send; often none.
+    std::string feed(std::string_view bytes);
+    // What is due when the upstream has ended. Fails when that was too early.
+    core::Result<std::string> finish();
+
+private:
+    struct Call {
+        std::uint64_t index = 0;     // among the calls
+        bool has_arguments = false;  // has told some
+    };
+
+    void read(const json::value& event);
+    void begin_block(const json::value& event);
+    void read_delta(const json::value* delta, std::uint64_t block);
+    void tell(json::object delta, json::value finish_reason = {});
+    void tell_call(const Call& call, json::object more);
+    void tell_arguments(std::uint64_t block, std::string_view text);
+    void end();
+
+    const bool with_usage_;
+    SseLineParser lines_;
+    json::object chunk_;                   // what all chunks have in common
+    json::object usage_;                   // as the upstream counts it
+    std::map<std::uint64_t, Call> calls_;  // by block
+    std::string chunks_;                   // not handed out yet
+    bool has_finish_reason_ = false;
+    bool ended_ = false;
+};
+
+}  // namespace ravo::protocol
