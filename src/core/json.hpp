@@ -8,6 +8,7 @@
 #include <boost/json/value.hpp>
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -33,10 +34,11 @@ Result<json::value> take_json(std::string_view& text);
 
 // Compact, the members of every object in byte order of their names.
 std::string write_sorted(const json::value& value);
-// The same with some members of `object` replaced or added: for large bodies that are sent several
-// times, a little different each time. About `size` bytes are expected.
+// The same with some members of `object` replaced, added or left out: for large bodies that are
+// sent several times, a little different each time. About `size` bytes are expected.
+using MemberNames = std::set<std::string, std::less<>>;
 std::string write_sorted(const json::object& object, const json::object& changed,
-                         std::size_t size = 0);
+                         const MemberNames& left_out = {}, std::size_t size = 0);
 // Compact, members in the order in which they stand.
 std::string write_compact(const json::value& value);
 // Indented by two spaces, members in the order in which they stand, no line end after the last.

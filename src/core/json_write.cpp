@@ -189,11 +189,12 @@ std::string write_sorted(const json::value& value) {
     return write(value, Order::Sorted, false);
 }
 std::string write_sorted(const json::object& object, const json::object& changed,
-                         std::size_t size) {
+                         const MemberNames& left_out, std::size_t size) {
     std::vector<const json::key_value_pair*> members;
     members.reserve(object.size() + changed.size());
     for (const auto& member : object)
-        if (!changed.contains(member.key())) members.push_back(&member);
+        if (!changed.contains(member.key()) && !left_out.contains(member.key()))
+            members.push_back(&member);
     for (const auto& member : changed) members.push_back(&member);
     Writer writer(Order::Sorted, false);
     writer.out.reserve(size);

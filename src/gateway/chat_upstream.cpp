@@ -2,7 +2,6 @@
 
 #include "core/log.hpp"
 #include "gateway/hold_chat.hpp"
-#include "gateway/protocol/chat_stream_collector.hpp"
 
 namespace ravo::gateway {
 namespace {
@@ -21,16 +20,13 @@ std::string_view text_of(ToolMiss decision) {
 
 }  // namespace
 
-const Forms kChatForms{protocol::collect_chat_stream, protocol::replay_chat_answer};
-
 net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const Attempt& attempt,
                                              ChatQuestion question) {
+    ChatCall call(request, attempt, std::move(question));
     for (std::uint32_t misses = 1;; ++misses) {
-        UpstreamCall call{question.texts, request.method, question.url, Credentials::Bearer,
-                          question.body};
-        auto answer = co_await ask_upstream(request, attempt, std::move(call));
+        auto answer = co_await call.ask();
         if (!answer) co_return answer.error();
-        if (!answer->ok() || !question.offers_tools) co_return ChatAnswer(std::move(*answer));
+        if (!answer->ok() || !call.offers_tools()) co_return ChatAnswer(std::move(*answer));
 
         const ToolMiss decision =
             decide_tool_miss({attempt.provider, request.effects.tool_text_retry, attempt.index,
@@ -57,17 +53,6 @@ net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const 
         if (decision == ToolMiss::HandBack) co_return ChatAnswer(std::move(*answer));
         if (decision == ToolMiss::TryNext) co_return ChatAnswer(TryNext{});
     }
-}
-
-net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
-                                                     UpstreamAnswer& answer, const Forms& forms) {
-    net::BodyPtr body = std::move(answer.response.body);
-    if (answer.is_events == request.wants_stream) co_return body;
-    const auto text = co_await net::read_all(*body);
-    if (!text) co_return text.error();
-    auto other = answer.is_events ? forms.whole(*text) : forms.events(*text);
-    if (!other) co_return other.error();
-    co_return net::text_body(std::move(*other));
 }
 
 }  // namespace ravo::gateway

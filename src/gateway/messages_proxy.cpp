@@ -1,13 +1,13 @@
 #include "gateway/messages_proxy.hpp"
 
 #include "core/log.hpp"
+#include "gateway/answer_forms.hpp"
 #include "gateway/bodies.hpp"
 #include "gateway/chat_body.hpp"
 #include "gateway/chat_upstream.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/messages_answer.hpp"
 #include "gateway/protocol/messages_client.hpp"
-#include "gateway/protocol/messages_forms.hpp"
 #include "gateway/protocol/messages_request.hpp"
 #include "gateway/protocol/messages_stream.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
@@ -26,8 +26,6 @@ constexpr CallTexts kAdapter{"openai_adapter", "proxying anthropic messages requ
                              "anthropic adapter request error", "anthropic adapter upstream error"};
 
 constexpr policy::Terminal kUpstreamDown{policy::NoticeKind::UpstreamDown};
-
-constexpr Forms kMessagesForms{protocol::collect_messages_stream, protocol::replay_messages_answer};
 
 enum class Way { Native, NativeOrChat, Chat, None };
 
@@ -70,10 +68,12 @@ net::Task<core::Result<UpstreamAnswer>> ask_native(const ProxyRequest& request,
     co_return answer;
 }
 
-std::string chat_body(const ProxyRequest& request, const settings::ProviderConfig& provider) {
-    const protocol::RequestBody chat(json::value(protocol::messages_to_chat(
-        request.body.json(), provider.model_name, request.effects.default_max_tokens)));
-    return finish_chat_body(request, provider, chat);
+ChatBody chat_body(const ProxyRequest& request, const settings::ProviderConfig& provider,
+                   const protocol::ChatWay& way) {
+    const protocol::RequestBody chat(json::value(
+        protocol::messages_to_chat(request.body.json(), provider.model_name,
+                                   request.effects.default_max_tokens, way.keeps_thoughts())));
+    return {finish_chat_body(request, provider, chat, way), request.declares_tools};
 }
 
 net::BodyPtr to_messages_stream(net::BodyPtr chat, const ProxyRequest& request) {
@@ -98,8 +98,9 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
                                                    const Attempt& attempt) {
     if (!request.body.is_json())
         co_return Outcome(Failed{policy::Terminal{policy::NoticeKind::BadRequest}});
-    ChatQuestion question{kAdapter, policy::chat_target(attempt.provider, "v1/chat/completions"),
-                          net::share(chat_body(request, attempt.provider)), request.declares_tools};
+    ChatQuestion question{
+        kAdapter, policy::chat_target(attempt.provider, "v1/chat/completions"),
+        [&](const protocol::ChatWay& way) { return chat_body(request, attempt.provider, way); }};
     auto asked = co_await ask_chat(request, attempt, std::move(question));
     if (!asked) co_return Outcome(unsendable(request, attempt));
     if (const auto* failed = std::get_if<Failed>(&*asked)) co_return Outcome(*failed);
@@ -116,7 +117,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     const auto broken = [&](const core::Error& error) {
         return Outcome(broken_answer(request, attempt, error, kUpstreamDown));
     };
-    Answered answered{nullptr, kAdapter.mode, answer.report};
+    Answered answered{nullptr, answer.mode, answer.report};
     auto chat = co_await in_wanted_form(request, answer);
     if (!chat) co_return broken(chat.error());
     if (request.wants_stream) {
@@ -144,7 +145,7 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
         auto answer = co_await ask_native(request, attempt);
         if (!answer) co_return Outcome(unsendable(request, attempt));
         if (answer->ok()) {
-            Answered answered{nullptr, kNative.mode, answer->report};
+            Answered answered{nullptr, answer->mode, answer->report};
             auto body = co_await in_wanted_form(request, *answer, kMessagesForms);
             if (!body) co_return Outcome(broken_answer(request, attempt, body.error()));
             answered.body = std::move(*body);

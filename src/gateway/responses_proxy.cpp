@@ -2,6 +2,7 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/answer_forms.hpp"
 #include "gateway/bodies.hpp"
 #include "gateway/chat_body.hpp"
 #include "gateway/chat_upstream.hpp"
@@ -9,7 +10,6 @@
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
 #include "gateway/protocol/responses_answer.hpp"
-#include "gateway/protocol/responses_forms.hpp"
 #include "gateway/protocol/responses_request.hpp"
 #include "gateway/protocol/responses_stream.hpp"
 #include "gateway/protocol/tool_calls.hpp"
@@ -29,9 +29,6 @@ constexpr CallTexts kAdapter{"chat_completions_adapter",
 
 // ---- As they are
 
-constexpr Forms kResponsesForms{protocol::collect_responses_stream,
-                                protocol::replay_responses_answer};
-
 std::string native_body(const ProxyRequest& request, const settings::ProviderConfig& provider) {
     protocol::RequestEdit body(request.body);
     protocol::rewrite_model(body, provider.model_name, std::nullopt, request.request_id);
@@ -50,7 +47,7 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
     auto answer = co_await ask_upstream(request, attempt, std::move(call));
     if (!answer) co_return answer.error();
     if (answer->ok()) {
-        Answered answered{nullptr, kNative.mode, answer->report};
+        Answered answered{nullptr, answer->mode, answer->report};
         auto body = co_await in_wanted_form(request, *answer, kResponsesForms);
         if (!body) co_return std::optional<Outcome>(broken_answer(request, attempt, body.error()));
         answered.body = std::move(*body);
@@ -69,29 +66,28 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
 // ---- As Chat Completions
 
 struct Conversation {
-    net::SharedText body;
     protocol::ChatToolMeta tools;
     bool offers_tools = false;
+    bool command_mode = false;  // the upstream refuses tools
 };
 
-Conversation start_conversation(const ProxyRequest& request, const Attempt& attempt) {
+ChatBody write_chat(const ProxyRequest& request, const Attempt& attempt,
+                    const protocol::ChatWay& way, Conversation& conversation) {
     auto chat = protocol::responses_to_chat(request.body.json(), attempt.provider.model_name,
-                                            default_max_tokens(request));
-    const bool offers_tools = protocol::request_declares_tools(chat.body);
-    std::string body =
-        finish_chat_body(request, attempt.provider, RequestBody(std::move(chat.body)));
-    return {net::share(std::move(body)), std::move(chat.tools), offers_tools};
-}
-
-void enter_command_mode(Conversation& conversation) {
-    RequestBody body(*conversation.body);
-    body.edit([&](json::value& chat) {
-        protocol::prepare_chat_body_for_command_mode(chat, conversation.tools);
+                                            default_max_tokens(request), way.keeps_thoughts());
+    conversation.tools = std::move(chat.tools);
+    conversation.offers_tools =
+        !conversation.command_mode && protocol::request_declares_tools(chat.body);
+    std::string text =
+        finish_chat_body(request, attempt.provider, RequestBody(std::move(chat.body)), way);
+    if (!conversation.command_mode) return {std::move(text), conversation.offers_tools};
+    conversation.tools.command_mode = true;
+    RequestBody body(std::move(text));
+    body.edit([&](json::value& json) {
+        protocol::prepare_chat_body_for_command_mode(json, conversation.tools);
         return true;
     });
-    conversation.body = net::share(body.text());
-    conversation.tools.command_mode = true;
-    conversation.offers_tools = false;
+    return {body.text()};
 }
 
 net::BodyPtr to_responses_stream(net::BodyPtr chat, const ProxyRequest& request,
@@ -111,11 +107,13 @@ net::BodyPtr to_responses_stream(net::BodyPtr chat, const ProxyRequest& request,
 
 net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
                                                    const Attempt& attempt) {
-    Conversation conversation = start_conversation(request, attempt);
+    Conversation conversation;
     for (;;) {
         ChatQuestion question{
             kAdapter, policy::chat_target(attempt.provider, "v1/chat/completions", request.query),
-            conversation.body, conversation.offers_tools};
+            [&](const protocol::ChatWay& way) {
+                return write_chat(request, attempt, way, conversation);
+            }};
         auto asked = co_await ask_chat(request, attempt, std::move(question));
         if (!asked) co_return asked.error();
         if (const auto* failed = std::get_if<Failed>(&*asked)) co_return Outcome(*failed);
@@ -124,7 +122,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
 
         // An upstream refuses tools with an error status, or with an error in place of an answer.
         std::string refusal, whole;
-        Answered answered{nullptr, kAdapter.mode, answer.report};
+        Answered answered{nullptr, answer.mode, answer.report};
         if (answer.ok()) {
             auto chat = co_await in_wanted_form(request, answer);
             if (!chat) co_return Outcome(broken_answer(request, attempt, chat.error()));
@@ -145,7 +143,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
                                {{"request_id", request.request_id},
                                 {"provider", attempt.provider.name},
                                 {"model", attempt.provider.model_name}});
-            enter_command_mode(conversation);
+            conversation.command_mode = true;
             continue;
         }
         if (!answer.ok()) {

@@ -50,6 +50,7 @@ settings::ConfigSnapshot GatewayState::config() {
     return settings_.write([&](Settings& settings) {
         settings.source = settings.seen = newest;
         settings.without_native_messages.clear();
+        settings.ways.clear();
         if (settings.bound_port && *settings.bound_port != newest->port) {
             auto bound = std::make_shared<settings::AppConfig>(*newest);
             bound->port = *settings.bound_port;
@@ -98,6 +99,20 @@ bool GatewayState::lacks_native_messages(const std::string& provider_id) {
 void GatewayState::note_no_native_messages(const std::string& provider_id) {
     settings_.write(
         [&](Settings& settings) { settings.without_native_messages.insert(provider_id); });
+}
+
+std::optional<protocol::ChatWay> GatewayState::learned_way(
+    const settings::ProviderConfig& provider) {
+    return settings_.read([&](const Settings& settings) -> std::optional<protocol::ChatWay> {
+        const auto way = settings.ways.find(provider.id + "|" + provider.model_name);
+        return way == settings.ways.end() ? std::nullopt : std::optional(way->second);
+    });
+}
+
+void GatewayState::learn_way(const settings::ProviderConfig& provider,
+                             const protocol::ChatWay& way) {
+    settings_.write(
+        [&](Settings& settings) { settings.ways[provider.id + "|" + provider.model_name] = way; });
 }
 
 policy::TrafficStatsView GatewayState::traffic_stats() const {

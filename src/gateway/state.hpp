@@ -16,6 +16,7 @@
 #include "gateway/policy/member_order.hpp"
 #include "gateway/policy/stores.hpp"
 #include "gateway/policy/traffic_stats.hpp"
+#include "gateway/protocol/chat_way.hpp"
 #include "net/loop.hpp"
 #include "settings/config_store.hpp"
 
@@ -56,6 +57,11 @@ public:
     bool lacks_native_messages(const std::string& provider_id);
     void note_no_native_messages(const std::string& provider_id);
 
+    // How a provider's model wants its Chat requests, when it has refused the usual way. Until the
+    // settings change.
+    std::optional<protocol::ChatWay> learned_way(const settings::ProviderConfig& provider);
+    void learn_way(const settings::ProviderConfig& provider, const protocol::ChatWay& way);
+
     policy::TrafficStatsView traffic_stats() const;
 
     const std::shared_ptr<settings::ConfigStore> config_store;
@@ -77,6 +83,7 @@ private:
         settings::ConfigSnapshot seen;
         std::optional<std::uint16_t> bound_port;
         std::set<std::string> without_native_messages;
+        std::map<std::string, protocol::ChatWay> ways;  // by provider and model
     };
 
     core::Guarded<Settings> settings_;

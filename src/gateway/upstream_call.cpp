@@ -84,6 +84,7 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
     answer.retry_after = readable_header(response->headers, "retry-after").value_or("");
     if (answer.ok()) {
         answer.report = std::make_shared<AnswerReport>();
+        answer.mode = call.texts.mode;
         answer.response = std::move(*response);
         answer.response.body =
             tap_answer(std::move(answer.response.body), answer.response.headers.get("content-type"),

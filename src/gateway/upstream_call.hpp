@@ -32,6 +32,7 @@ struct UpstreamAnswer {
     net::Response response;  // of a success; its body is still to be read
     bool is_events = false;  // the body is an event stream, whatever it is called
     ReportPtr report;        // what it reports meanwhile
+    std::string_view mode;   // how it was asked
 
     bool ok() const { return status >= 200 && status < 300; }
     std::string failure() const;  // "HTTP 503 busy", or why nothing came

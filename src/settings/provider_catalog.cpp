@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/text.hpp"
+#include "settings/free_routes.hpp"
 
 namespace ravo::settings {
 namespace {
@@ -13,14 +14,16 @@ constexpr VendorEntry kVendors[] = {
      .anthropic_base_url = "https://api-inference.modelscope.cn"},
     {.id = "deepseek",
      .openai_base_url = "https://api.deepseek.com/v1",
-     .anthropic_base_url = "https://api.deepseek.com/anthropic"},
+     .anthropic_base_url = "https://api.deepseek.com/anthropic",
+     .wants_thoughts_back = true},
     {.id = "dashscope",
      .openai_base_url = "https://dashscope.aliyuncs.com/compatible-mode/v1",
      .anthropic_base_url = "https://dashscope.aliyuncs.com/apps/anthropic"},
     {.id = "moonshot",
      .openai_base_url = "https://api.moonshot.cn/v1",
      .anthropic_base_url = "https://api.moonshot.cn/anthropic",
-     .speaks_chat_better = true},
+     .speaks_chat_better = true,
+     .wants_thoughts_back = true},
     {.id = "zhipu",
      .openai_base_url = "https://open.bigmodel.cn/api/paas/v4",
      .anthropic_base_url = "https://open.bigmodel.cn/api/anthropic"},
@@ -48,6 +51,15 @@ constexpr VendorEntry kVendors[] = {
 const VendorEntry* vendor_by_id(std::string_view id) {
     const auto* entry = std::find_if(std::begin(kVendors), std::end(kVendors),
                                      [&](const VendorEntry& vendor) { return vendor.id == id; });
+    return entry == std::end(kVendors) ? nullptr : entry;
+}
+
+const VendorEntry* vendor_of(const ProviderConfig& provider) {
+    if (const auto* named = vendor_by_id(provider.provider)) return named;
+    const std::string host = core::ascii_lower(host_of(provider.base_url));
+    const auto* entry = std::find_if(
+        std::begin(kVendors), std::end(kVendors),
+        [&](const VendorEntry& vendor) { return host_of(vendor.openai_base_url) == host; });
     return entry == std::end(kVendors) ? nullptr : entry;
 }
 

@@ -5,6 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "settings/provider.hpp"
+
 namespace ravo::settings {
 
 struct VendorEntry {
@@ -13,10 +15,13 @@ struct VendorEntry {
     std::optional<std::string_view> anthropic_base_url = {};
     bool manual_model_name_only = false;  // there is no list to choose from
     bool speaks_chat_better = false;      // than Messages, although it has an endpoint for them
+    bool wants_thoughts_back = false;     // a replayed tool call without its thoughts is refused
 };
 
 // Null when the id, compared exactly, is not in the table.
 const VendorEntry* vendor_by_id(std::string_view id);
+// By the id, or else by the address: many users add a vendor as "custom".
+const VendorEntry* vendor_of(const ProviderConfig& provider);
 
 // Addresses of this vendor carry their version in a place of their own.
 bool is_volcengine_address(std::string_view address);

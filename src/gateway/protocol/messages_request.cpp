@@ -1,5 +1,6 @@
 #include "gateway/protocol/messages_request.hpp"
 
+#include <algorithm>
 #include <vector>
 
 #include "core/text.hpp"
@@ -37,15 +38,22 @@ std::string messages_content_to_text(const json::value& content) {
     return core::join(texts, kLineFeed);
 }
 
-void convert_assistant_blocks(const json::array& blocks, json::array& messages) {
-    std::vector<std::string> texts;
+void convert_assistant_blocks(const json::array& blocks, bool keep_thoughts,
+                              json::array& messages) {
+    keep_thoughts = keep_thoughts && std::ranges::any_of(blocks, [](const json::value& block) {
+                        return as_text(find(&block, "type")) == "tool_use";
+                    });
+    std::vector<std::string> texts, thoughts;
     json::array tool_calls;
     for (const auto& block : blocks) {
         const auto type = as_text(find(&block, "type"));
         if (type == "text") {
             if (const auto text = as_text(find(&block, "text"))) texts.emplace_back(*text);
         } else if (type == "thinking") {
-            if (const auto thinking = as_text(find(&block, "thinking")))
+            const auto thinking = as_text(find(&block, "thinking"));
+            if (thinking && keep_thoughts)
+                thoughts.emplace_back(*thinking);
+            else if (thinking)
                 texts.push_back("[thinking]\n" + std::string(*thinking));
         } else if (type == "tool_use") {
             const json::value* input = find(&block, "input");
@@ -64,6 +72,7 @@ void convert_assistant_blocks(const json::array& blocks, json::array& messages) 
     json::object message{{"content", nullptr}, {"role", "assistant"}};
     if (!texts.empty()) message["content"] = core::join(texts, kLineFeed);
     if (!tool_calls.empty()) message["tool_calls"] = std::move(tool_calls);
+    if (!thoughts.empty()) message["reasoning_content"] = core::join(thoughts, kLineFeed);
     messages.push_back(std::move(message));
 }
 
@@ -122,8 +131,9 @@ void convert_user_blocks(const json::array& blocks, json::array& messages) {
     messages.push_back(json::object{{"content", std::move(parts)}, {"role", "user"}});
 }
 
-void convert_blocks(std::string_view role, const json::array& blocks, json::array& messages) {
-    if (role == "assistant") return convert_assistant_blocks(blocks, messages);
+void convert_blocks(std::string_view role, const json::array& blocks, bool keep_thoughts,
+                    json::array& messages) {
+    if (role == "assistant") return convert_assistant_blocks(blocks, keep_thoughts, messages);
     if (role == "user") return convert_user_blocks(blocks, messages);
     std::vector<std::string> texts;
     for (const auto& block : blocks)
@@ -134,7 +144,7 @@ void convert_blocks(std::string_view role, const json::array& blocks, json::arra
         messages.push_back(plain_message(role, text));
 }
 
-json::array convert_messages(const json::value& body) {
+json::array convert_messages(const json::value& body, bool keep_thoughts) {
     json::array messages;
     if (const json::value* system = find(&body, "system"))
         if (const auto text = messages_content_to_text(*system); !text.empty())
@@ -146,7 +156,7 @@ json::array convert_messages(const json::value& body) {
             if (const auto text = as_text(content))
                 messages.push_back(plain_message(role, *text));
             else if (const auto* blocks = core::as_array(content))
-                convert_blocks(role, *blocks, messages);
+                convert_blocks(role, *blocks, keep_thoughts, messages);
         }
     }
     return messages;
@@ -187,12 +197,13 @@ const json::value* not_null(const json::value* value) {
 }  // namespace
 
 json::object messages_to_chat(const json::value& request, std::string_view upstream_model,
-                              std::optional<std::uint64_t> default_max_tokens) {
+                              std::optional<std::uint64_t> default_max_tokens, bool keep_thoughts) {
     const auto member = [&](std::string_view key) { return find(&request, key); };
 
     const bool stream = core::is_true(member("stream"));
-    json::object chat{
-        {"messages", convert_messages(request)}, {"model", upstream_model}, {"stream", stream}};
+    json::object chat{{"messages", convert_messages(request, keep_thoughts)},
+                      {"model", upstream_model},
+                      {"stream", stream}};
     if (stream) chat["stream_options"] = {{"include_usage", true}};
 
     const json::value* limit = member("max_tokens");

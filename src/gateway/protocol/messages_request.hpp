@@ -14,9 +14,11 @@
 
 namespace ravo::protocol {
 
-// The Chat body for `upstream_model`. The default applies when the client set no limit.
+// The Chat body for `upstream_model`. The default applies when the client set no limit. Thoughts
+// become part of the text; with `keep_thoughts`, those beside tool calls go back as thoughts.
 json::object messages_to_chat(const json::value& request, std::string_view upstream_model,
-                              std::optional<std::uint64_t> default_max_tokens);
+                              std::optional<std::uint64_t> default_max_tokens,
+                              bool keep_thoughts = false);
 
 // What the way back needs to know of a request's tools.
 struct MessagesTools {

@@ -98,6 +98,18 @@ TEST(MessagesRequest, AReplayedConversationSuitsStrictUpstreams) {
               "");
 }
 
+TEST(MessagesRequest, ThoughtsBesideCallsMayStayThoughts) {
+    const auto request = parsed(R"({"messages":[
+        {"role":"assistant","content":[{"type":"thinking","thinking":"hm"},
+          {"type":"text","text":"a"},{"type":"tool_use","id":"c","name":"f"}]},
+        {"role":"assistant","content":[{"type":"thinking","thinking":"so"}]}]})");
+    const auto chat = messages_to_chat(request, "m", std::nullopt, true);
+    EXPECT_EQ(core::write_sorted(chat.at("messages")),
+              R"([{"content":"a","reasoning_content":"hm","role":"assistant","tool_calls":)"
+              R"([{"function":{"arguments":"{}","name":"f"},"id":"c","type":"function"}]},)"
+              R"({"content":"[thinking]\nso","role":"assistant"}])");
+}
+
 TEST(MessagesRequest, LongNamesOfToolsAreShortUpstreamAndComeBack) {
     const std::string name = "mcp__plugin_calendar_calendar__" + std::string(40, 'x');
     const std::string tool = R"({"name":")" + name + "\"";

@@ -15,18 +15,26 @@ RequestBody::RequestBody(std::string text) : text_(std::move(text)), size_(text_
 }
 
 const json::value* RequestEdit::find(std::string_view key) const {
-    if (!object_) return nullptr;
+    if (!object_ || dropped_.contains(key)) return nullptr;
     const json::value* changed = changed_.if_contains(key);
     return changed ? changed : object_->if_contains(key);
 }
 
 void RequestEdit::set(std::string_view key, json::value value) {
-    if (object_) changed_.insert_or_assign(key, std::move(value));
+    if (!object_) return;
+    changed_.insert_or_assign(key, std::move(value));
+    if (const auto dropped = dropped_.find(key); dropped != dropped_.end()) dropped_.erase(dropped);
+}
+
+void RequestEdit::drop(std::string_view key) {
+    if (!object_ || !find(key)) return;
+    dropped_.emplace(key);
+    changed_.erase(key);
 }
 
 std::string RequestEdit::text() const {
-    if (!object_ || changed_.empty()) return body_.text();
-    return core::write_sorted(*object_, changed_, body_.size_ + kAdded);
+    if (!object_ || (changed_.empty() && dropped_.empty())) return body_.text();
+    return core::write_sorted(*object_, changed_, dropped_, body_.size_ + kAdded);
 }
 
 }  // namespace ravo::protocol

@@ -46,12 +46,14 @@ public:
     bool possible() const { return object_ != nullptr; }
     const json::value* find(std::string_view key) const;
     void set(std::string_view key, json::value value);
+    void drop(std::string_view key);
     std::string text() const;
 
 private:
     const RequestBody& body_;
     const json::object* object_;
     json::object changed_;
+    core::MemberNames dropped_;
 };
 
 }  // namespace ravo::protocol

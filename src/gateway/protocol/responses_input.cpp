@@ -126,6 +126,12 @@ json::value unknown_item(const json::value& item, std::string_view type) {
 
 }  // namespace
 
+std::string reasoning_item_text(const json::value& item) {
+    if (as_text(find(&item, "type")) != "reasoning") return "";
+    const std::string text = content_value_to_text(find(&item, "content"));
+    return text.empty() ? content_value_to_text(find(&item, "summary")) : text;
+}
+
 std::optional<json::value> normalize_response_item(const json::value& item) {
     if (!item.is_object()) return message("user", json::value(text_or_json(item)));
     const std::string_view role = as_text(find(&item, "role")).value_or("user");

@@ -17,12 +17,19 @@ json::value text_message(std::string_view role, std::string_view text) {
     return json::object{{"content", text}, {"role", role}};
 }
 
-json::array input_to_messages(const json::value* input) {
+json::array input_to_messages(const json::value* input, bool keep_thoughts) {
     json::array messages;
     if (const auto* items = as_array(input)) {
-        for (const auto& item : *items)
-            if (auto message = normalize_response_item(item))
-                messages.push_back(std::move(*message));
+        std::string thoughts;  // that no call has followed yet
+        for (const auto& item : *items) {
+            if (keep_thoughts) thoughts += reasoning_item_text(item);
+            auto message = normalize_response_item(item);
+            if (!message) continue;
+            if (as_text(find(&*message, "role")) != "assistant") thoughts.clear();
+            if (!thoughts.empty() && find(&*message, "tool_calls"))
+                message->get_object()["reasoning_content"] = std::exchange(thoughts, {});
+            messages.push_back(std::move(*message));
+        }
     } else if (const auto text = as_text(input)) {
         messages.push_back(text_message("user", *text));
     } else if (input) {
@@ -109,7 +116,7 @@ void report(const json::object& chat, const ChatToolMeta& tools) {
 }  // namespace
 
 ChatRequest responses_to_chat(const json::value& request, std::string_view upstream_model,
-                              std::optional<std::uint64_t> default_max_tokens) {
+                              std::optional<std::uint64_t> default_max_tokens, bool keep_thoughts) {
     ChatToolMeta tools;
     json::array chat_tools;
     if (const auto* list = as_array(find(&request, "tools")); list && !list->empty()) {
@@ -120,7 +127,7 @@ ChatRequest responses_to_chat(const json::value& request, std::string_view upstr
     if (input && collect_input_declared_tools(*input, chat_tools, tools))
         tools.has_declared_tools = true;
 
-    json::array messages = input_to_messages(input);
+    json::array messages = input_to_messages(input, keep_thoughts);
     if (const auto text = as_text(find(&request, "instructions")); text && !text->empty())
         messages.insert(messages.begin(), text_message("system", *text));
     repair_tool_history(messages, tools);

@@ -18,8 +18,10 @@ struct ChatRequest {
     ChatToolMeta tools;  // for the way back
 };
 
-// An empty request is null. `default_max_tokens` counts when the client sets no limit.
+// An empty request is null. `default_max_tokens` counts when the client sets no limit. Thoughts are
+// left out; with `keep_thoughts`, those that led to tool calls go back beside them.
 ChatRequest responses_to_chat(const json::value& request, std::string_view upstream_model,
-                              std::optional<std::uint64_t> default_max_tokens);
+                              std::optional<std::uint64_t> default_max_tokens,
+                              bool keep_thoughts = false);
 
 }  // namespace ravo::protocol

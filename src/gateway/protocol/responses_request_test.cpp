@@ -57,6 +57,32 @@ TEST(ResponsesRequest, ToolChoiceNamesTheToolAsTheUpstreamKnowsIt) {
     }
 }
 
+TEST(ResponsesRequest, ThoughtsGoBackWithTheCallThatTheyLedTo) {
+    const auto request = core::parsed(R"({"input":[
+        {"type":"reasoning","summary":[{"type":"summary_text","text":"for nothing"}]},
+        {"role":"user","content":"go"},
+        {"type":"reasoning","summary":[{"type":"summary_text","text":"hm"}]},
+        {"type":"message","role":"assistant","content":[{"type":"output_text","text":"a"}]},
+        {"type":"function_call","call_id":"1","name":"f","arguments":"{}"},
+        {"type":"function_call","call_id":"2","name":"f","arguments":"{}"},
+        {"type":"function_call_output","call_id":"1","output":"x"},
+        {"type":"function_call_output","call_id":"2","output":"y"},
+        {"type":"function_call","call_id":"3","name":"f","arguments":"{}"}]})");
+    const auto thoughts = [&](bool keep) {
+        std::string thoughts;
+        const auto chat = responses_to_chat(request, "up", {}, keep).body;
+        for (const auto& message : chat.at("messages").get_array())
+            if (core::find(&message, "tool_calls"))
+                thoughts +=
+                    std::string(
+                        core::as_text(core::find(&message, "reasoning_content")).value_or("-")) +
+                    ";";
+        return thoughts;
+    };
+    EXPECT_EQ(thoughts(true), "hm;-;");
+    EXPECT_EQ(thoughts(false), "-;-;");
+}
+
 TEST(ResponsesRequest, TellsWhatItLeavesOut) {
     const core::LogCapture log;
     const std::string body = chat(R"({"text":{},"store":false,"reasoning":null,"made_up":1})", 7);

@@ -1,0 +1,138 @@
+#include "gateway/chat_call.hpp"
+
+#include <gmock/gmock.h>
+
+#include "gateway/testing.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using core::find;
+using core::parsed;
+using net::Answer;
+using settings::ProviderProtocol;
+using testing::HasSubstr;
+using Request = net::ScriptedUpstream::Request;
+
+// Clients of all three protocols ask the same, with a call of a tool behind them.
+struct Client {
+    const char *path, *body;
+};
+constexpr Client kClients[] = {
+    {"/v1/chat/completions",
+     R"({"max_tokens":9,"messages":[{"role":"user","content":"go"},{"role":"assistant",
+         "reasoning_content":"hm","tool_calls":[{"id":"c","type":"function",
+         "function":{"name":"f","arguments":"{}"}}]},
+         {"role":"tool","tool_call_id":"c","content":"x"}]})"},
+    {"/v1/messages",
+     R"({"max_tokens":9,"messages":[{"role":"user","content":"go"},{"role":"assistant","content":[
+         {"type":"thinking","thinking":"hm","signature":""},{"type":"tool_use","id":"c","name":"f",
+         "input":{}}]},{"role":"user","content":[{"type":"tool_result","tool_use_id":"c",
+         "content":"x"}]}]})"},
+    {"/v1/responses",
+     R"({"max_output_tokens":9,"input":[{"role":"user","content":"go"},{"type":"reasoning",
+         "summary":[{"type":"summary_text","text":"hm"}]},{"type":"function_call","call_id":"c",
+         "name":"f","arguments":"{}"},{"type":"function_call_output","call_id":"c","output":"x"}]})"},
+};
+
+class ChatCalls : public TwoProviders {
+protected:
+    std::string ask(const Client& client) { return gateway.post(client.path, client.body).body; }
+    // What was learned is forgotten when the settings change.
+    void forget() {
+        gateway.set([this](auto& config) { config.log_retention_days = ++edits_; });
+    }
+
+private:
+    int edits_ = 10;
+};
+
+TEST_F(ChatCalls, ARefusedMemberIsWrittenOtherwiseAndRemembered) {
+    const auto refuse_limit = [](const Request& request) {
+        return core::contains(request.body, R"("max_tokens")")
+                   ? Answer{400, R"({"error":{"message":"Use 'max_completion_tokens' instead."}})"}
+                   : Answer{200, kAnswer};
+    };
+    const auto want_thoughts = [](const Request& request) {
+        return core::contains(request.body, R"("reasoning_content":"hm")")
+                   ? Answer{200, kAnswer}
+                   : Answer{400, "reasoning_content is missing in message 1"};
+    };
+    for (const auto& client : kClients) {
+        const core::LogCapture log;
+        forget();
+        first.answers(refuse_limit);
+        for (const auto& times : {Asked(2, 0), Asked(1, 0)}) {
+            EXPECT_THAT(ask(client), HasSubstr("Hello")) << client.path;
+            EXPECT_EQ(asked(), times) << client.path;
+            EXPECT_THAT(first.requests().back().body, HasSubstr(R"("max_completion_tokens":9)"));
+        }
+        first.answers(want_thoughts);
+        EXPECT_THAT(ask(client), HasSubstr("Hello")) << client.path;
+        asked();
+        EXPECT_THAT(ask(client), HasSubstr("Hello")) << client.path;
+        EXPECT_EQ(asked(), Asked(1, 0)) << client.path;
+        EXPECT_FALSE(log.has("inbound request failed"));
+    }
+}
+
+TEST_F(ChatCalls, ASecondRefusalIsTheAnswerAndTeachesNothing) {
+    const std::string refusal = "neither max_completion_tokens nor reasoning_content will do";
+    first.answers({{400, refusal}});
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_THAT(ask(kClients[1]), HasSubstr("上游拒绝了这次请求"));
+        EXPECT_EQ(asked(), Asked(2, 0));
+        const auto requests = first.requests();
+        EXPECT_THAT(requests[requests.size() - 2].body, HasSubstr("[thinking]"));
+    }
+    // Nothing could be written otherwise, or the refusal is not about that.
+    for (const auto& answer :
+         {Answer{400, "what?"}, Answer{401, refusal}, Answer{400, refusal + ": context length"}}) {
+        first.answers({answer});
+        ask(kClients[1]);
+        EXPECT_EQ(asked(), Asked(1, 0)) << answer.status;
+    }
+}
+
+TEST_F(ChatCalls, VendorsThatWantThoughtsGetThemAtOnce) {
+    gateway.set([](auto& config) { config.providers[0].provider = "deepseek"; });
+    for (const auto& client : kClients) {
+        EXPECT_THAT(ask(client), HasSubstr("Hello"));
+        EXPECT_THAT(first.requests().back().body, HasSubstr(R"("reasoning_content":"hm")"));
+    }
+}
+
+TEST_F(ChatCalls, AnUpstreamWithoutChatIsAskedForMessages) {
+    const std::string message =
+        R"({"type":"message","content":[{"type":"text","text":"Hello"}],"stop_reason":"end_turn",)"
+        R"("usage":{"input_tokens":5,"output_tokens":2}})";
+    first.answers([&](const Request& request) {
+        if (request.path != "/v1/messages") return Answer{404, "what?"};
+        if (core::contains(request.body, "thinking")) return Answer{400, "thinking: no signature"};
+        return Answer{200, message};
+    });
+    for (const auto& client : {kClients[0], kClients[2]}) {
+        gateway.set([&](auto& config) {
+            config.providers[0].protocol = ProviderProtocol::Anthropic;
+            config.log_retention_days += 1;
+        });
+        EXPECT_THAT(ask(client), HasSubstr("Hello")) << client.path;
+        EXPECT_EQ(asked(), Asked(3, 0)) << client.path;
+        std::string streamed = client.body;
+        const auto answer = gateway.post(client.path, streamed.insert(1, R"("stream":true,)"));
+        EXPECT_THAT(answer.body, HasSubstr("Hello")) << client.path;
+        EXPECT_EQ(asked(), Asked(1, 0)) << client.path;
+        const auto sent = first.requests().back();
+        EXPECT_EQ(sent.headers.get("x-api-key"), "key-a");
+        EXPECT_THAT(sent.body, HasSubstr(R"("type":"tool_result")"));
+        EXPECT_EQ(gateway.state->last_hit.copy()->mode, "messages_adapter");
+    }
+    EXPECT_EQ(gateway.state->traffic_stats().total_output_tokens, 8u);
+    // A provider of the other protocol that lacks the path lacks it.
+    gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::OpenAi; });
+    EXPECT_THAT(ask(kClients[0]), HasSubstr("上游拒绝了这次请求"));
+    EXPECT_EQ(asked(), Asked(1, 0));
+}
+
+}  // namespace
+}  // namespace ravo::gateway
