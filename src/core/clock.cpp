@@ -191,6 +191,10 @@ std::int64_t unix_milliseconds(UtcTime time) {
     return floor<milliseconds>(time).time_since_epoch().count();
 }
 
+std::int64_t unix_seconds(UtcTime time) {
+    return std::max<std::int64_t>(unix_milliseconds(time), 0) / 1000;
+}
+
 std::string local_day(UtcTime time) {
     const time_t seconds_since_epoch = floor<seconds>(time).time_since_epoch().count();
     tm local{};

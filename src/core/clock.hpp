@@ -36,6 +36,8 @@ std::optional<UtcTime> parse_header_time(std::string_view text);
 std::string format_header_time(UtcTime time);
 
 std::int64_t unix_milliseconds(UtcTime time);
+// For answers that tell when they were made: never negative.
+std::int64_t unix_seconds(UtcTime time);
 
 // "2026-01-31": the day on this machine's calendar, and the day in UTC.
 std::string local_day(UtcTime time);

@@ -75,7 +75,8 @@ net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request,
 }
 
 net::BodyPtr notice(const ProxyRequest& request, NoticeKind kind) {
-    return protocol::notice_response(request.protocol, request.model, kind, request.wants_stream)
+    return protocol::notice_response(request.protocol, request.model, kind, request.wants_stream,
+                                     request.state.clock)
         .body;
 }
 

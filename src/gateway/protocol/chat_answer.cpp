@@ -1,6 +1,5 @@
 #include "gateway/protocol/chat_answer.hpp"
 
-#include <algorithm>
 #include <utility>
 
 #include "core/text.hpp"
@@ -10,10 +9,6 @@ namespace {
 
 using core::as_text;
 using core::find;
-
-std::int64_t seconds(const core::Clock& clock) {
-    return std::max<std::int64_t>(core::unix_milliseconds(clock.utc()), 0) / 1000;
-}
 
 json::value chat_finish_reason(const json::value* stop_reason) {
     const auto reason = as_text(stop_reason).value_or("");
@@ -78,7 +73,7 @@ core::Result<std::string> messages_json_to_chat_body(std::string_view answer,
                         {"finish_reason", chat_finish_reason(find(&*message, "stop_reason"))},
                         {"index", 0},
                         {"message", std::move(said)}}}},
-        {"created", seconds(clock)},
+        {"created", core::unix_seconds(clock.utc())},
         {"id", as_text(find(&*message, "id")).value_or("chatcmpl-ravo")},
         {"model", as_text(find(&*message, "model")).value_or("")},
         {"object", "chat.completion"},
@@ -87,7 +82,7 @@ core::Result<std::string> messages_json_to_chat_body(std::string_view answer,
 
 ChatStream::ChatStream(bool with_usage, const core::Clock& clock)
     : with_usage_(with_usage),
-      chunk_{{"created", seconds(clock)},
+      chunk_{{"created", core::unix_seconds(clock.utc())},
              {"id", "chatcmpl-ravo"},
              {"model", ""},
              {"object", "chat.completion.chunk"}} {}

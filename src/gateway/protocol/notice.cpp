@@ -5,6 +5,7 @@
 #include "core/json.hpp"
 #include "gateway/protocol/messages_forms.hpp"
 #include "gateway/protocol/responses_forms.hpp"
+#include "gateway/protocol/responses_items.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 
 namespace ravo::protocol {
@@ -42,19 +43,33 @@ std::string_view text_of(policy::NoticeKind kind) {
            "切换模型。请把这段话告诉用户，不要再调用工具。";
 }
 
-object chat_answer(std::string_view kind, std::string_view model, object choice) {
+// What the client asked for, and when.
+struct Asked {
+    std::string_view model;
+    std::int64_t at = 0;  // in seconds since 1970
+};
+
+object chat_answer(std::string_view kind, const Asked& asked, object choice) {
     choice["index"] = 0;
-    return {{"id", kChatId}, {"object", kind}, {"model", model}, {"choices", array{choice}}};
+    return {{"id", kChatId},
+            {"object", kind},
+            {"created", asked.at},
+            {"model", asked.model},
+            {"choices", array{choice}}};
 }
 
-std::string chat_stream(std::string_view model, std::string_view text) {
-    const auto chunk = [&](object delta, json::value finish_reason) {
-        return format_sse_data(
-            chat_answer("chat.completion.chunk", model,
-                        {{"delta", std::move(delta)}, {"finish_reason", finish_reason}}));
-    };
-    return chunk({{"role", "assistant"}, {"content", text}}, nullptr) + chunk({}, "stop") +
-           std::string(kStreamEnd);
+object chat_usage() {
+    return {{"prompt_tokens", 0}, {"completion_tokens", 0}, {"total_tokens", 0}};
+}
+
+std::string chat_stream(const Asked& asked, std::string_view text) {
+    constexpr std::string_view kChunk = "chat.completion.chunk";
+    const object said{{"role", "assistant"}, {"content", text}};
+    object end = chat_answer(kChunk, asked, {{"delta", object()}, {"finish_reason", "stop"}});
+    end["usage"] = chat_usage();
+    return format_sse_data(
+               chat_answer(kChunk, asked, {{"delta", said}, {"finish_reason", nullptr}})) +
+           format_sse_data(end) + std::string(kStreamEnd);
 }
 
 object messages_answer(std::string_view model, std::string_view text) {
@@ -68,59 +83,55 @@ object messages_answer(std::string_view model, std::string_view text) {
             {"usage", {{"input_tokens", 0}, {"output_tokens", 0}}}};
 }
 
-object responses_answer(std::string_view model, std::string_view text) {
-    const object message{{"id", kMessageId},
-                         {"type", "message"},
-                         {"role", "assistant"},
-                         {"status", "completed"},
-                         {"content", array{object{{"type", "output_text"}, {"text", text}}}}};
+object responses_answer(const Asked& asked, std::string_view text) {
     return {{"id", kResponseId},
             {"object", "response"},
-            {"model", model},
+            {"created_at", asked.at},
+            {"model", asked.model},
             {"status", "completed"},
             {"error", nullptr},
-            {"output", array{message}},
+            {"output", array{message_item(kMessageId, text)}},
             {"output_text", text},
-            {"usage",
-             {{"input_tokens", 0},
-              {"input_tokens_details", object{{"cached_tokens", 0}}},
-              {"output_tokens", 0},
-              {"output_tokens_details", object{{"reasoning_tokens", 0}}},
-              {"total_tokens", 0}}}};
+            {"usage", responses_usage({})}};
 }
 
-json::value whole_answer(ClientProtocol protocol, std::string_view model, std::string_view text) {
+json::value whole_answer(ClientProtocol protocol, const Asked& asked, std::string_view text) {
+    object answer;
     switch (protocol) {
         case ClientProtocol::Chat:
-            return chat_answer("chat.completion", model,
-                               {{"finish_reason", "stop"},
-                                {"message", {{"role", "assistant"}, {"content", text}}}});
-        case ClientProtocol::Messages:
-            return messages_answer(model, text);
-        case ClientProtocol::Responses:
+            answer = chat_answer("chat.completion", asked,
+                                 {{"finish_reason", "stop"},
+                                  {"message", {{"role", "assistant"}, {"content", text}}}});
+            answer["usage"] = chat_usage();
             break;
+        case ClientProtocol::Messages:
+            answer = messages_answer(asked.model, text);
+            break;
+        case ClientProtocol::Responses:
+            answer = responses_answer(asked, text);
+            answer["parallel_tool_calls"] = false;
     }
-    object answer = responses_answer(model, text);
-    answer["parallel_tool_calls"] = false;
     return answer;
 }
 
-std::string event_stream(ClientProtocol protocol, std::string_view model, std::string_view text) {
-    if (protocol == ClientProtocol::Chat) return chat_stream(model, text);
-    if (protocol == ClientProtocol::Messages) return messages_events(messages_answer(model, text));
-    return responses_events(responses_answer(model, text));
+std::string event_stream(ClientProtocol protocol, const Asked& asked, std::string_view text) {
+    if (protocol == ClientProtocol::Chat) return chat_stream(asked, text);
+    if (protocol == ClientProtocol::Messages)
+        return messages_events(messages_answer(asked.model, text));
+    return responses_events(responses_answer(asked, text));
 }
 
 }  // namespace
 
 net::Response notice_response(ClientProtocol protocol, std::string_view model,
-                              policy::NoticeKind kind, bool stream) {
+                              policy::NoticeKind kind, bool stream, const core::Clock& clock) {
     const std::string_view text = text_of(kind);
+    const Asked asked{model, core::unix_seconds(clock.utc())};
     net::Response response =
         stream ? net::text_response(200, "text/event-stream; charset=utf-8",
-                                    event_stream(protocol, model, text))
+                                    event_stream(protocol, asked, text))
                : net::text_response(200, "application/json",
-                                    core::write_sorted(whole_answer(protocol, model, text)));
+                                    core::write_sorted(whole_answer(protocol, asked, text)));
     response.headers.set("cache-control", "no-cache");
     return response;
 }

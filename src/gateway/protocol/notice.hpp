@@ -13,6 +13,6 @@ namespace ravo::protocol {
 
 // `model` is the name that the client knows. With `stream` the same answer comes as events.
 net::Response notice_response(ClientProtocol protocol, std::string_view model,
-                              policy::NoticeKind kind, bool stream);
+                              policy::NoticeKind kind, bool stream, const core::Clock& clock);
 
 }  // namespace ravo::protocol

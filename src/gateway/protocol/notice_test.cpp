@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/testing.hpp"
 #include "core/text.hpp"
 #include "net/testing.hpp"
 
@@ -14,8 +15,9 @@ constexpr std::string_view kAuthText =
 
 // The body of an Auth notice, with TEXT in place of the words.
 std::string notice(ClientProtocol protocol, bool stream) {
+    const core::FakeClock clock("1970-01-01T00:00:09Z");
     const auto response =
-        notice_response(protocol, "my \"model\"", policy::NoticeKind::Auth, stream);
+        notice_response(protocol, "my \"model\"", policy::NoticeKind::Auth, stream, clock);
     EXPECT_EQ(response.status, 200);
     EXPECT_EQ(response.headers.get("content-type"),
               stream ? "text/event-stream; charset=utf-8" : "application/json");
@@ -27,12 +29,13 @@ TEST(Notice, IsAnAnswerOfChatCompletions) {
     EXPECT_EQ(
         notice(ClientProtocol::Chat, false),
         R"({"choices":[{"finish_reason":"stop","index":0,"message":{"content":"TEXT","role":"assistant"}}],)"
-        R"("id":"chatcmpl-ravo-notice","model":"my \"model\"","object":"chat.completion"})");
+        R"("created":9,"id":"chatcmpl-ravo-notice","model":"my \"model\"",)"
+        R"("object":"chat.completion","usage":{"completion_tokens":0,"prompt_tokens":0,"total_tokens":0}})");
     EXPECT_EQ(
         notice(ClientProtocol::Chat, true),
-        R"(data: {"choices":[{"delta":{"content":"TEXT","role":"assistant"},"finish_reason":null,"index":0}],"id":"chatcmpl-ravo-notice","model":"my \"model\"","object":"chat.completion.chunk"}
+        R"(data: {"choices":[{"delta":{"content":"TEXT","role":"assistant"},"finish_reason":null,"index":0}],"created":9,"id":"chatcmpl-ravo-notice","model":"my \"model\"","object":"chat.completion.chunk"}
 
-data: {"choices":[{"delta":{},"finish_reason":"stop","index":0}],"id":"chatcmpl-ravo-notice","model":"my \"model\"","object":"chat.completion.chunk"}
+data: {"choices":[{"delta":{},"finish_reason":"stop","index":0}],"created":9,"id":"chatcmpl-ravo-notice","model":"my \"model\"","object":"chat.completion.chunk","usage":{"completion_tokens":0,"prompt_tokens":0,"total_tokens":0}}
 
 data: [DONE]
 
@@ -69,28 +72,28 @@ data: {"type":"message_stop"}
 
 TEST(Notice, IsAnAnswerOfResponses) {
     const std::string item =
-        R"({"content":[{"text":"TEXT","type":"output_text"}],"id":"msg_ravo_notice",)"
+        R"({"content":[{"annotations":[],"text":"TEXT","type":"output_text"}],"id":"msg_ravo_notice",)"
         R"("role":"assistant","status":"completed","type":"message"})";
     const std::string usage =
         R"("usage":{"input_tokens":0,"input_tokens_details":{"cached_tokens":0},"output_tokens":0,)"
         R"("output_tokens_details":{"reasoning_tokens":0},"total_tokens":0}})";
     const std::string answer =
-        R"({"error":null,"id":"ravo-notice","model":"my \"model\"","object":"response","output":[)" +
+        R"({"created_at":9,"error":null,"id":"ravo-notice","model":"my \"model\"","object":"response","output":[)" +
         item + R"(],"output_text":"TEXT",)";
     EXPECT_EQ(notice(ClientProtocol::Responses, false),
               answer + R"("parallel_tool_calls":false,"status":"completed",)" + usage);
     EXPECT_EQ(notice(ClientProtocol::Responses, true),
               R"(event: response.created
-data: {"response":{"id":"ravo-notice","model":"my \"model\"","object":"response","output":[],"status":"in_progress"},"sequence_number":1,"type":"response.created"}
+data: {"response":{"created_at":9,"id":"ravo-notice","model":"my \"model\"","object":"response","output":[],"status":"in_progress"},"sequence_number":1,"type":"response.created"}
 
 event: response.in_progress
-data: {"response":{"id":"ravo-notice","model":"my \"model\"","object":"response","output":[],"status":"in_progress"},"sequence_number":2,"type":"response.in_progress"}
+data: {"response":{"created_at":9,"id":"ravo-notice","model":"my \"model\"","object":"response","output":[],"status":"in_progress"},"sequence_number":2,"type":"response.in_progress"}
 
 event: response.output_item.added
 data: {"item":{"content":[],"id":"msg_ravo_notice","role":"assistant","status":"in_progress","type":"message"},"output_index":0,"sequence_number":3,"type":"response.output_item.added"}
 
 event: response.content_part.added
-data: {"content_index":0,"item_id":"msg_ravo_notice","output_index":0,"part":{"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
+data: {"content_index":0,"item_id":"msg_ravo_notice","output_index":0,"part":{"annotations":[],"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
 
 event: response.output_text.delta
 data: {"content_index":0,"delta":"TEXT","item_id":"msg_ravo_notice","output_index":0,"sequence_number":5,"type":"response.output_text.delta"}
@@ -99,7 +102,7 @@ event: response.output_text.done
 data: {"content_index":0,"item_id":"msg_ravo_notice","output_index":0,"sequence_number":6,"text":"TEXT","type":"response.output_text.done"}
 
 event: response.content_part.done
-data: {"content_index":0,"item_id":"msg_ravo_notice","output_index":0,"part":{"text":"TEXT","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
+data: {"content_index":0,"item_id":"msg_ravo_notice","output_index":0,"part":{"annotations":[],"text":"TEXT","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
 
 event: response.output_item.done
 data: {"item":)" + item +

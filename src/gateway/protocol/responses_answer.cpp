@@ -1,7 +1,5 @@
 #include "gateway/protocol/responses_answer.hpp"
 
-#include <algorithm>
-
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
@@ -16,8 +14,7 @@ using core::find;
 namespace log = core::log;
 
 json::object response(std::string_view model, const core::Clock& clock) {
-    const auto now = std::max<std::int64_t>(core::unix_milliseconds(clock.utc()), 0);
-    return {{"created_at", now / 1000},
+    return {{"created_at", core::unix_seconds(clock.utc())},
             {"error", nullptr},
             {"id", "ravo-resp-error"},
             {"incomplete_details", nullptr},

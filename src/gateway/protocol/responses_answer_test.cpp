@@ -27,10 +27,10 @@ std::string output_of(const std::string& message, const ChatToolMeta& meta = {})
 TEST(ResponsesAnswer, IsAWholeResponseWithSortedMembers) {
     EXPECT_EQ(
         chat_json_to_responses_body(
-            R"({"choices":[{"message":{"content":[{"text":"a"},{"text":"b"}]}}],
+            R"({"choices":[{"message":{"content":[{"annotations":[],"text":"a"},{"text":"b"}]}}],
                 "usage":{"input_tokens":3,"prompt_tokens":9,"completion_tokens":18446744073709551615}})",
             "m", {}, kClock),
-        R"({"created_at":7,"error":null,"id":"ravo-resp","incomplete_details":null,"model":"m","object":"response","output":[{"content":[{"text":"ab","type":"output_text"}],"id":"msg_ravo-resp","role":"assistant","status":"completed","type":"message"}],"output_text":"ab","parallel_tool_calls":false,"status":"completed","store":false,"tool_choice":"auto","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":18446744073709551615,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":18446744073709551615}})");
+        R"({"created_at":7,"error":null,"id":"ravo-resp","incomplete_details":null,"model":"m","object":"response","output":[{"content":[{"annotations":[],"text":"ab","type":"output_text"}],"id":"msg_ravo-resp","role":"assistant","status":"completed","type":"message"}],"output_text":"ab","parallel_tool_calls":false,"status":"completed","store":false,"tool_choice":"auto","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":18446744073709551615,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":18446744073709551615}})");
 }
 
 TEST(ResponsesAnswer, HoldsWhatTheMessageHolds) {
@@ -38,9 +38,9 @@ TEST(ResponsesAnswer, HoldsWhatTheMessageHolds) {
         const char *message, *output;
     } cases[] = {
         {R"({"content":null})",
-         R"([{"content":[{"text":"","type":"output_text"}],"id":"msg_i","role":"assistant","status":"completed","type":"message"}])"},
+         R"([{"content":[{"annotations":[],"text":"","type":"output_text"}],"id":"msg_i","role":"assistant","status":"completed","type":"message"}])"},
         {R"({"reasoning":"Hm"})",
-         R"([{"id":"rs_i","summary":[{"text":"Hm","type":"summary_text"}],"type":"reasoning"},{"content":[{"text":"Hm","type":"output_text"}],"id":"msg_i","role":"assistant","status":"completed","type":"message"}])"},
+         R"([{"id":"rs_i","summary":[{"text":"Hm","type":"summary_text"}],"type":"reasoning"},{"content":[{"annotations":[],"text":"Hm","type":"output_text"}],"id":"msg_i","role":"assistant","status":"completed","type":"message"}])"},
         {R"({"tool_calls":[{"function":{"name":"f","arguments":{"b":1,"a":2}}},{"function":{"name":"g"}}]})",
          R"([{"arguments":"{\"a\":2,\"b\":1}","call_id":"call","id":"fc_call_0","name":"f","status":"completed","type":"function_call"},{"arguments":"{}","call_id":"call_1","id":"fc_call_1_1","name":"g","status":"completed","type":"function_call"}])"},
         {R"({"tool_calls":[{"id":"c","function":{"name":"apply_patch","arguments":" *** Begin "}}]})",
@@ -56,7 +56,7 @@ TEST(ResponsesAnswer, WrittenCommandsCountWhenThereAreNoCalls) {
     meta.has_declared_tools = meta.command_mode = true;
     const std::string written = R"("content":"[[RAVO_CMD]]{\"command\":\"ls\"}[[/RAVO_CMD]]")";
     const std::string notice =
-        R"([{"content":[{"text":")" + std::string(kCommandModeNotice) +
+        R"([{"content":[{"annotations":[],"text":")" + std::string(kCommandModeNotice) +
         R"(","type":"output_text"}],"id":"msg_i","role":"assistant","status":"completed","type":"message"},)";
     EXPECT_EQ(
         output_of("{" + written + "}", meta),

@@ -26,8 +26,12 @@ json::object reasoning_item(std::string_view id, std::string_view text) {
             {"type", "reasoning"}};
 }
 
+json::object text_part(std::string_view text) {
+    return {{"annotations", json::array()}, {"text", text}, {"type", "output_text"}};
+}
+
 json::object message_item(std::string_view id, std::string_view text) {
-    return {{"content", json::array{json::object{{"text", text}, {"type", "output_text"}}}},
+    return {{"content", json::array{text_part(text)}},
             {"id", id},
             {"role", "assistant"},
             {"status", "completed"},

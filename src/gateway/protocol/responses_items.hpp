@@ -13,6 +13,8 @@ namespace ravo::protocol {
 
 json::object reasoning_item(std::string_view id, std::string_view text);
 json::object message_item(std::string_view id, std::string_view text);
+// The part of a message that holds its text.
+json::object text_part(std::string_view text);
 
 // A call, named as the upstream names it, becomes a call of the client's own tool, in the form that
 // such a tool takes. The shell is what a stream announces while the arguments are still coming.

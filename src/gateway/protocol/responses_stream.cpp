@@ -31,7 +31,10 @@ std::string sample_of(std::string_view data) {
 }  // namespace
 
 ResponsesStream::ResponsesStream(std::string model, ChatToolMeta tools, const core::Clock& clock)
-    : ids_(new_ids(clock)), model_(std::move(model)), tools_(std::move(tools)) {}
+    : ids_(new_ids(clock)),
+      created_at_(core::unix_seconds(clock.utc())),
+      model_(std::move(model)),
+      tools_(std::move(tools)) {}
 
 std::string ResponsesStream::start() {
     for (const char* type : {"response.created", "response.in_progress"})
@@ -324,7 +327,7 @@ void ResponsesStream::open_message() {
     send({{"content_index", 0},
           {"item_id", ids_.message},
           {"output_index", *message_index_},
-          {"part", {{"text", ""}, {"type", "output_text"}}},
+          {"part", text_part("")},
           {"type", "response.content_part.added"}});
 }
 
@@ -355,11 +358,8 @@ void ResponsesStream::announce(ToolCallAccum& call) {
 }
 
 json::object ResponsesStream::envelope(std::string_view status) const {
-    return {{"id", ids_.response},
-            {"model", model_},
-            {"object", "response"},
-            {"output", json::array()},
-            {"status", status}};
+    return {{"created_at", created_at_}, {"id", ids_.response},     {"model", model_},
+            {"object", "response"},      {"output", json::array()}, {"status", status}};
 }
 
 std::string ResponsesStream::take_events() {

@@ -76,6 +76,7 @@ private:
     void report() const;
 
     const ResponseIds ids_;
+    const std::int64_t created_at_;
     const std::string model_;
     const ChatToolMeta tools_;
     SseLineParser lines_;

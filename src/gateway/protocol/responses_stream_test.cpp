@@ -87,16 +87,16 @@ TEST(ResponsesStream, TellsTextAsOfficialClientsReadIt) {
         "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":3,\"completion_tokens\":1}}\n\n"
         "data: [DONE]\n\n";
     EXPECT_EQ(convert(upstream), R"(event: response.created
-data: {"response":{"id":"ravo-resp-1","model":"m","object":"response","output":[],"status":"in_progress"},"sequence_number":1,"type":"response.created"}
+data: {"response":{"created_at":0,"id":"ravo-resp-1","model":"m","object":"response","output":[],"status":"in_progress"},"sequence_number":1,"type":"response.created"}
 
 event: response.in_progress
-data: {"response":{"id":"ravo-resp-1","model":"m","object":"response","output":[],"status":"in_progress"},"sequence_number":2,"type":"response.in_progress"}
+data: {"response":{"created_at":0,"id":"ravo-resp-1","model":"m","object":"response","output":[],"status":"in_progress"},"sequence_number":2,"type":"response.in_progress"}
 
 event: response.output_item.added
 data: {"item":{"content":[],"id":"msg_1","role":"assistant","status":"in_progress","type":"message"},"output_index":0,"sequence_number":3,"type":"response.output_item.added"}
 
 event: response.content_part.added
-data: {"content_index":0,"item_id":"msg_1","output_index":0,"part":{"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
+data: {"content_index":0,"item_id":"msg_1","output_index":0,"part":{"annotations":[],"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
 
 event: response.output_text.delta
 data: {"content_index":0,"delta":"Hi","item_id":"msg_1","output_index":0,"sequence_number":6,"type":"response.output_text.delta"}
@@ -105,13 +105,13 @@ event: response.output_text.done
 data: {"content_index":0,"item_id":"msg_1","output_index":0,"sequence_number":6,"text":"Hi","type":"response.output_text.done"}
 
 event: response.content_part.done
-data: {"content_index":0,"item_id":"msg_1","output_index":0,"part":{"text":"Hi","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
+data: {"content_index":0,"item_id":"msg_1","output_index":0,"part":{"annotations":[],"text":"Hi","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
 
 event: response.output_item.done
-data: {"item":{"content":[{"text":"Hi","type":"output_text"}],"id":"msg_1","role":"assistant","status":"completed","type":"message"},"output_index":0,"sequence_number":8,"type":"response.output_item.done"}
+data: {"item":{"content":[{"annotations":[],"text":"Hi","type":"output_text"}],"id":"msg_1","role":"assistant","status":"completed","type":"message"},"output_index":0,"sequence_number":8,"type":"response.output_item.done"}
 
 event: response.completed
-data: {"response":{"id":"ravo-resp-1","model":"m","object":"response","output":[{"content":[{"text":"Hi","type":"output_text"}],"id":"msg_1","role":"assistant","status":"completed","type":"message"}],"status":"completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}},"sequence_number":9,"type":"response.completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}}
+data: {"response":{"created_at":0,"id":"ravo-resp-1","model":"m","object":"response","output":[{"content":[{"annotations":[],"text":"Hi","type":"output_text"}],"id":"msg_1","role":"assistant","status":"completed","type":"message"}],"status":"completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}},"sequence_number":9,"type":"response.completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}}
 
 data: [DONE]
 
@@ -134,7 +134,7 @@ const Transcript kTranscripts[] = {
           R"({"delta":{"tool_calls":[{"index":1,"id":"other","function":{"name":"","arguments":"gin\"}"}}]}})",
           R"({"delta":{},"finish_reason":"tool_calls"})"}) +
          "data: {\"usage\":{\"prompt_tokens\":9,\"completion_tokens\":4}}\n\ndata: [DONE]\n\n",
-     {R"("summary":[{"text":"Hm.")", R"({"text":"你好")",
+     {R"("summary":[{"text":"Hm.")", R"("text":"你好")",
       R"("arguments":"{\"t\":1}","call_id":"a","id":"fc_a","name":"create","namespace":"goals")",
       R"("call_id":"b","id":"ctc_b","input":"*** Begin","name":"apply_patch")"}},
     {"a search for further tools",
@@ -149,7 +149,7 @@ const Transcript kTranscripts[] = {
      {R"("type":"reasoning"},{"arguments":"{}","call_id":"a",)"}},
     {"thoughts only",
      chunks({R"({"delta":{"reasoning":"Hm"}})", R"({"delta":{"reasoning":"."}})"}),
-     {R"("summary":[{"text":"Hm.")", R"("content":[{"text":"Hm.")"}},
+     {R"("summary":[{"text":"Hm.")", R"("content":[{"annotations":[],"text":"Hm.")"}},
     {"calls that only their ids tell apart",
      chunks({R"({"message":{"tool_calls":[{"id":"a","function":{"name":"f","arguments":{"x":1}}},
                                           {"id":"b","function":{"name":"f","arguments":"{}"}}]},
@@ -163,7 +163,7 @@ const Transcript kTranscripts[] = {
     {"the whole answer repeated at the end, from an upstream that leaves out data: and line ends",
      "{\"choices\":[{\"delta\":{\"content\":\"Hi\"}}]}\r\n: note\r\ndata: {broken\r\n"
      "{\"choices\":[{\"message\":{\"content\":\"Hi\"},\"finish_reason\":\"stop\"}]}",
-     {R"([{"content":[{"text":"Hi",)"}},
+     {R"([{"content":[{"annotations":[],"text":"Hi",)"}},
     {"messages in place of deltas",
      chunks({R"({"message":{"content":"ha"}})", R"({"message":{"content":"ha"}})"}),
      {R"("text":"haha")"}},
@@ -289,7 +289,7 @@ TEST(ResponsesStream, FailsWhenThereIsNothingToKeep) {
         EXPECT_THAT(events, HasSubstr("event: response.failed\ndata: "));
         EXPECT_EQ(
             core::write_sorted(final_response(events)),
-            R"({"error":{"code":null,"message":")" + std::string(c.message) +
+            R"({"created_at":0,"error":{"code":null,"message":")" + std::string(c.message) +
                 R"(","param":null,"type":"upstream_error"},"id":"ravo-resp-1","model":"m","object":"response","status":"failed"})");
     }
 }
