@@ -1,5 +1,7 @@
 #include "gateway/bodies.hpp"
 
+#include "gateway/protocol/model_rewriter.hpp"
+
 namespace ravo::gateway {
 namespace {
 
@@ -56,6 +58,16 @@ net::BodyPtr replay(std::vector<std::string> pieces, net::BodyPtr rest) {
 
 net::BodyPtr convert(net::BodyPtr body, Converter converter) {
     return std::make_unique<Converted>(std::move(body), std::move(converter));
+}
+
+net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model) {
+    auto rewriter = std::make_shared<protocol::ModelRewriter>(model);
+    return convert(std::move(answer),
+                   {[rewriter](std::string_view piece) { return rewriter->push(piece); },
+                    [rewriter](const core::Error* broken) -> core::Result<std::string> {
+                        if (broken) return *broken;
+                        return rewriter->finish();
+                    }});
 }
 
 }  // namespace ravo::gateway

@@ -22,4 +22,7 @@ struct Converter {
 };
 net::BodyPtr convert(net::BodyPtr body, Converter converter);
 
+// Calls the model of an answer by the client's own name, whatever the upstream calls it.
+net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model);
+
 }  // namespace ravo::gateway

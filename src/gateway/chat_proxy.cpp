@@ -6,24 +6,12 @@
 #include "gateway/chat_body.hpp"
 #include "gateway/chat_upstream.hpp"
 #include "gateway/policy/upstream_url.hpp"
-#include "gateway/protocol/model_rewriter.hpp"
 
 namespace ravo::gateway {
 namespace {
 
 constexpr CallTexts kTexts{"openai_direct", "proxying request", "provider request error",
                            "provider returned error"};
-
-// The client's own name for the model, whatever the upstream calls it.
-net::BodyPtr rename_model(net::BodyPtr body, const std::string& model) {
-    auto rewriter = std::make_shared<protocol::ModelRewriter>(model);
-    return convert(std::move(body),
-                   {[rewriter](std::string_view piece) { return rewriter->push(piece); },
-                    [rewriter](const core::Error* broken) -> core::Result<std::string> {
-                        if (broken) return *broken;
-                        return rewriter->finish();
-                    }});
-}
 
 net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
     ChatQuestion question{
@@ -45,37 +33,11 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
     co_return Outcome(std::move(answered));
 }
 
-// ---- Other paths
-
-// Sound, pictures and files name no model. They come without events, so whoever looked for one
-// would keep them back until their end.
-bool may_name_model(const net::Response& answer) {
-    const std::string type = core::ascii_lower(answer.headers.get("content-type"));
-    return type.empty() || core::contains_any(type, {"json", "text"});
-}
-
-net::Task<core::Result<Outcome>> relay(const ProxyRequest& request, const Attempt& attempt) {
-    UpstreamCall call{kTexts, request.method,
-                      policy::chat_target(attempt.provider, request.path, request.query),
-                      Credentials::Bearer,
-                      net::share(finish_chat_body(request, attempt.provider, request.body, {}))};
-    auto answer = co_await ask_upstream(request, attempt, std::move(call));
-    if (!answer) co_return answer.error();
-    if (!answer->ok()) co_return Outcome(failure_of(request, attempt, *answer));
-    Answered answered{std::move(answer->response.body), answer->mode, answer->report};
-    if (may_name_model(answer->response))
-        answered.body = rename_model(std::move(answered.body), request.model);
-    co_return Outcome(std::move(answered));
-}
-
 }  // namespace
 
 net::Task<core::Result<net::BodyPtr>> proxy_chat_upstream(const ProxyRequest& request) {
     const PassRules rules{.opens_circuits = true, .waits_for_circuits = true};
-    const bool is_chat = request.path.ends_with("chat/completions");
-    const AttemptFunction attempt = [&](const Attempt& upstream) {
-        return is_chat ? ask(request, upstream) : relay(request, upstream);
-    };
+    const AttemptFunction attempt = [&](const Attempt& upstream) { return ask(request, upstream); };
     auto answer = co_await try_upstreams(request, rules, attempt);
     co_return answer;
 }

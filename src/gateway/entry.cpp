@@ -9,15 +9,20 @@
 #include "gateway/chat_proxy.hpp"
 #include "gateway/keep_alive.hpp"
 #include "gateway/messages_proxy.hpp"
+#include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/error_body.hpp"
+#include "gateway/protocol/notice.hpp"
+#include "gateway/protocol/responses_input.hpp"
 #include "gateway/protocol/workspace_injection.hpp"
 #include "gateway/proxy.hpp"
+#include "gateway/relay.hpp"
 #include "gateway/responses_proxy.hpp"
 
 namespace ravo::gateway {
 namespace {
 
 namespace log = core::log;
+using namespace std::chrono_literals;
 using protocol::ClientProtocol;
 
 constexpr std::string_view kMessagesPath = "v1/messages";
@@ -48,10 +53,18 @@ private:
     net::BodyPtr body_;
 };
 
-ClientProtocol protocol_of(std::string_view path) {
-    const bool responses =
-        path == kResponsesPath || path.starts_with(std::string(kResponsesPath) + "/");
-    return responses ? ClientProtocol::Responses : ClientProtocol::Chat;
+// What a client wants. Only a conversation can end in a notice and is worth a head at once.
+struct Errand {
+    ClientProtocol protocol = ClientProtocol::Chat;
+    bool is_conversation = true;
+};
+
+Errand errand_of(std::string_view method, std::string_view path) {
+    const bool posts = method == "POST";
+    if (path != kResponsesPath && !path.starts_with(std::string(kResponsesPath) + "/"))
+        return {ClientProtocol::Chat, posts && path.ends_with("chat/completions")};
+    path.remove_prefix(kResponsesPath.size());
+    return {ClientProtocol::Responses, posts && (path.empty() || path == "/compact")};
 }
 
 std::string_view failure_text(ClientProtocol protocol) {
@@ -79,7 +92,30 @@ bool apply_workspace_rules(protocol::RequestBody& body, const settings::AppConfi
     });
 }
 
+// How long a conversation rests whose latest answers are all notices: some agents take one for a
+// model that stopped early, and go on at once.
+std::chrono::seconds rest_after_notices(const protocol::RequestBody& body) {
+    constexpr std::size_t kMostDoublings = 5;
+    const std::size_t notices = protocol::notices_at_end(body.json());
+    if (notices == 0) return 0s;
+    return std::min(2s * (1 << std::min(notices - 1, kMostDoublings)), 60s);
+}
+
+// Whether the answer would have to know an earlier one that only the upstream may have.
+bool leans_on_stored_answer(const ProxyRequest& request) {
+    const auto& providers = request.route.providers;
+    const bool has_it = !request.declares_tools && !providers.empty() &&
+                        policy::provider_supports_native_responses(providers.front());
+    return !has_it && protocol::leans_on_stored_answer(request.body.json());
+}
+
 net::Task<net::BodyPtr> serve(ProxyRequest request) {
+    if (const auto rest = rest_after_notices(request.body); rest > 0s) {
+        log::warning("上一次回复是网关提示，等待后再转发",
+                     {{"request_id", request.request_id}, {"wait_s", rest.count()}});
+        co_await request.state.sleep(rest);
+        request.started = request.state.clock.steady();
+    }
     auto work = request.protocol == ClientProtocol::Messages    ? proxy_messages(request)
                 : request.protocol == ClientProtocol::Responses ? proxy_responses(request)
                                                                 : proxy_chat_upstream(request);
@@ -91,8 +127,9 @@ net::Task<net::BodyPtr> serve(ProxyRequest request) {
     co_return notice(request, policy::NoticeKind::UpstreamDown);
 }
 
-net::Task<net::Response> enter(GatewayState& state, net::Request request, ClientProtocol protocol,
+net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand errand,
                                std::string path) {
+    const ClientProtocol protocol = errand.protocol;
     Admission admission = admit(state, request);
     const std::string id = new_request_id(state.clock.utc());
     const std::string client = admission.client.name;
@@ -142,6 +179,13 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Client
                          .request_id = request_id,
                          .workspace_rules = with_rules};
     prepare(proxied);
+    if (!errand.is_conversation) {
+        auto answer = co_await relay(proxied);
+        answer.body = std::make_unique<CountedBody>(std::move(answer.body), std::move(in_flight));
+        co_return answer;
+    }
+    if (protocol == ClientProtocol::Responses && leans_on_stored_answer(proxied))
+        co_return protocol::response_not_stored_error();
     const AnswerForm form = proxied.wants_stream ? AnswerForm::Stream : AnswerForm::Json;
     auto response = hold_until_ready(serve(std::move(proxied)), form);
     response.body = std::make_unique<CountedBody>(std::move(response.body), std::move(in_flight));
@@ -168,14 +212,17 @@ std::string new_request_id(core::UtcTime now) {
 net::Task<net::Response> enter_openai(GatewayState& state, net::Request request) {
     std::string_view path = request.path;
     path.remove_prefix(std::min(path.find_first_not_of('/'), path.size()));
-    const auto protocol = protocol_of(path);
-    // What stands behind "v1/responses/" changes nothing: the gateway stores no responses.
-    std::string reported(protocol == ClientProtocol::Responses ? kResponsesPath : path);
-    return enter(state, std::move(request), protocol, std::move(reported));
+    const Errand errand = errand_of(request.method, path);
+    const bool responses = errand.protocol == ClientProtocol::Responses;
+    if (responses && !errand.is_conversation)
+        co_return protocol::json_error(404, protocol::kNothingStored);
+    std::string reported(responses ? kResponsesPath : path);
+    auto answer = co_await enter(state, std::move(request), errand, std::move(reported));
+    co_return answer;
 }
 
 net::Task<net::Response> enter_messages(GatewayState& state, net::Request request) {
-    return enter(state, std::move(request), ClientProtocol::Messages, std::string(kMessagesPath));
+    return enter(state, std::move(request), {ClientProtocol::Messages}, std::string(kMessagesPath));
 }
 
 }  // namespace ravo::gateway

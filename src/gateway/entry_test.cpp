@@ -119,6 +119,80 @@ TEST_F(Entry, TokensAreNotCounted) {
     EXPECT_TRUE(upstream.requests().empty());
 }
 
+TEST_F(Entry, AFailureIsAFailureWhereNobodyConverses) {
+    upstream.answers({{429, "slow down, upstream-a-key", {{"retry-after", "7"}}}});
+    gateway.set([](auto& config) { config.providers[0].api_key = "upstream-a-key"; });
+    const auto refused = gateway.post("/v1/embeddings", R"({"model":"m","input":"hi"})");
+    EXPECT_EQ(refused.status(), 429);
+    EXPECT_EQ(refused.headers.get("retry-after"), "7");
+    EXPECT_EQ(refused.body, "slow down, upst****-key");
+    EXPECT_EQ(gateway.get("/v1/models/x").status(), 429);
+    EXPECT_EQ(gateway.waits.taken(), std::vector<std::int64_t>{}) << "clients wait themselves";
+    EXPECT_EQ(gateway.state->traffic_stats().failed_count, 2u);
+
+    upstream.answers({Answer::hang_up()});
+    EXPECT_EQ(gateway.post("/v1/embeddings", "{}").status(), 502);
+    gateway.set([](auto& config) { config.providers.clear(); });
+    EXPECT_EQ(gateway.post("/v1/embeddings", "{}").status(), 503);
+}
+
+TEST_F(Entry, NobodyFindsAStoredResponse) {
+    const struct {
+        const char *method, *path;
+    } cases[] = {{"GET", "/v1/responses/r"},
+                 {"DELETE", "/v1/responses/r"},
+                 {"POST", "/v1/responses/r/cancel"},
+                 {"GET", "/v1/responses/r/input_items"},
+                 {"POST", "/v1/responses/input_tokens"}};
+    for (const auto& c : cases) {
+        const auto answer = net::ask(gateway.port(), c.method, c.path);
+        EXPECT_EQ(answer.status(), 404) << c.path;
+        EXPECT_THAT(answer.body, HasSubstr(R"({"error":{)")) << c.path;
+    }
+    EXPECT_TRUE(upstream.requests().empty());
+
+    upstream.answers({{200, R"({"choices":[{"message":{"content":"Hello"}}]})"}});
+    const auto ask = [&](std::string_view input) {
+        return gateway.post("/v1/responses",
+                            R"({"previous_response_id":"r","input":)" + std::string(input) + "}");
+    };
+    for (const char* input : {R"("go on")", R"([{"role":"user","content":"go on"}])",
+                              R"([{"type":"function_call_output","call_id":"c","output":"x"}])"}) {
+        const auto answer = ask(input);
+        EXPECT_EQ(answer.status(), 400) << input;
+        EXPECT_THAT(answer.body,
+                    AllOf(HasSubstr("previous_response_not_found"), HasSubstr("store: false")));
+    }
+    EXPECT_THAT(ask(R"([{"role":"assistant","content":"a"},{"role":"user","content":"b"}])").body,
+                HasSubstr("Hello"));
+    // This upstream may have it.
+    gateway.set(
+        [&](auto& config) { config.providers[0].base_url = upstream.url("/volcengine/api/v3"); });
+    EXPECT_EQ(ask(R"("go on")").status(), 200);
+}
+
+// Some agents take a notice for a model that stopped early, and ask on without a pause.
+TEST_F(Entry, AConversationThatOnlyGetsNoticesSlowsDown) {
+    upstream.answers({{200, R"({"choices":[{"message":{"content":"Hello"}}]})"}});
+    const std::string user = R"({"role":"user","content":"go on"})";
+    const std::string notice = R"({"role":"assistant","content":[{"text":"小ra提示：没有"}]},)";
+    const auto wait_of = [&](const char* path, const std::string& before) {
+        const std::string list = "[" + before + user + "]";
+        gateway.post(path, R"({"messages":)" + list + R"(,"input":)" + list + "}");
+        const auto waits = gateway.waits.taken();
+        return waits.empty() ? 0 : waits.at(0);
+    };
+    for (const char* path : {"/v1/chat/completions", "/v1/messages", "/v1/responses"}) {
+        std::string before = user + ",";
+        for (const int expected : {0, 2000, 4000, 8000, 16'000, 32'000, 60'000, 60'000}) {
+            EXPECT_EQ(wait_of(path, before), expected) << path;
+            before += notice + user + ",";
+        }
+        EXPECT_EQ(wait_of(path, before + R"({"role":"assistant","content":"Here I am."},)"), 0);
+    }
+    EXPECT_EQ(wait_of("/v1/responses", notice + R"({"type":"function_call","call_id":"c"},)"), 0);
+}
+
 TEST_F(Entry, WithoutAProviderTheAnswerSaysSo) {
     gateway.set([](auto& config) { config.providers.clear(); });
     const struct {

@@ -98,6 +98,8 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
                                       {"model", provider.model_name},
                                       {"status", answer.status},
                                       {"body", answer.error}});
+    answer.response = std::move(*response);
+    answer.response.body = net::text_body(answer.error);
     co_return answer;
 }
 

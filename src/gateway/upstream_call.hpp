@@ -29,7 +29,7 @@ struct UpstreamAnswer {
     int status = 0;     // 0: nothing came
     std::string error;  // the body of an error, or why nothing came
     std::string retry_after;
-    net::Response response;  // of a success; its body is still to be read
+    net::Response response;  // the body of a success is still to be read
     bool is_events = false;  // the body is an event stream, whatever it is called
     ReportPtr report;        // what it reports meanwhile
     std::string_view mode;   // how it was asked

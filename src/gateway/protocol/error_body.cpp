@@ -27,4 +27,14 @@ net::Response threads_unsupported_error() {
     return net::text_response(400, "application/json", core::write_sorted(body));
 }
 
+net::Response response_not_stored_error() {
+    const json::value body{
+        {"error",
+         {{"code", "previous_response_not_found"},
+          {"message", "网关不保存回复，请在每次请求中发送完整对话（store: false）"},
+          {"param", "previous_response_id"},
+          {"type", "invalid_request_error"}}}};
+    return net::text_response(400, "application/json", core::write_sorted(body));
+}
+
 }  // namespace ravo::protocol

@@ -16,4 +16,10 @@ net::Response messages_error(int status, std::string_view message);
 // clients send the whole conversation.
 net::Response threads_unsupported_error();
 
+// The same for Responses clients that lean on a stored answer, in the words of the vendor. Some
+// clients know them and send the whole conversation.
+net::Response response_not_stored_error();
+// For requests about a stored answer itself.
+inline constexpr std::string_view kNothingStored = "网关不保存回复";
+
 }  // namespace ravo::protocol

@@ -3,6 +3,8 @@
 #include <string>
 
 #include "core/json.hpp"
+#include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
 #include "gateway/protocol/messages_forms.hpp"
 #include "gateway/protocol/responses_forms.hpp"
 #include "gateway/protocol/responses_items.hpp"
@@ -18,6 +20,7 @@ constexpr std::string_view kChatId = "chatcmpl-ravo-notice";
 constexpr std::string_view kMessageId = "msg_ravo_notice";
 constexpr std::string_view kResponseId = "ravo-notice";
 constexpr std::string_view kStreamEnd = "data: [DONE]\n\n";
+constexpr std::string_view kNoticeStart = "小ra提示：";
 
 std::string_view text_of(policy::NoticeKind kind) {
     switch (kind) {
@@ -134,6 +137,22 @@ net::Response notice_response(ClientProtocol protocol, std::string_view model,
                                     core::write_sorted(whole_answer(protocol, asked, text)));
     response.headers.set("cache-control", "no-cache");
     return response;
+}
+
+std::size_t notices_at_end(const json::value& request) {
+    const json::value* messages = core::find(&request, "messages");
+    const auto* list = core::as_array(messages ? messages : core::find(&request, "input"));
+    std::size_t notices = 0;
+    for (std::size_t i = list ? list->size() : 0; i-- > 0;) {
+        const json::value& message = (*list)[i];
+        const auto type = core::as_text(core::find(&message, "type")).value_or("");
+        if (type.ends_with("_call")) break;
+        if (core::as_text(core::find(&message, "role")) != "assistant") continue;
+        const std::string text = content_value_to_text(core::find(&message, "content"));
+        if (!core::trim(text).starts_with(kNoticeStart)) break;
+        ++notices;
+    }
+    return notices;
 }
 
 }  // namespace ravo::protocol

@@ -5,6 +5,7 @@
 
 #include <string_view>
 
+#include "core/json.hpp"
 #include "gateway/policy/failure.hpp"
 #include "gateway/protocol/client_protocol.hpp"
 #include "net/http.hpp"
@@ -14,5 +15,8 @@ namespace ravo::protocol {
 // `model` is the name that the client knows. With `stream` the same answer comes as events.
 net::Response notice_response(ClientProtocol protocol, std::string_view model,
                               policy::NoticeKind kind, bool stream, const core::Clock& clock);
+
+// How many of the latest answers in a conversation are such notices, in a request of any protocol.
+std::size_t notices_at_end(const json::value& request);
 
 }  // namespace ravo::protocol

@@ -1,5 +1,7 @@
 #include "gateway/protocol/responses_input.hpp"
 
+#include <algorithm>
+
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
@@ -164,10 +166,24 @@ std::optional<json::value> normalize_response_item(const json::value& item) {
         if (text.empty()) return std::nullopt;
         return message("system", json::value(text));
     }
+    if (type == "item_reference")
+        log::warning(
+            "dropped a reference to an answer that the gateway has not stored; clients "
+            "that send the whole conversation (store: false) need none",
+            {{"item_id", as_text(find(&item, "id")).value_or("")}});
     if (type == "reasoning" || type == "item_reference" || type == "additional_tools" ||
         type == "tool_search_output")
         return std::nullopt;
     return unknown_item(item, *type);
+}
+
+bool leans_on_stored_answer(const json::value& request) {
+    if (!as_text(find(&request, "previous_response_id"))) return false;
+    const auto* items = as_array(find(&request, "input"));
+    return !items || std::ranges::none_of(*items, [](const json::value& item) {
+        return as_text(find(&item, "role")) == "assistant" ||
+               as_text(find(&item, "type")).value_or("").ends_with("_call");
+    });
 }
 
 }  // namespace ravo::protocol

@@ -15,4 +15,7 @@ std::optional<json::value> normalize_response_item(const json::value& item);
 // What a reasoning item tells of the model's thoughts; empty for every other item.
 std::string reasoning_item_text(const json::value& item);
 
+// Whether a request continues an answer by its id alone: its input holds none that came before.
+bool leans_on_stored_answer(const json::value& request);
+
 }  // namespace ravo::protocol

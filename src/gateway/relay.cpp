@@ -1,0 +1,76 @@
+#include "gateway/relay.hpp"
+
+#include "core/text.hpp"
+#include "gateway/bodies.hpp"
+#include "gateway/policy/upstream_url.hpp"
+#include "gateway/protocol/error_body.hpp"
+#include "gateway/protocol/model_rewriter.hpp"
+#include "gateway/upstream_call.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+constexpr CallTexts kTexts{"openai_direct", "proxying request", "provider request error",
+                           "provider returned error"};
+
+std::string body_for(const ProxyRequest& request, const Attempt& attempt) {
+    protocol::RequestEdit body(request.body);
+    apply_rule_body_fields(body, request.effects, request.request_id);
+    protocol::rewrite_model(body, attempt.provider.model_name, std::nullopt, request.request_id);
+    return body.text();
+}
+
+// Sound, pictures and files name no model. They come without events, so whoever looked for one
+// would keep them back until their end.
+bool may_name_model(const net::Response& answer) {
+    const std::string type = core::ascii_lower(answer.headers.get("content-type"));
+    return type.empty() || core::contains_any(type, {"json", "text"});
+}
+
+}  // namespace
+
+net::Task<net::Response> relay(const ProxyRequest& request) {
+    GatewayState& state = request.state;
+    auto upstreams =
+        upstream_attempts(request.route, *request.config, state.config_store->free_routes(), false);
+    // Of several refusals the first counts: it is that of the provider that the user chose.
+    std::optional<net::Response> refusal;
+    const settings::ProviderConfig* last = nullptr;
+    for (auto& upstream : upstreams) {
+        if (state.circuit_remaining(upstream.route_key)) continue;
+        last = &upstream.provider;
+        draw_key(state, upstream);
+        const auto started = state.clock.steady();
+        UpstreamCall call{kTexts, request.method,
+                          policy::chat_target(upstream.provider, request.path, request.query),
+                          Credentials::Bearer, net::share(body_for(request, upstream))};
+        auto answer = co_await ask_upstream(request, upstream, std::move(call));
+        if (answer && answer->ok()) {
+            net::BodyPtr body = std::move(answer->response.body);
+            if (may_name_model(answer->response))
+                body = rename_model(std::move(body), request.model);
+            count_answer(request, upstream, started, {nullptr, answer->mode, answer->report});
+            answer->response.body = std::move(body);
+            answer->response.headers.remove("connection");
+            co_return std::move(answer->response);
+        }
+        if (!answer) {
+            if (!refusal) refusal = protocol::json_error(502, answer.error().message);
+            continue;
+        }
+        const Failed failed = failure_of(request, upstream, *answer);
+        count_key_error(request, upstream, failed.key_error);
+        if (!refusal)
+            refusal = answer->status == 0 ? protocol::json_error(502, answer->error)
+                                          : std::move(answer->response);
+        if (std::holds_alternative<policy::Terminal>(failed.failure)) break;
+    }
+    count_given_up(request, last);
+    if (!refusal)
+        refusal = protocol::json_error(
+            503, upstreams.empty() ? "没有可用模型配置" : "上游都在冷却期，请稍后再试");
+    refusal->headers.remove("connection");
+    co_return std::move(*refusal);
+}
+
+}  // namespace ravo::gateway
