@@ -3,6 +3,7 @@
 #include <map>
 #include <set>
 
+#include "gateway/protocol/chat_answer.hpp"
 #include "gateway/protocol/chat_stream_collector.hpp"
 #include "gateway/protocol/messages_answer.hpp"
 #include "gateway/protocol/messages_forms.hpp"
@@ -118,6 +119,15 @@ std::string to_responses(const std::vector<std::string_view>& pieces, bool break
     return events += breaks ? stream.fail("gone") : stream.finish();
 }
 
+// From an upstream that speaks Messages.
+std::string to_chat(const std::vector<std::string_view>& pieces) {
+    protocol::ChatStream stream(true, clock_at_start());
+    std::string events;
+    for (const auto piece : pieces) events += stream.feed(piece);
+    const auto rest = stream.finish();
+    return rest ? events + *rest : events;
+}
+
 std::string renamed(const std::vector<std::string_view>& pieces) {
     protocol::ModelRewriter rewriter("m");
     std::string events;
@@ -177,6 +187,11 @@ void ravo::fuzz(std::string_view input) {
     require(to_responses(pieces, breaks, commands) == responses,
             "Responses events depend on the cuts", responses);
     check_responses(responses);
+
+    const std::string chat_events = to_chat(whole);
+    require(to_chat(pieces) == chat_events, "Chat events depend on the cuts", chat_events);
+    events_of(chat_events);
+    (void)protocol::messages_json_to_chat_body(input, clock_at_start());
 
     require(renamed(pieces) == renamed(whole), "renamed events depend on the cuts");
     require(counted(pieces) == counted(whole), "token counts depend on the cuts");

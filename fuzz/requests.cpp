@@ -1,5 +1,6 @@
 // Requests of clients: whatever a Responses client asks, a strict upstream takes the Chat request
 // that is made of it.
+#include "gateway/protocol/chat_request.hpp"
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/messages_request.hpp"
 #include "gateway/protocol/responses_request.hpp"
@@ -19,9 +20,10 @@ void ravo::fuzz(std::string_view input) {
         require(refusal.empty(), refusal, core::write_sorted(chat));
     };
 
-    protocol::messages_to_chat(*request, "up", 100);
+    protocol::messages_to_chat(*request, "up", 100, true);
+    protocol::chat_to_messages(*request, true);
 
-    auto [chat, tools] = protocol::responses_to_chat(*request, "up", 100);
+    auto [chat, tools] = protocol::responses_to_chat(*request, "up", 100, true);
     core::erase_member(chat.get_object(), "tool_choice");  // it may be of a kind we don't know
     check(chat, protocol::refusal_of(chat));
     protocol::prepare_chat_body_for_command_mode(chat, tools);

@@ -40,7 +40,9 @@ net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const 
         net::BodyPtr& body = answer->response.body;
         // What the client gets in any case goes out while it comes.
         if (decision == ToolMiss::HandBack && answer->is_events && request.wants_stream) {
-            body = watch_for_tools(std::move(body), tell);
+            auto begun = co_await await_first_word(std::move(body));
+            if (!begun) co_return ChatAnswer(broken_answer(request, attempt, begun.error()));
+            body = watch_for_tools(std::move(*begun), tell);
             co_return ChatAnswer(std::move(*answer));
         }
         auto holding =

@@ -4,7 +4,7 @@
 // The script is a list of replies, one for each request, or a function that makes the reply to a
 // request. A reply may hold:
 //
-//     text, calls: [{ name, input }]   what the model says
+//     thoughts, text, calls: [{ name, input }]   what the model thinks and says
 //     usage: { input, output }         what it costs
 //     usageIn                          where a Chat stream tells it: "last" (a chunk of its own),
 //                                      "finish" (beside finish_reason) or "every" chunk
@@ -16,6 +16,27 @@ import { createServer } from 'node:http';
 import { once } from 'node:events';
 import { chatFault, messagesFault } from './strict.js';
 
+// What some vendors want otherwise than the rest, and how they say so. Each looks at a request and
+// at what the vendor has said before.
+export const wishes = {
+    'its thoughts back': ({ messages = [] }, said) => {
+        const forgotten = messages.findIndex(({ tool_calls: calls, reasoning_content: thoughts }) =>
+            calls?.some(({ id }) =>
+                said.some((s) => s.thoughts !== thoughts && s.calls.some((call) => call.id === id)),
+            ),
+        );
+        if (forgotten >= 0)
+            return { status: 400, error: `reasoning_content is missing in message ${forgotten}` };
+    },
+    'max_completion_tokens': ({ max_tokens: limit }) =>
+        limit && {
+            status: 400,
+            error: "Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.",
+        },
+    'Messages only': (body, said, path) =>
+        path !== '/v1/messages' && { status: 404, error: `no such path: ${path}` },
+};
+
 // Manners of answering that a client should not notice.
 export const manners = {
     'as asked for': {},
@@ -26,9 +47,10 @@ export const manners = {
 
 export const upstreamKey = 'upstream-key';
 
-// `faults` tells what was refused without the script's saying so.
-export async function startUpstream(t, script) {
+// `faults` tells what was refused without the script's or the wish's saying so.
+export async function startUpstream(t, script, wish = () => undefined) {
     const requests = [];
+    const everSaid = [];
     const faults = [];
     let calls = 0;
 
@@ -55,6 +77,8 @@ export async function startUpstream(t, script) {
             complain(fault);
             return refuse(response, 400, fault);
         }
+        const wished = wish(body, everSaid, pathname);
+        if (wished) return refuse(response, wished.status, wished.error);
         const reply = typeof script === 'function' ? script(body) : script.shift();
         if (!reply) {
             complain('a request that the script does not expect');
@@ -65,12 +89,14 @@ export async function startUpstream(t, script) {
 
         const said = {
             id: `answer_${requests.length}`,
+            thoughts: reply.thoughts,
             text: reply.text ?? '',
             calls: (reply.calls ?? []).map((call) => ({ id: `call_${++calls}`, ...call })),
             usage: reply.usage,
             usageIn: reply.usageIn ?? 'last',
             model: body.model,
         };
+        everSaid.push(said);
         if (Boolean(body.stream) === Boolean(reply.otherForm)) {
             response.setHeader('content-type', 'application/json');
             return response.end(JSON.stringify(protocol.whole(said)));
@@ -137,6 +163,7 @@ const chat = {
 
     whole(said) {
         const message = { role: 'assistant', content: said.text || null };
+        if (said.thoughts) message.reasoning_content = said.thoughts;
         if (said.calls.length) message.tool_calls = said.calls.map(chat.call);
         const choice = { index: 0, message, finish_reason: chat.finish(said) };
         return {
@@ -152,6 +179,7 @@ const chat = {
     events(said) {
         const deltas = [
             { role: 'assistant', content: '' },
+            ...halves(said.thoughts ?? '').map((thought) => ({ reasoning_content: thought })),
             ...halves(said.text).map((content) => ({ content })),
         ];
         for (const [index, call] of said.calls.entries()) {
@@ -189,12 +217,21 @@ const chat = {
     },
 };
 
+// For each kind of block: what of it comes in pieces, their kind and their own member.
+const deltaOf = {
+    text: ['text', 'text_delta', 'text'],
+    thinking: ['thinking', 'thinking_delta', 'thinking'],
+    tool_use: ['input', 'input_json_delta', 'partial_json'],
+};
+
 const messages = {
     fault: messagesFault,
 
     whole(said) {
         const content = said.calls.map((call) => ({ type: 'tool_use', ...call }));
         if (said.text) content.unshift({ type: 'text', text: said.text });
+        if (said.thoughts)
+            content.unshift({ type: 'thinking', thinking: said.thoughts, signature: 'signed' });
         return {
             id: said.id,
             type: 'message',
@@ -221,19 +258,20 @@ const messages = {
             },
         ];
         for (const [index, block] of content.entries()) {
-            const text = block.type === 'text';
-            const deltas = halves(text ? block.text : JSON.stringify(block.input)).map((half) =>
-                text
-                    ? { type: 'text_delta', text: half }
-                    : { type: 'input_json_delta', partial_json: half },
-            );
+            const [member, type, piece] = deltaOf[block.type];
+            const isInput = member === 'input';
+            const told = isInput ? JSON.stringify(block.input) : block[member];
             events.push(
                 {
                     type: 'content_block_start',
                     index,
-                    content_block: text ? { ...block, text: '' } : { ...block, input: {} },
+                    content_block: { ...block, [member]: isInput ? {} : '' },
                 },
-                ...deltas.map((delta) => ({ type: 'content_block_delta', index, delta })),
+                ...halves(told).map((half) => ({
+                    type: 'content_block_delta',
+                    index,
+                    delta: { type, [piece]: half },
+                })),
                 { type: 'content_block_stop', index },
             );
         }

@@ -4,21 +4,13 @@ import assert from 'node:assert/strict';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { clientKey, makeScratchFolder, model, startGateway, workingRules } from '../gateway.js';
+import { startGateway, workingRules } from '../gateway.js';
 import { startUpstream } from '../upstream.js';
-import { runAgent } from './agent.js';
+import { openClaude } from './claude.js';
 
-async function openClaude(gateway) {
-    const home = await makeScratchFolder();
-    const folder = await makeScratchFolder();
-    const env = {
-        ANTHROPIC_BASE_URL: gateway,
-        ANTHROPIC_AUTH_TOKEN: clientKey,
-        CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
-    };
-    const options = ['-p', '--model', model, '--output-format', 'json'];
-    const claude = async (...more) =>
-        JSON.parse(await runAgent('claude', [...options, ...more], { home, folder, env }));
+async function open(gateway) {
+    const { run, folder } = await openClaude(gateway);
+    const claude = async (...options) => JSON.parse(await run(...options));
     await writeFile(join(folder, 'note.txt'), 'The secret word is heron.\n');
     const look = { name: 'Read', input: { file_path: join(folder, 'note.txt') } };
     return { claude, look };
@@ -28,7 +20,7 @@ for (const protocol of ['openai', 'anthropic']) {
     test(`Claude Code reads a file and hears the working rules, over ${protocol}`, async (t) => {
         const replies = [];
         const upstream = await startUpstream(t, replies);
-        const { claude, look } = await openClaude(
+        const { claude, look } = await open(
             await startGateway(t, [upstream], { protocol, rules: workingRules }),
         );
 
@@ -53,7 +45,7 @@ for (const protocol of ['openai', 'anthropic']) {
     test(`Claude Code goes on after an answer that broke off, over ${protocol}`, async (t) => {
         const replies = [];
         const upstream = await startUpstream(t, replies);
-        const { claude, look } = await openClaude(await startGateway(t, [upstream], { protocol }));
+        const { claude, look } = await open(await startGateway(t, [upstream], { protocol }));
         replies.push(
             { text: 'Let me look.', calls: [look], breaksAfter: 5 },
             { calls: [look] },

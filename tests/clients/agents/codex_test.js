@@ -1,42 +1,12 @@
 // Codex, on an upstream that only knows Chat Completions.
 
 import assert from 'node:assert/strict';
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { clientKey, makeScratchFolder, model, startGateway, workingRules } from '../gateway.js';
+import { startGateway, workingRules } from '../gateway.js';
 import { startUpstream } from '../upstream.js';
-import { runAgent } from './agent.js';
-
-async function openCodex(gateway, modelName = model) {
-    const home = await makeScratchFolder();
-    const folder = await makeScratchFolder();
-    await writeFile(
-        join(home, 'config.toml'),
-        `
-        model = "${modelName}"
-        model_provider = "gateway"
-        [model_providers.gateway]
-        name = "gateway"
-        base_url = "${gateway}/v1"
-        wire_api = "responses"
-        env_key = "GATEWAY_KEY"
-    `,
-    );
-    const env = { CODEX_HOME: home, GATEWAY_KEY: clientKey };
-    const codex = (...options) =>
-        runAgent(
-            'codex',
-            [
-                'exec',
-                '--skip-git-repo-check',
-                '--dangerously-bypass-approvals-and-sandbox',
-                ...options,
-            ],
-            { home, folder, env },
-        );
-    return { codex, folder };
-}
+import { openCodex } from './codex.js';
 
 const lastOf = (upstream) => upstream.requests.at(-1).body.messages;
 
@@ -53,7 +23,7 @@ test('Codex uses tools of every kind, goes on with what it remembers and hears t
     ]);
     const gateway = await startGateway(t, [upstream], { rules: workingRules });
     // Codex offers the full set of its tools to models that it knows.
-    const { codex, folder } = await openCodex(gateway, 'gpt-5.5');
+    const { run: codex, folder } = await openCodex(gateway, 'gpt-5.5');
 
     assert.match(await codex('Make two files.'), /There they are\./);
     assert.equal(await readFile(join(folder, 'more.txt'), 'utf8'), 'written\nwritten\n');
@@ -74,7 +44,7 @@ test('Codex runs a command for a model without tools', async (t) => {
     const upstream = await startUpstream(t, ({ tools }) =>
         tools ? { status: 400, error: 'tools is not supported' } : replies.shift(),
     );
-    const { codex, folder } = await openCodex(await startGateway(t, [upstream]));
+    const { run: codex, folder } = await openCodex(await startGateway(t, [upstream]));
 
     assert.match(await codex('Make a file.'), /There it is\./);
     assert.equal(await readFile(join(folder, 'made.txt'), 'utf8'), 'written\n');

@@ -1,0 +1,39 @@
+// Both agents make a file on vendors that want something otherwise than the rest.
+
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startGateway } from '../gateway.js';
+import { startUpstream, wishes } from '../upstream.js';
+import { openClaude } from './claude.js';
+import { openCodex } from './codex.js';
+
+const command = 'echo written > made.txt';
+const agents = {
+    'Claude Code': {
+        open: openClaude,
+        call: { name: 'Bash', input: { command, description: 'Make a file' } },
+        options: ['--allowedTools=Bash'],
+    },
+    Codex: { open: openCodex, call: { name: 'exec_command', input: { cmd: command } }, options: [] },
+};
+
+for (const [wish, refusal] of Object.entries(wishes)) {
+    for (const [name, { open, call, options }] of Object.entries(agents)) {
+        test(`${name} makes a file on a vendor that wants ${wish}`, async (t) => {
+            const upstream = await startUpstream(
+                t,
+                [
+                    { thoughts: 'A shell will do.', text: 'At once.', calls: [call] },
+                    { thoughts: 'It is there.', text: 'There it is.' },
+                ],
+                refusal,
+            );
+            const protocol = wish === 'Messages only' ? 'anthropic' : 'openai';
+            const { run, folder } = await open(await startGateway(t, [upstream], { protocol }));
+            assert.match(await run(...options, 'Make a file.'), /There it is\./);
+            assert.equal(await readFile(join(folder, 'made.txt'), 'utf8'), 'written\n');
+        });
+    }
+}
