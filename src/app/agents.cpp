@@ -27,30 +27,17 @@ Result<TakeoverProfile> profile_of(const AddDiscoveredAgentInput& item,
         if (!fs::is_directory(*path, error))
             return Error{fmt::format("目录不存在：{}", path->string())};
     }
-    takeover::DiscoveredAgent agent;
-    agent.id = item.id;
-    agent.name = item.name;
-    agent.vendor = item.vendor;
-    agent.protocol = item.protocol;
-    agent.settings_path = item.settings_path;
-    agent.skill_dirs = item.skill_dirs;
-    agent.launch_command = item.launch_command;
-    agent.hit_reasons = item.hit_reasons;
-    agent.env_vars = item.env_vars;
-    agent.clear_vars = item.clear_vars;
-    return takeover::discovered_to_profile(agent, item.extra_path, user);
+    return takeover::discovered_to_profile(item, item.extra_path, user);
 }
 
 Result<TakeoverProfileViews> add_agents(const Situation& now,
                                         const std::vector<AddDiscoveredAgentInput>& items) {
     if (items.empty()) return Error{"请先选择要添加的 Agent"};
-    for (const auto& item : items) {
-        TakeoverProfile names;
-        names.id = item.id;
-        names.env_vars = item.env_vars;
-        names.clear_vars = item.clear_vars;
-        if (auto checked = takeover::check_names(names); !checked) return checked.error();
-    }
+    for (const auto& item : items)
+        if (auto checked =
+                takeover::check_names(takeover::discovered_to_profile(item, {}, now.user));
+            !checked)
+            return checked.error();
     TakeoverProfileViews added;
     for (const auto& item : items) {
         const auto profile = profile_of(item, now.user);
@@ -65,26 +52,18 @@ Result<TakeoverProfileViews> add_agents(const Situation& now,
     return added;
 }
 
-Result<TakeoverProfileView> save_profile(const Situation& now, const TakeoverProfileInput& input) {
-    const auto trimmed = [](std::string_view text) { return std::string(core::trim(text)); };
-    TakeoverProfile profile;
-    profile.id = trimmed(input.id);
-    profile.name = trimmed(input.name);
+Result<TakeoverProfileView> save_profile(const Situation& now, TakeoverProfile profile) {
+    for (auto* text :
+         {&profile.id, &profile.name, &profile.vendor, &profile.description, &profile.protocol})
+        *text = std::string(core::trim(*text));
+    if (profile.settings_path)
+        profile.settings_path = std::string(core::trim(*profile.settings_path));
+    if (profile.settings_path == "") profile.settings_path.reset();
     if (profile.id.empty() || profile.name.empty()) return Error{"客户端 ID 与名称不能为空"};
     constexpr std::string_view kAllowed =
         "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
     if (profile.id.find_first_not_of(kAllowed) != profile.id.npos)
         return Error{"客户端 ID 仅允许英文、数字、- 和 _"};
-    profile.vendor = trimmed(input.vendor);
-    profile.description = trimmed(input.description);
-    profile.protocol = trimmed(input.protocol);
-    profile.env_vars = input.env_vars;
-    profile.clear_vars = input.clear_vars;
-    profile.settings_dirs = input.settings_dirs;
-    if (auto path = trimmed(input.settings_path.value_or("")); !path.empty())
-        profile.settings_path = std::move(path);
-    profile.skill_dirs = input.skill_dirs;
-    profile.launch_command = input.launch_command;
     profile.builtin = std::ranges::any_of(takeover::builtin_profiles(), [&](const auto& builtin) {
         return core::equal_ignoring_case(builtin.id, profile.id);
     });

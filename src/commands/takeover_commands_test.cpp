@@ -85,6 +85,11 @@ TEST_F(TakeoverCommands, AnUnknownAgentIsFoundAddedTakenOverAndGivenBack) {
                            folder + R"(","envVars":{"MY_URL":"{openai_base}"}}]})");
     };
     EXPECT_EQ(add(" "), "「my tool」需补充配置或技能目录");
+    EXPECT_EQ(console("add_discovered_agents",
+                      R"({"items":[{"id":"a","name":"","vendor":"","protocol":"openai"},
+                                   {"id":"b/c","name":"","vendor":"","protocol":"openai"}]})"),
+              "客户端 ID 不合法：b/c");
+    EXPECT_EQ(console("list_takeover_profiles").as_array().size(), 4u) << "not the first, either";
     EXPECT_EQ(add("~/nowhere"), json::value("目录不存在：" + (home / "nowhere").string()));
     EXPECT_EQ(add("~/.mytool").at(0).at("settings_detected"), json::value(true));
     EXPECT_EQ(add("~/.mytool"), "所选 Agent 均已在列表中");
@@ -160,6 +165,11 @@ TEST_F(TakeoverCommands, TheUsersOwnProfiles) {
     EXPECT_EQ(window("list_takeover_profiles").as_array().size(), 4u);
     window("parse_takeover_config_path", R"({"path":")" + file + R"(","save":true})");
     EXPECT_EQ(window("list_takeover_profiles").as_array().back().at("id"), "custom-agent");
+    const std::string before = shell_file(), id = R"({"profileId":"custom-agent"})";
+    window("apply_takeover_profile", id);
+    EXPECT_THAT(shell_file(), HasSubstr("export ANTHROPIC_BASE_URL='" + gateway.url() + "'\n"));
+    window("release_takeover_profile", id);
+    EXPECT_EQ(shell_file(), before);
     EXPECT_EQ(window("parse_takeover_config_path", R"({"path":" /none "})"), "文件不存在：/none");
     EXPECT_EQ(window("can_ai_parse_takeover"), json::value(false));
 }

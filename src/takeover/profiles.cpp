@@ -198,9 +198,10 @@ core::Result<TakeoverProfile> set_settings_path(const fs::path& config_dir, std:
     auto profile = find_profile(config_dir, id);
     if (!profile) return core::Error{fmt::format("未找到模板：{}", id)};
     profile->settings_path.reset();
-    if (const auto chosen = core::trim(path.value_or("")); !chosen.empty()) {
-        profile->settings_path = std::string(chosen);
-        profile->settings_dirs = {std::string(chosen)};
+    const std::string chosen(core::trim(path.value_or("")));
+    if (!chosen.empty()) {
+        profile->settings_path = chosen;
+        profile->settings_dirs = {chosen};
     }
     if (auto stored = upsert_profile(config_dir, *profile); !stored) return stored.error();
     auto changed = find_profile(config_dir, id);
