@@ -3,20 +3,12 @@
 namespace ravo::cli {
 namespace {
 
-core::Result<void> not_yet(Program&) {
-    return not_supported();
-}
-template <class Record>
-core::Result<void> not_yet(const Record&, Program&) {
-    return not_supported();
-}
-
 Command webui() {
     return group("webui", "管理 WebUI 配置开关（持久化；GUI 启动按此自动监听）",
-                 {command("on", "启用 WebUI（写入配置；GUI 下次启动自动监听）", not_yet<WebuiOn>,
+                 {command("on", "启用 WebUI（写入配置；GUI 下次启动自动监听）", webui_on,
                           {option("port", &WebuiOn::port, "WebUI 监听端口（默认沿用配置）")}),
-                  command("off", "关闭 WebUI（写入配置）", not_yet),
-                  command("status", "查看当前 WebUI 开关、端口与访问地址", not_yet)});
+                  command("off", "关闭 WebUI（写入配置）", webui_off),
+                  command("status", "查看当前 WebUI 开关、端口与访问地址", webui_status)});
 }
 
 Command me() {
@@ -74,7 +66,7 @@ Command team() {
         "team", "企业 / 团队内网部署：生成强密钥 + 开启局域网 + 打印员工接入片段",
         {command("setup", "配置内网共享网关并打印员工端接入命令", team_setup,
                  {option("port", &TeamSetup::port, "指定内网监听端口（默认沿用配置端口）")}),
-         command("service", "仅打印 Linux systemd 服务单元（用于服务器常驻）", not_yet)});
+         command("service", "仅打印 Linux systemd 服务单元（用于服务器常驻）", team_service)});
 }
 
 }  // namespace
@@ -95,10 +87,6 @@ const Command& ravo_cli() {
                          "WebUI 监听端口（仅本次运行生效；默认取配置 webui_port，初始 8788）")}),
          webui(), command("test", "", test), me(), env(), skill(), team()});
     return root;
-}
-
-core::Error not_supported() {
-    return core::Error{"此版本尚不支持该命令"};
 }
 
 }  // namespace ravo::cli

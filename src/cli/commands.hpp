@@ -12,9 +12,6 @@ namespace ravo::cli {
 
 const Command& ravo_cli();
 
-// The answer of a command whose part of the program is still to come.
-core::Error not_supported();
-
 // ---- Configuration
 
 struct Init {
@@ -41,10 +38,14 @@ struct TeamSetup {
     std::optional<std::uint16_t> port;
 };
 core::Result<void> team_setup(const TeamSetup& arguments, Program& program);
+core::Result<void> team_service(Program& program);
 
 struct WebuiOn {
     std::optional<std::uint16_t> port;
 };
+core::Result<void> webui_on(const WebuiOn& arguments, Program& program);
+core::Result<void> webui_off(Program& program);
+core::Result<void> webui_status(Program& program);
 
 // ---- Client environment
 

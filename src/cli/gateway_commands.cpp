@@ -4,17 +4,13 @@
 #include "app/takeovers.hpp"
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
+#include "platform/lan.hpp"
 #include "platform/logging.hpp"
 #include "platform/processes.hpp"
+#include "webui/console.hpp"
 
 namespace ravo::cli {
 namespace {
-
-// The system would pick any free port for it, and no client could know which.
-core::Result<void> check_port(std::optional<std::uint16_t> port) {
-    if (port == 0) return core::Error{"端口不能为 0"};
-    return {};
-}
 
 void tell_how_to_connect(const settings::AppConfig& config, bool new_key) {
     if (new_key)
@@ -31,11 +27,29 @@ void tell_how_to_connect(const settings::AppConfig& config, bool new_key) {
                    config.bind_host());
 }
 
+void tell_how_to_browse(const std::string& address) {
+    const std::string port = address.substr(address.rfind(':') + 1);
+    print("RAVO WebUI listening on http://{}", address);
+    if (!address.starts_with("127."))
+        for (const auto& host : platform::lan_ipv4_addrs())
+            print("  LAN: http://{}:{}", host, port);
+    print("  本机: http://127.0.0.1:{}", port);
+    print("  登录密码：gateway_client_api_key（见配置文件）");
+}
+
+template <class Change>
+core::Result<settings::ConfigSnapshot> edit_settings(const Program& program, Change change) {
+    const auto store =
+        settings::ConfigStore::load_or_init_config(program.environment, program.user);
+    return store ? (*store)->edit_config(change) : store.error();
+}
+
 }  // namespace
 
 core::Result<void> serve(const Serve& arguments, Program& program) {
-    if (auto port = check_port(arguments.port); !port) return port;
-    if (arguments.webui) return not_supported();
+    // The system would pick any free port for it, and no client could know which.
+    if (arguments.port == 0) return core::Error{"端口不能为 0"};
+    windows::Shell no_windows;
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
 
@@ -60,13 +74,51 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     if (!address) return address.error();
     print("RAVO gateway listening on {}", *address);
     const auto following = app::keep_agents_following(**runtime);
+
+    std::optional<webui::Console> console;
+    if (arguments.webui) {
+        console.emplace(commands::Context{**runtime, no_windows});
+        const auto bound = console->start(arguments.webui_port.value_or((*config)->webui_port));
+        if (!bound) return bound.error();
+        tell_how_to_browse(*bound);
+    }
     stop.wait();
     return {};
 }
 
-core::Result<void> team_setup(const TeamSetup& arguments, Program&) {
-    if (auto port = check_port(arguments.port); !port) return port;
-    return not_supported();
+core::Result<void> webui_on(const WebuiOn& arguments, Program& program) {
+    const auto config = edit_settings(program, [&](settings::AppConfig& config) {
+        config.webui_enabled = true;
+        config.webui_port = arguments.port.value_or(config.webui_port);
+    });
+    if (!config) return config.error();
+    print("WebUI 已启用（webui_enabled=true），端口 {}", (*config)->webui_port);
+    print("GUI 下次启动将自动监听；CLI 可用 serve --webui 临时启动（不改此配置）");
+    return {};
+}
+
+core::Result<void> webui_off(Program& program) {
+    const auto config =
+        edit_settings(program, [](settings::AppConfig& config) { config.webui_enabled = false; });
+    if (!config) return config.error();
+    print("WebUI 已关闭（webui_enabled=false）");
+    return {};
+}
+
+core::Result<void> webui_status(Program& program) {
+    const auto config = edit_settings(program, [](settings::AppConfig&) {});
+    if (!config) return config.error();
+    const std::uint16_t port = (*config)->webui_port;
+    print("webui_enabled={}", (*config)->webui_enabled);
+    print("webui_port={}", port);
+    if (!(*config)->webui_enabled) return {};
+    print("访问地址（GUI 启动后可用，或 CLI 用 serve --webui）：");
+    if ((*config)->allow_lan_access)
+        for (const auto& host : platform::lan_ipv4_addrs()) print("  http://{}:{}", host, port);
+    else
+        print("  局域网访问未开启：WebUI 只绑回环，仅本机可访问");
+    print("  http://127.0.0.1:{}", port);
+    return {};
 }
 
 }  // namespace ravo::cli

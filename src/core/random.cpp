@@ -2,15 +2,19 @@
 
 #include <sys/random.h>
 
-#include <array>
 #include <stdexcept>
 
 namespace ravo::core {
 
-std::string new_uuid_digits() {
-    std::array<unsigned char, 16> bytes{};
+std::string random_bytes(std::size_t count) {
+    std::string bytes(count, '\0');
     if (getentropy(bytes.data(), bytes.size()) != 0)
         throw std::runtime_error("the system gives no random numbers");
+    return bytes;
+}
+
+std::string new_uuid_digits() {
+    std::string bytes = random_bytes(16);
     bytes[6] = (bytes[6] & 0x0F) | 0x40;  // version 4
     bytes[8] = (bytes[8] & 0x3F) | 0x80;  // the usual variant
     std::string digits;

@@ -1,8 +1,11 @@
 #include "net/digest.hpp"
 
 #include <fmt/format.h>
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
+#include <openssl/hmac.h>
 
+#include <algorithm>
 #include <memory>
 #include <optional>
 
@@ -52,6 +55,25 @@ bool is_signed(std::string_view message, std::string_view signature, std::string
            EVP_DigestVerifyInit(check.get(), nullptr, nullptr, nullptr, key.get()) == 1 &&
            EVP_DigestVerify(check.get(), bytes_of(*signed_bytes), signed_bytes->size(),
                             bytes_of(message), message.size()) == 1;
+}
+
+std::string seal(std::string_view message, std::string_view key) {
+    unsigned char bytes[EVP_MAX_MD_SIZE];
+    unsigned int size = 0;
+    HMAC(EVP_sha256(), key.data(), static_cast<int>(key.size()), bytes_of(message), message.size(),
+         bytes, &size);
+    std::string text(44, '\0');
+    EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()), bytes, static_cast<int>(size));
+    text.pop_back();  // the padding
+    std::ranges::replace(text, '+', '-');
+    std::ranges::replace(text, '/', '_');
+    return text;
+}
+
+bool is_sealed(std::string_view message, std::string_view given, std::string_view key) {
+    const std::string own = seal(message, key);
+    // In a time that doesn't tell how much of it is right.
+    return given.size() == own.size() && CRYPTO_memcmp(given.data(), own.data(), own.size()) == 0;
 }
 
 }  // namespace ravo::net

@@ -13,4 +13,9 @@ std::string sha256(std::string_view text);
 // also in Base64.
 bool is_signed(std::string_view message, std::string_view signature, std::string_view public_key);
 
+// 43 characters, fit for addresses and headers, that nobody can make without the key. The other
+// tells whether they belong to this message and key.
+std::string seal(std::string_view message, std::string_view key);
+bool is_sealed(std::string_view message, std::string_view seal, std::string_view key);
+
 }  // namespace ravo::net

@@ -1,0 +1,104 @@
+#include <fmt/format.h>
+#include <pwd.h>
+#include <unistd.h>
+
+#include "app/gateway_settings.hpp"
+#include "cli/commands.hpp"
+#include "cli/program.hpp"
+#include "core/text.hpp"
+#include "platform/lan.hpp"
+#include "platform/processes.hpp"
+
+namespace ravo::cli {
+namespace {
+
+namespace fs = std::filesystem;
+
+void print_client_setup(const std::string& host, std::uint16_t port) {
+    const std::string base = fmt::format("http://{}:{}", host, port);
+    print("");
+    print("# 内网地址 {} — Claude Code", base);
+    print("export ANTHROPIC_BASE_URL={}", base);
+    print("export ANTHROPIC_AUTH_TOKEN=<KEY>");
+    print("# 内网地址 {}/v1 — Codex / OpenAI 兼容", base);
+    print("export OPENAI_BASE_URL={}/v1", base);
+    print("export OPENAI_API_KEY=<KEY>");
+}
+
+// systemd puts things of its own in place of "%n" and the like.
+std::string without_specifiers(const fs::path& path) {
+    return core::replace_all(path.string(), "%", "%%");
+}
+// For settings whose value is split into words.
+std::string escaped(const fs::path& path) {
+    std::string text = core::replace_all(without_specifiers(path), "\\", "\\\\");
+    return core::replace_all(std::move(text), "\"", "\\\"");
+}
+
+std::string user_name() {
+    const passwd* account = ::getpwuid(::geteuid());
+    return account ? account->pw_name : std::to_string(::geteuid());
+}
+
+}  // namespace
+
+core::Result<void> team_setup(const TeamSetup& arguments, Program& program) {
+    if (arguments.port == 0) return core::Error{"端口不能为 0"};
+    const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    std::string old_key;
+    const auto saved = app::edit_gateway_access(**runtime, [&](settings::AppConfig& config) {
+        old_key = config.gateway_client_api_key;
+        config.port = arguments.port.value_or(config.port);
+        config.allow_lan_access = true;
+        return core::Result<void>();
+    });
+    if (!saved) return saved.error();
+    const settings::AppConfig& config = **saved;
+
+    print("=== RAVO 企业内网部署 ===");
+    print("配置文件: {}", (*runtime)->config_store->paths().config_file.string());
+    if (config.gateway_client_api_key == old_key) {
+        print("复用已有客户端密钥: {}", core::mask_secret(old_key));
+    } else {
+        print("已自动生成强客户端密钥（请妥善保存，分发给内网员工）：");
+        print("  gateway_client_api_key = {}", config.gateway_client_api_key);
+    }
+    print("");
+    print("员工端接入（内网每台机器执行，把 <KEY> 换成上面的 gateway_client_api_key）：");
+    for (const auto& host : platform::lan_ipv4_addrs()) print_client_setup(host, config.port);
+    print_client_setup("127.0.0.1", config.port);
+    print("");
+    print("启动网关（本机）：ravo-cli serve --lan");
+    print("或安装为系统服务常驻：ravo-cli team service");
+    return {};
+}
+
+core::Result<void> team_service(Program& program) {
+    const auto running = platform::running_program();
+    std::string command = running ? escaped(*running) : "ravo-cli";
+    if (command.find_first_of(" \t") != command.npos) command = "\"" + command + "\"";
+
+    print("# 保存为 /etc/systemd/system/ravo-gateway.service，然后执行：");
+    print("#   sudo systemctl daemon-reload && sudo systemctl enable --now ravo-gateway");
+    print("[Unit]");
+    print("Description=RAVO 内网 AI 网关");
+    print("After=network.target");
+    print("");
+    print("[Service]");
+    print("Type=simple");
+    print("ExecStart={} serve --lan", command);
+    const auto paths = settings::resolve_paths(program.environment, program.user);
+    if (paths) print("WorkingDirectory={}", without_specifiers(fs::absolute(paths->config_dir)));
+    print("User={}", user_name());
+    if (paths)
+        print("Environment=\"RAVO_CONFIG_DIR={}\"", escaped(fs::absolute(paths->config_dir)));
+    print("Restart=on-failure");
+    print("RestartSec=5");
+    print("");
+    print("[Install]");
+    print("WantedBy=multi-user.target");
+    return {};
+}
+
+}  // namespace ravo::cli

@@ -1,0 +1,247 @@
+#include "webui/console.hpp"
+
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "commands/table.hpp"
+#include "core/testing.hpp"
+#include "core/toml.hpp"
+#include "net/testing.hpp"
+#include "webui/api.hpp"
+
+using namespace ravo;
+using settings::AppConfig;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+constexpr const char* kBuiltIn = "mint-harbor-tk";
+
+struct ConsoleTest : testing::Test {
+    ConsoleTest() {
+        AppConfig config;
+        config.port = port;
+        config.port_fallback_ports = {net::ClosedPort().port()};
+        core::write_text(store->paths().config_file, core::write_toml(config));
+    }
+    template <class Change>
+    void set(Change change) {
+        store->edit_config(change).value();
+    }
+
+    // Asks without a socket, so that the client can be anywhere.
+    net::Response ask(std::string path, std::string body, net::Headers headers = {},
+                      const std::optional<net::Peer>& peer = net::Peer{"127.0.0.1", true}) {
+        return runtime.wait([&]() -> net::Task<net::Response> {
+            net::Request request;
+            request.method = "POST";
+            request.path = std::move(path);
+            request.headers = std::move(headers);
+            if (!request.headers.has("content-type"))
+                request.headers.add("content-type", "application/json");
+            request.peer = peer;
+            request.body = net::text_body(std::move(body));
+            net::Response response = co_await handler(std::move(request));
+            co_return response;
+        }());
+    }
+    std::string login(const std::string& key, const net::Headers& headers = {},
+                      const std::optional<net::Peer>& peer = net::Peer{"127.0.0.1", true}) {
+        const auto answer =
+            ask("/api/login", core::write_json(std::map<std::string, std::string>{{"key", key}}),
+                headers, peer);
+        return answer.status == 200 ? "" : net::body_text(answer);
+    }
+    std::string call(const std::string& body) {
+        const std::string token = tokens.issue(*store->config());
+        return net::body_text(ask("/api/invoke", body, {{"authorization", "Bearer " + token}}));
+    }
+    // As the window asks.
+    json::value window(std::string_view name, std::string_view arguments = "{}") {
+        const json::value given = core::parsed(arguments);
+        const commands::Command& command = *commands::find_window_command(name);
+        const commands::WindowArguments read(name, given);
+        return runtime.wait(commands::invoke(command, context, read)).value();
+    }
+
+    const std::uint16_t port = net::ClosedPort().port();
+    const core::TempDir home{core::memory_folder()};
+    const std::shared_ptr<settings::ConfigStore> store = std::make_shared<settings::ConfigStore>(
+        settings::AppPaths(home / "config"), settings::FreeRoutes(core::Environment()));
+    windows::Shell shell;
+    app::AppRuntime runtime{store, takeover::User{home.path(), {{"SHELL", "/bin/bash"}}}};
+    const commands::Context context{runtime, shell};
+    const webui::Tokens tokens{home / "config"};
+    const net::Handler handler = webui::routes(context, tokens);
+};
+
+}  // namespace
+
+TEST_F(ConsoleTest, RefusesInAFixedOrder) {
+    const std::string longest(2 * 1024 * 1024 - 12, ' ');
+    const struct {
+        const char* type;
+        std::string body;
+        int status;
+        const char* text;
+    } cases[] = {
+        {"text/plain", longest + std::string(20, 'x'), 415,
+         "Expected request with `Content-Type: application/json`"},
+        {"application/json", longest + std::string(13, 'x'), 413,
+         "Failed to buffer the request body: length limit exceeded"},
+        {"application/json", R"({"cmd":1)", 400, "Failed to parse the request body as JSON: "},
+        {"application/json", R"({"args":{}})", 422,
+         "Failed to deserialize the JSON body into the target type: missing field `cmd`"},
+        {"application/problem+JSON; a=b", R"({"cmd":1})", 422,
+         "Failed to deserialize the JSON body into the target type: cmd: invalid type"},
+        {"application/json", R"({"cmd":"x"} )" + longest, 401,
+         R"({"error":"unauthorized","ok":false})"},
+    };
+    for (const auto& c : cases) {
+        const auto answer = ask("/api/invoke", c.body, {{"content-type", c.type}});
+        EXPECT_EQ(answer.status, c.status) << c.text;
+        EXPECT_THAT(net::body_text(answer), StartsWith(c.text));
+    }
+}
+
+TEST_F(ConsoleTest, TakesTokensOnlyAsTheyAreGiven) {
+    const std::string token = tokens.issue(*store->config());
+    for (const auto& [header, status] : {std::pair("Bearer " + token, 200),
+                                         {"Bearer   " + token + " ", 200},
+                                         {"bearer " + token, 401},
+                                         {token, 401},
+                                         {"Bearer ", 401}})
+        EXPECT_EQ(ask("/api/invoke", R"({"cmd":"x"})", {{"authorization", header}}).status, status)
+            << header;
+}
+
+TEST_F(ConsoleTest, OpensToWhoeverMayUseTheGateway) {
+    const net::Peer neighbour{"192.168.1.9", false};
+    const net::Headers from_page = {{"origin", "http://elsewhere.example"}};
+    const std::string refused = R"({"error":"invalid key"})";
+    EXPECT_EQ(login(std::string(" ") + kBuiltIn + " "), "");
+    EXPECT_EQ(login(kBuiltIn, from_page), refused);
+    for (const char* wrong : {"", " ", "wrong", "\n", "密钥"}) EXPECT_EQ(login(wrong), refused);
+
+    set([](AppConfig& config) {
+        config.allow_lan_access = true;
+        config.gateway_client_api_key = "the-key";
+    });
+    EXPECT_EQ(login("the-key", {}, neighbour), "");
+    EXPECT_EQ(login(kBuiltIn, {}, neighbour), refused);
+    EXPECT_EQ(login(kBuiltIn), refused);
+    EXPECT_EQ(login("", {}, neighbour), refused);
+}
+
+TEST_F(ConsoleTest, EndsConnectionsOfOthersOnceTheyAreShutOut) {
+    const auto status = [&] {
+        return ask("/api/health", "", {}, net::Peer{"192.168.1.9", false}).status;
+    };
+    set([](AppConfig& config) { config.allow_lan_access = true; });
+    EXPECT_EQ(status(), 405);
+    set([](AppConfig& config) { config.allow_lan_access = false; });
+    EXPECT_EQ(status(), 403);
+    EXPECT_EQ(ask("/", "", {}, net::Peer{"192.168.1.9", false}).headers.get("connection"), "close");
+}
+
+TEST_F(ConsoleTest, AnswersWithTheResultOrTheReason) {
+    EXPECT_EQ(call(R"({"cmd":"set_failover","args":{"on":false}})"), R"({"ok":true,"data":null})");
+    EXPECT_FALSE(store->config()->failover_enabled);
+    EXPECT_EQ(call(R"({"cmd":"get_Config"})"),
+              R"({"ok":false,"error":"WebUI 不支持命令: get_Config"})");
+    EXPECT_THAT(call(R"({"cmd":"get_status"})"), HasSubstr("不支持"));
+    EXPECT_EQ(call(R"({"cmd":"update_gateway_settings"})"),
+              R"({"ok":false,"error":"缺少参数: input"})");
+    EXPECT_THAT(call(R"({"cmd":"get_config"})"),
+                StartsWith(R"({"ok":true,"data":{"active_provider_id":)"));
+}
+
+TEST_F(ConsoleTest, ShowsPagesAndNothingElse) {
+    const auto status = [&](const char* path) { return ask(path, "").status; };
+    for (const char* path : {"/", "/settings", "/api/other", "//index.html", "/.x"})
+        EXPECT_EQ(status(path), 200) << path;
+    for (const char* path : {"/missing.js", "/INDEX.HTML", "/../etc/a.b"})
+        EXPECT_EQ(status(path), 404) << path;
+}
+
+TEST_F(ConsoleTest, ACommandGoesOnWhenThePageHasGone) {
+    const std::uint16_t console_port = net::ClosedPort().port();
+    webui::Console console(context);
+    ASSERT_TRUE(console.start(console_port));
+    const auto login =
+        net::ask(console_port, "POST", "/api/login", {{"content-type", "application/json"}},
+                 fmt::format(R"({{"key":"{}"}})", kBuiltIn));
+    const json::value answer = core::parsed(login.body);
+    const std::string token(answer.at("token").as_string());
+    const std::string body = R"({"cmd":"start_gateway"})";
+    net::Wire::to(console_port)
+        .send(fmt::format("POST /api/invoke HTTP/1.1\r\ncontent-type: application/json\r\n"
+                          "authorization: Bearer {}\r\ncontent-length: {}\r\n\r\n{}",
+                          token, body.size(), body));
+    EXPECT_TRUE(net::eventually([&] { return runtime.gateway().is_running(); }));
+}
+
+// The console moves between this machine and the network on one port, while browsers ask.
+TEST_F(ConsoleTest, RestartsOnItsPortHoweverBusyItIs) {
+    const std::uint16_t console_port = net::ClosedPort().port();
+    webui::Console console(context);
+    ASSERT_TRUE(console.start(console_port));
+    std::atomic<int> answered = 0;
+    std::vector<std::jthread> browsers;
+    for (int i = 0; i < 4; ++i)
+        browsers.emplace_back([&](const std::stop_token& ended) {
+            while (!ended.stop_requested()) try {
+                    answered += net::ask(console_port, "GET", "/api/health").status() == 200;
+                } catch (const std::exception&) {  // between two listeners
+                }
+        });
+    for (int i = 0; i < 100; ++i) {
+        set([&](AppConfig& config) { config.allow_lan_access = i % 2 == 0; });
+        const auto bound = console.start(console_port);
+        ASSERT_TRUE(bound) << bound.error().message;
+        EXPECT_EQ(*bound, fmt::format("{}:{}", i % 2 == 0 ? "0.0.0.0" : "127.0.0.1", console_port));
+    }
+    const int before = answered;
+    EXPECT_TRUE(net::eventually([&] { return answered > before + 10; }));
+}
+
+TEST_F(ConsoleTest, StaysWhereItWasWhenItCantMove) {
+    const net::ScriptedUpstream taken;
+    const std::uint16_t console_port = net::ClosedPort().port();
+    webui::Console console(context);
+    ASSERT_TRUE(console.start(console_port));
+    EXPECT_EQ(console.start(0).error().message, "WebUI 端口不能为 0");
+    EXPECT_THAT(console.start(taken.port()).error().message,
+                testing::MatchesRegex(fmt::format(
+                    "WebUI 端口 {} 绑定失败：.+（可用 --webui-port 更换）", taken.port())));
+    EXPECT_EQ(net::ask(console_port, "GET", "/api/health").status(), 200);
+    console.stop();
+    EXPECT_ANY_THROW(net::Wire::to(console_port));
+}
+
+TEST_F(ConsoleTest, WindowAndBrowserNameThePortThatAnswers) {
+    const net::ScriptedUpstream another_program;
+    set([&](AppConfig& config) { config.port = another_program.port(); });
+    const std::uint16_t answering = store->config()->port_fallback_ports[0];
+    const std::string url = fmt::format("http://127.0.0.1:{}", answering);
+    webui::Console console(context);
+    runtime.console = &console;
+
+    EXPECT_EQ(window("start_gateway"), json::value(url));
+    for (int save = 0; save < 2; ++save) {
+        EXPECT_EQ(window("get_status").at("listen_url"), json::value(url));
+        EXPECT_EQ(window("get_lan_share_info").at("port"), json::value(answering));
+        EXPECT_THAT(call(R"({"cmd":"get_local_access_info"})"), HasSubstr(url + "/v1/models"));
+        window("update_gateway_settings", R"({"input":{"freeModelsFetchAndTest":false}})");
+    }
+
+    // The window's settings move the console, too.
+    const std::uint16_t console_port = net::ClosedPort().port();
+    window("set_webui_settings", fmt::format(R"({{"input":[true,{}]}})", console_port));
+    EXPECT_ANY_THROW(net::Wire::to(console_port, "127.0.0.2"));
+    window("update_gateway_settings", R"({"input":{"allowLanAccess":true}})");
+    EXPECT_NO_THROW(net::Wire::to(console_port, "127.0.0.2"));
+}

@@ -1,0 +1,114 @@
+#include <fmt/format.h>
+#include <gmock/gmock.h>
+
+#include "core/toml.hpp"
+#include "net/testing.hpp"
+#include "platform/processes.hpp"
+#include "ravo_cli.hpp"
+#include "settings/config.hpp"
+
+using namespace ravo;
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+// Gateways and a console as processes of their own, on ports that nobody else has.
+struct ProgramConsole : testing::Test {
+    ProgramConsole() {
+        settings::AppConfig config;
+        config.port = port;
+        config.port_fallback_ports = {other_port};
+        core::write_text(ravo_cli.config_file, core::write_toml(config));
+    }
+    ~ProgramConsole() override {
+        for (const auto pid : started) platform::kill_pid(pid);
+    }
+
+    void start(std::vector<std::string> arguments, std::uint16_t answers_on) {
+        arguments.insert(arguments.begin(), "serve");
+        started.push_back(
+            platform::start_detached({RAVO_CLI, arguments, ravo_cli.environment}).value());
+        ASSERT_TRUE(net::eventually([&] { return answers(answers_on); }));
+    }
+    static bool answers(std::uint16_t port) {
+        try {
+            return net::ask(port, "GET", "/health").status() == 200;
+        } catch (const std::exception&) {
+            return false;
+        }
+    }
+    std::string ask_console(std::string_view path, std::string_view body) {
+        return net::ask(
+                   console_port, "POST", path,
+                   {{"content-type", "application/json"}, {"authorization", "Bearer " + token}},
+                   body)
+            .body;
+    }
+
+    const RavoCli ravo_cli;
+    const std::uint16_t port = net::ClosedPort().port(), other_port = net::ClosedPort().port(),
+                        console_port = net::ClosedPort().port();
+    std::vector<std::uint32_t> started;
+    std::string token;
+};
+
+TEST_F(ProgramConsole, RulesGatewaysInOtherProcesses) {
+    start({}, port);
+    start({"--webui", "--webui-port", std::to_string(console_port)}, console_port);
+    const json::value login =
+        core::parsed(ask_console("/api/login", R"({"key":"mint-harbor-tk"})"));
+    token = login.at("token").as_string();
+
+    const std::uint16_t new_port = net::ClosedPort().port();
+    EXPECT_THAT(ask_console("/api/invoke", fmt::format(R"({{"cmd":"update_gateway_settings",)"
+                                                       R"("args":{{"input":{{"port":{}}}}}}})",
+                                                       new_port)),
+                HasSubstr(R"({"ok":true,)"));
+    EXPECT_TRUE(answers(new_port));
+    EXPECT_FALSE(answers(port));
+    EXPECT_TRUE(platform::command_line(started[0]).empty());
+    const std::uint32_t successor =
+        std::stoul(core::read_text(ravo_cli.config_dir / "gateway.pid"));
+    EXPECT_FALSE(platform::command_line(successor).empty());
+
+    EXPECT_EQ(ask_console("/api/invoke", R"({"cmd":"stop_gateway"})"),
+              R"({"ok":true,"data":null})");
+    EXPECT_TRUE(platform::command_line(successor).empty());
+    EXPECT_FALSE(answers(new_port));
+    EXPECT_FALSE(answers(other_port));
+    EXPECT_TRUE(answers(console_port)) << "with its pages";
+}
+
+TEST(Program, PreparesAGatewayForATeam) {
+    RavoCli ravo_cli;
+    const auto config_dir = ravo_cli.home / "a b 100%n";
+    ravo_cli.environment.set("RAVO_CONFIG_DIR", config_dir);
+    const std::string first = ravo_cli.run({"team", "setup", "--port", "9000"}).output;
+    EXPECT_THAT(first, testing::ContainsRegex("\n  gateway_client_api_key = ravo-[0-9a-f]{32}\n"));
+    EXPECT_THAT(first, HasSubstr("\nexport ANTHROPIC_BASE_URL=http://127.0.0.1:9000\n"));
+    EXPECT_THAT(core::read_text(config_dir / "config.toml"), HasSubstr("allow_lan_access = true"));
+    const std::string second = ravo_cli.run({"team", "setup"}).output;
+    EXPECT_THAT(second, HasSubstr("\n复用已有客户端密钥: ravo****"));
+    EXPECT_THAT(second, Not(HasSubstr("gateway_client_api_key =")));
+
+    const std::string unit = ravo_cli.run({"team", "service"}).output;
+    const std::string home = ravo_cli.home.path();
+    EXPECT_THAT(unit, HasSubstr(fmt::format("\nExecStart={} serve --lan\nWorkingDirectory={}/a b "
+                                            "100%%n\nUser=",
+                                            RAVO_CLI, home)));
+    EXPECT_THAT(unit,
+                HasSubstr(fmt::format("\nEnvironment=\"RAVO_CONFIG_DIR={}/a b 100%%n\"\n", home)));
+}
+
+TEST(Program, TurnsTheConsoleOnAndOff) {
+    const RavoCli ravo_cli;
+    EXPECT_EQ(ravo_cli.run({"webui", "status"}).output, "webui_enabled=false\nwebui_port=8788\n");
+    EXPECT_THAT(ravo_cli.run({"webui", "on", "--port", "8000"}).output, HasSubstr("端口 8000\n"));
+    EXPECT_THAT(ravo_cli.run({"webui", "status"}).output,
+                testing::EndsWith("仅本机可访问\n  http://127.0.0.1:8000\n"));
+    ravo_cli.run({"webui", "off"});
+    EXPECT_EQ(ravo_cli.run({"webui", "status"}).output, "webui_enabled=false\nwebui_port=8000\n");
+}
+
+}  // namespace
