@@ -81,6 +81,7 @@ takeover::Situation AppRuntime::situation_with(settings::AppConfig config) {
 }
 
 net::Task<void> AppRuntime::refresh_codex() {
+    if (!config_store->config()->is_taken_over("codex")) co_return;
     const auto written = co_await sync_client_endpoints_to_listen_port();
     if (!written)
         core::log::warning("Codex 配置写入失败（不影响 RAVO 配置保存）",

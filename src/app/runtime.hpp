@@ -54,6 +54,8 @@ public:
     net::Loops& loops();
     // Not listening before somebody starts it.
     gateway::Gateway& gateway();
+    // Null as long as nobody has asked for it.
+    gateway::Gateway* own_gateway();
 
     // For main(), tests and other threads of one's own.
     template <class T>
@@ -77,9 +79,11 @@ public:
             return store->edit_config(change);
         };
         auto saved = co_await net::run_blocking(std::move(work));
-        if (saved && (*saved)->is_taken_over("codex")) co_await refresh_codex();
+        if (saved) co_await refresh_codex();
         co_return saved;
     }
+    // For settings that were changed past edit_config: Codex follows when it is taken over.
+    net::Task<void> refresh_codex();
 
     // Points the agents that are taken over at the gateway that answers now, unless they know it.
     // Never at one that ends with this command.
@@ -128,9 +132,7 @@ private:
         user_.write([&](takeover::User& user) { user = std::move(now.user); });
         return changed;
     }
-    gateway::Gateway* own_gateway();  // null before somebody asked for it
     takeover::Situation situation_with(settings::AppConfig config);
-    net::Task<void> refresh_codex();
 
     core::Guarded<takeover::User> user_;
 

@@ -25,7 +25,8 @@ const Command* find(const Names& names, std::string_view name) {
 
 std::vector<const Command*> all_commands() {
     std::vector<const Command*> all;
-    for (const auto family : {assistant_commands(), gateway_commands(), skill_commands(),
+    for (const auto family : {assistant_commands(), gateway_commands(), key_commands(),
+                              model_commands(), routing_commands(), skill_commands(),
                               takeover_commands(), update_commands(), window_commands()})
         for (const Command& command : family) all.push_back(&command);
     return all;

@@ -13,6 +13,9 @@ namespace ravo::commands {
 std::span<const Command> assistant_commands();
 std::span<const Command> gateway_commands();
 std::span<const Command> skill_commands();
+std::span<const Command> key_commands();
+std::span<const Command> model_commands();
+std::span<const Command> routing_commands();
 std::span<const Command> takeover_commands();
 std::span<const Command> window_commands();
 std::span<const Command> update_commands();

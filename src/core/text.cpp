@@ -244,6 +244,10 @@ std::string mask_secret(std::string_view secret) {
            std::string(last_characters(secret, 4));
 }
 
+bool is_masked(std::string_view secret) {
+    return contains(secret, "****");
+}
+
 std::string mask_secret_in(std::string text, std::string_view secret) {
     constexpr std::size_t kShortest = 6;  // anything shorter stands in ordinary words
     secret = trim(secret);

@@ -42,6 +42,8 @@ std::string printable(std::string_view text);
 
 // The display form of a key: enough to recognise it, never enough to use it.
 std::string mask_secret(std::string_view secret);
+// Pages send back what they were shown: such a key stands for the stored one.
+bool is_masked(std::string_view secret);
 // For what others wrote: some upstreams repeat the key that they refuse.
 std::string mask_secret_in(std::string text, std::string_view secret);
 

@@ -9,34 +9,13 @@
 #include "gateway/entry.hpp"
 #include "gateway/protocol/workspace_injection.hpp"
 #include "gateway/upstreams.hpp"
-#include "net/client.hpp"
+#include "gateway/webhook.hpp"
 
 namespace ravo::gateway {
 namespace {
 
-using namespace std::chrono_literals;
-
 net::Response json_response(const json::value& answer, int status = 200) {
     return net::text_response(status, "application/json", core::write_sorted(answer));
-}
-
-// Empty when the robot took the message, else what went wrong.
-net::Task<std::string> send_to_webhook(std::string url, json::value message) {
-    net::Call call("POST", std::move(url), {{"content-type", "application/json"}},
-                   core::write_sorted(message));
-    call.time_limit = 15s;
-    auto answer = co_await net::send(std::move(call));
-    if (!answer) co_return "webhook 请求失败";
-    const auto read = co_await net::read_all(*answer->body);
-    const std::string text = core::to_utf8(read ? *read : "");
-    if (answer->status < 200 || answer->status > 299)
-        co_return fmt::format("webhook 返回 HTTP {}: {}", answer->status, text);
-    // Chat robots answer 200 to everything and say in the body what they think of it.
-    const auto verdict = core::parse_json(text);
-    const json::value* code = verdict ? core::find(&*verdict, "errcode") : nullptr;
-    if (!code || !code->is_int64() || code->get_int64() == 0) co_return "";
-    co_return fmt::format("webhook errcode={}: {}", code->get_int64(),
-                          core::as_text(core::find(&*verdict, "errmsg")).value_or("unknown"));
 }
 
 }  // namespace
@@ -105,9 +84,8 @@ net::Task<net::Response> notify_endpoint(GatewayState& state, net::Request reque
 
     const auto title = core::as_text(core::find(&*message, "title")).value_or("RAVO");
     const auto body = core::as_text(core::find(&*message, "text")).value_or(title);
-    json::value payload = protocol::webhook_markdown_payload(title, body);
-    const std::string problem = co_await send_to_webhook(webhook, std::move(payload));
-    if (!problem.empty()) co_return failed(502, problem);
+    const auto sent = co_await send_to_webhook(webhook, std::string(title), std::string(body));
+    if (!sent) co_return failed(502, sent.error().message);
     co_return json_response({{"ok", true}});
 }
 

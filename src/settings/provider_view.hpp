@@ -43,6 +43,33 @@ struct ProviderInput {
 
 // What a page shows: the provider with its whole key, the masked one beside it, and the name that
 // clients see. Sent back, it reads as a ProviderInput.
-json::value provider_view(const ProviderConfig& provider);
+struct ProviderView : ProviderConfig {
+    std::string api_key_masked;
+    std::string public_model_id;
+    bool experimental = false;  // the free provider
+
+    static constexpr std::string_view record_name = "ProviderView";
+    static constexpr auto fields = std::tuple{
+        core::required("id", &ProviderView::id),
+        core::required("name", &ProviderView::name),
+        core::required("provider", &ProviderView::provider),
+        core::required("base_url", &ProviderView::base_url),
+        core::required("api_key", &ProviderView::api_key),
+        core::required("api_key_masked", &ProviderView::api_key_masked),
+        core::required("model_name", &ProviderView::model_name),
+        core::required("model_alias", &ProviderView::model_alias),
+        core::required("public_model_id", &ProviderView::public_model_id),
+        core::required("protocol", &ProviderView::protocol),
+        core::required("enabled", &ProviderView::enabled),
+        core::required("status", &ProviderView::status),
+        core::required("last_checked_at", &ProviderView::last_checked_at),
+        core::required("last_error", &ProviderView::last_error),
+        core::required("auto_adapt_base_url", &ProviderView::auto_adapt_base_url),
+        core::required("tool_text_retry_enabled", &ProviderView::tool_text_retry_enabled),
+        core::required("tool_text_retry_extra", &ProviderView::tool_text_retry_extra),
+        core::required("experimental", &ProviderView::experimental),
+    };
+};
+ProviderView provider_view(ProviderConfig provider);
 
 }  // namespace ravo::settings

@@ -11,7 +11,7 @@ TEST(ProviderView, ShowsAProviderAndComesBackAsInput) {
     ProviderConfig provider = new_provider("n", "v", "https://x.example/v1", "12345678", "m");
     provider.id = "p1";
     provider.last_checked_at = core::parse_time("2026-01-05T09:30:00Z");
-    const json::value view = provider_view(provider);
+    const json::value view = core::to_value(provider_view(provider));
     EXPECT_EQ(core::write_compact(view),
               R"({"id":"p1","name":"n","provider":"v","base_url":"https://x.example/v1",)"
               R"("api_key":"12345678","api_key_masked":"********","model_name":"m",)"

@@ -56,9 +56,13 @@ Result<void> validate(const ApiKeyPool& pool, const std::vector<ApiKeyPool>& poo
     if (name.empty()) return Error{"池名称不能为空"};
     if (trim(pool.provider_id).empty()) return Error{"API Key 池必须绑定一个 provider"};
     if (pool.keys.empty()) return Error{"API Key 池至少需要一个 key"};
-    for (std::size_t i = 0; i < pool.keys.size(); ++i)
-        if (trim(pool.keys[i].key).empty())
+    const ApiKeyPool* stored = core::find_by_id(pools, pool.id);
+    for (std::size_t i = 0; i < pool.keys.size(); ++i) {
+        const ApiKeyEntry& entry = pool.keys[i];
+        const bool known = stored && core::find_by_id(stored->keys, entry.id);
+        if (trim(entry.key).empty() || (core::is_masked(entry.key) && !known))
             return Error{fmt::format("第 {} 个 key 不能为空", i + 1)};
+    }
     for (const auto& other : pools)
         if (other.id != pool.id && trim(other.name) == name)
             return Error{fmt::format("池名称已存在: {}", name)};
@@ -75,6 +79,7 @@ ApiKeyPool upsert(std::vector<ApiKeyPool>& pools, ApiKeyPool pool) {
         entry.key = std::string(trim(entry.key));
         if (auto& error = entry.usage.last_error) error = std::string(trim(*error));
         if (const auto* old = stored ? core::find_by_id(stored->keys, entry.id) : nullptr) {
+            if (core::is_masked(entry.key)) entry.key = old->key;
             entry.usage = old->usage;
             if (!entry.quota) entry.quota = old->quota;
         }

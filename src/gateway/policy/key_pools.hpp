@@ -89,8 +89,8 @@ struct ApiKeyPoolsFile {
 // Whether a pool may be stored, exactly as a page sent it. Come here before upsert.
 core::Result<void> validate(const ApiKeyPool& pool, const std::vector<ApiKeyPool>& pools);
 
-// Stores a pool under its id, or as a new one. Its stored keys keep their usage, and their limits
-// unless new ones are given. Returns what is stored.
+// Stores a pool under its id, or as a new one. Its stored keys keep their usage, their limits
+// unless new ones are given, and their texts when these come back masked. Returns what is stored.
 ApiKeyPool upsert(std::vector<ApiKeyPool>& pools, ApiKeyPool pool);
 
 // Of one key, or of all; an unknown id resets nothing.

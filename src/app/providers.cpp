@@ -1,0 +1,178 @@
+#include "app/providers.hpp"
+
+#include <algorithm>
+
+#include "core/by_id.hpp"
+#include "core/text.hpp"
+#include "free/route_ping.hpp"
+#include "settings/base_url.hpp"
+
+namespace ravo::app {
+namespace {
+
+using core::Error, core::Result, core::trim;
+using settings::AppConfig, settings::ProviderConfig, settings::ProviderInput;
+
+Result<void> validate_provider_input(const ProviderInput& input) {
+    for (const auto& text : {input.name, input.provider, input.base_url, input.model_name})
+        if (trim(text).empty()) return Error{"模型名称、服务商、Base URL 和 Model Name 不能为空"};
+    if (!input.id && trim(input.api_key).empty()) return Error{"新增模型配置必须填写 API Key"};
+    if (!input.base_url.starts_with("http://") && !input.base_url.starts_with("https://"))
+        return Error{"Base URL 必须以 http:// 或 https:// 开头"};
+    constexpr std::uint32_t kMostRetries = 5;
+    const bool sound =
+        input.tool_text_retry_extra >= 1 && input.tool_text_retry_extra <= kMostRetries;
+    if (input.tool_text_retry_enabled && !sound) return Error{"重试次数请填 1 到 5"};
+    return {};
+}
+
+Result<void> save_free_provider(AppConfig& config, const settings::FreeRoutes& free_routes,
+                                const ProviderInput& input) {
+    ProviderConfig* provider = core::find_by_id(config.providers, *input.id);
+    if (!provider) return Error{"实验免费通道不存在"};
+    if (!free_routes.route_for_model(input.model_name))
+        return Error{"该模型不在免费实验通道候选列表中"};
+    provider->model_name = input.model_name;
+    provider->enabled = input.enabled;
+    free_routes.apply_route(*provider);
+    return {};
+}
+
+Result<void> save(AppConfig& config, const ProviderInput& input) {
+    ProviderConfig* provider = core::find_by_id(config.providers, input.id.value_or(""));
+    const bool masked = core::is_masked(input.api_key);
+    if (!provider) {
+        // The provider that a form was opened for may be gone, and the key behind the mask with it.
+        if (masked) return Error{"新增模型配置必须填写 API Key"};
+        config.providers.push_back(settings::new_provider(
+            input.name, input.provider, input.base_url, input.api_key, input.model_name));
+        provider = &config.providers.back();
+        if (!config.active_provider_id) config.active_provider_id = provider->id;
+    } else {
+        provider->name = input.name;
+        provider->provider = input.provider;
+        provider->model_name = input.model_name;
+        provider->enabled = input.enabled;
+        if (!masked && !trim(input.api_key).empty()) provider->api_key = input.api_key;
+    }
+    const std::string alias(trim(input.model_alias.value_or("")));
+    provider->model_alias = alias.empty() ? std::nullopt : std::optional(alias);
+    provider->protocol = input.protocol;
+    provider->auto_adapt_base_url = input.auto_adapt_base_url;
+    provider->base_url = settings::resolve_provider_base_url(input.base_url, input.protocol,
+                                                             input.auto_adapt_base_url);
+    provider->tool_text_retry_enabled = input.tool_text_retry_enabled;
+    provider->tool_text_retry_extra =
+        input.tool_text_retry_enabled ? input.tool_text_retry_extra : 0;
+    return {};
+}
+
+void choose_another(AppConfig& config, std::string_view id) {
+    if (config.active_provider_id != id) return;
+    const auto next = std::ranges::find_if(config.providers, &ProviderConfig::enabled);
+    config.active_provider_id.reset();
+    if (next != config.providers.end()) config.active_provider_id = next->id;
+}
+
+Result<void> switch_provider(AppConfig& config, const std::string& id, bool enabled) {
+    if (enabled && settings::is_experimental_free_id(id) &&
+        !config.experimental_free_disclaimer_accepted)
+        return Error{
+            "free_disclaimer_required:请先在模型配置 → 实验·免费通道「设置」中确认免责声明"};
+    ProviderConfig* provider = core::find_by_id(config.providers, id);
+    if (!provider) return Error{"模型配置不存在"};
+    provider->enabled = enabled;
+    if (!enabled) choose_another(config, id);
+    if (enabled && !config.active_provider_id) config.active_provider_id = id;
+    return {};
+}
+
+// Leaves the free provider on its model when that answers.
+void choose_answering_model(AppConfig& config, const settings::FreeRoutes& free_routes,
+                            const std::vector<settings::FreeModelProbe>& probes) {
+    const auto free = std::ranges::find_if(config.providers, [](const ProviderConfig& provider) {
+        return settings::is_experimental_free_id(provider.id);
+    });
+    if (free == config.providers.end()) return;
+    std::vector<std::string> answering;
+    for (const auto& probe : probes)
+        if (probe.available) answering.push_back(probe.name);
+    free->last_checked_at = core::Clock::system().utc();
+    if (answering.empty()) {
+        free->status = settings::ProviderStatus::Unavailable;
+        free->last_error = "免费实验通道暂无可用模型，请稍后重试";
+        return;
+    }
+    free->status = settings::ProviderStatus::Available;
+    free->last_error.reset();
+    if (!core::lists_ignoring_case(answering, trim(free->model_name)))
+        free->model_name = *settings::pick_preferred_model(answering);
+    free_routes.apply_route(*free);
+}
+
+ProviderViews views(const AppConfig& config) {
+    ProviderViews views;
+    for (const auto& provider : config.providers)
+        views.push_back(settings::provider_view(provider));
+    return views;
+}
+
+template <class Change>
+net::Task<Result<ProviderViews>> edit_providers(AppRuntime& runtime, Change change) {
+    const auto saved = co_await runtime.edit_config(std::move(change));
+    if (!saved) co_return saved.error();
+    co_return views(**saved);
+}
+
+}  // namespace
+
+ProviderViews list_providers(AppRuntime& runtime) {
+    return views(*runtime.config_store->config());
+}
+
+net::Task<Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInput input) {
+    if (auto sound = validate_provider_input(input); !sound) co_return sound.error();
+    auto change = [input, free_routes = runtime.config_store->free_routes()](AppConfig& config) {
+        return settings::is_experimental_free_id(input.id.value_or(""))
+                   ? save_free_provider(config, free_routes, input)
+                   : save(config, input);
+    };
+    co_return co_await edit_providers(runtime, std::move(change));
+}
+
+net::Task<Result<ProviderViews>> delete_provider(AppRuntime& runtime, std::string id) {
+    auto change = [id](AppConfig& config) {
+        if (settings::is_experimental_free_id(id)) config.experimental_zen_dismissed = true;
+        core::remove_by_id(config.providers, id);
+        choose_another(config, id);
+    };
+    co_return co_await edit_providers(runtime, std::move(change));
+}
+
+net::Task<Result<ProviderViews>> set_provider_enabled(AppRuntime& runtime, std::string id,
+                                                      bool enabled) {
+    auto change = [id, enabled](AppConfig& config) { return switch_provider(config, id, enabled); };
+    auto switched = co_await edit_providers(runtime, std::move(change));
+    if (!switched || !enabled || !settings::is_experimental_free_id(id)) co_return switched;
+
+    const auto& free_routes = runtime.config_store->free_routes();
+    const auto probes = co_await free_models::probe_free_models(free_routes);
+    auto settle = [probes, free_routes](AppConfig& config) {
+        choose_answering_model(config, free_routes, probes);
+    };
+    co_return co_await edit_providers(runtime, std::move(settle));
+}
+
+net::Task<Result<void>> set_active_provider(AppRuntime& runtime, std::string id) {
+    auto change = [id](AppConfig& config) -> Result<void> {
+        const ProviderConfig* provider = core::find_by_id(config.providers, id);
+        if (!provider || !provider->enabled) return Error{"模型配置不存在或未启用"};
+        config.active_provider_id = id;
+        return {};
+    };
+    const auto saved = co_await runtime.edit_config(std::move(change));
+    if (!saved) co_return saved.error();
+    co_return Result<void>();
+}
+
+}  // namespace ravo::app

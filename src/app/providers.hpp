@@ -1,0 +1,27 @@
+// The models that the user has configured: adding, changing, choosing and removing them.
+//
+// The free provider is one of them; of it the user chooses the model alone.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "app/runtime.hpp"
+#include "settings/provider_view.hpp"
+
+namespace ravo::app {
+
+using ProviderViews = std::vector<settings::ProviderView>;
+
+// Whoever changes a provider is told what there is afterwards.
+ProviderViews list_providers(AppRuntime& runtime);
+net::Task<core::Result<ProviderViews>> save_provider(AppRuntime& runtime,
+                                                     settings::ProviderInput input);
+// What else names the provider (pools, boxes, the registry) stays.
+net::Task<core::Result<ProviderViews>> delete_provider(AppRuntime& runtime, std::string id);
+// Switched on, the free provider moves to a model that answers.
+net::Task<core::Result<ProviderViews>> set_provider_enabled(AppRuntime& runtime, std::string id,
+                                                            bool enabled);
+net::Task<core::Result<void>> set_active_provider(AppRuntime& runtime, std::string id);
+
+}  // namespace ravo::app

@@ -1,0 +1,50 @@
+#include "app/strategy_boxes.hpp"
+
+#include "core/by_id.hpp"
+
+namespace ravo::app {
+namespace {
+
+using core::Result;
+using policy::StrategyBox, policy::StrategyBoxFile;
+
+core::Error not_found(const std::string& id) {
+    return {"未找到策略盒子: " + id};
+}
+
+}  // namespace
+
+std::vector<StrategyBox> list_strategy_boxes(AppRuntime& runtime) {
+    return runtime.stores->strategy_boxes.copy().boxes;
+}
+
+Result<StrategyBox> save_strategy_box(AppRuntime& runtime, SaveStrategyBoxInput input) {
+    const auto config = runtime.config_store->config();
+    return runtime.stores->strategy_boxes.edit([&](StrategyBoxFile& file) -> Result<StrategyBox> {
+        auto sound = policy::validate(input.spec, config->providers);
+        if (sound) sound = policy::check_public_id_conflict(file.boxes, input.spec);
+        if (!sound) return sound.error();
+        return policy::upsert(file.boxes, std::move(input.spec));
+    });
+}
+
+Result<void> delete_strategy_box(AppRuntime& runtime, StrategyBoxIdInput input) {
+    return runtime.stores->strategy_boxes.edit([&](StrategyBoxFile& file) -> Result<void> {
+        if (!core::remove_by_id(file.boxes, input.box_id)) return not_found(input.box_id);
+        return {};
+    });
+}
+
+Result<std::vector<policy::StrategyMemberStatus>> get_strategy_box_status(
+    AppRuntime& runtime, StrategyBoxIdInput input) {
+    const auto boxes = list_strategy_boxes(runtime);
+    const StrategyBox* box = core::find_by_id(boxes, input.box_id);
+    if (!box) return not_found(input.box_id);
+    gateway::Gateway* gateway = runtime.own_gateway();
+    if (!gateway) return policy::member_statuses(*box, {}, core::Clock::system());
+    return gateway->state.strategy_runtime.read([&](const policy::StrategyRuntime& health) {
+        return policy::member_statuses(*box, health, gateway->state.clock);
+    });
+}
+
+}  // namespace ravo::app

@@ -1,0 +1,35 @@
+// Strategy boxes, as the user manages them.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "app/runtime.hpp"
+#include "gateway/policy/member_order.hpp"
+
+namespace ravo::app {
+
+struct SaveStrategyBoxInput {
+    policy::StrategyBox spec;
+
+    static constexpr std::string_view record_name = "SaveStrategyBoxInput";
+    static constexpr auto fields = std::tuple{core::required("spec", &SaveStrategyBoxInput::spec)};
+};
+
+struct StrategyBoxIdInput {
+    std::string box_id;
+
+    static constexpr std::string_view record_name = "StrategyBoxIdInput";
+    static constexpr auto fields =
+        std::tuple{core::required("box_id", &StrategyBoxIdInput::box_id)};
+};
+
+std::vector<policy::StrategyBox> list_strategy_boxes(AppRuntime& runtime);
+core::Result<policy::StrategyBox> save_strategy_box(AppRuntime& runtime,
+                                                    SaveStrategyBoxInput input);
+core::Result<void> delete_strategy_box(AppRuntime& runtime, StrategyBoxIdInput input);
+// How the members are doing, as far as the gateway of this program has tried them.
+core::Result<std::vector<policy::StrategyMemberStatus>> get_strategy_box_status(
+    AppRuntime& runtime, StrategyBoxIdInput input);
+
+}  // namespace ravo::app

@@ -1,0 +1,47 @@
+// A user's program in a test: a home of its own, and a gateway that takes any free port.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "app/runtime.hpp"
+#include "core/testing.hpp"
+#include "net/testing.hpp"
+
+namespace ravo::app {
+
+class TestProgram {
+public:
+    explicit TestProgram(settings::AppConfig config = {},
+                         const core::Environment& environment = {}) {
+        config.port = 0;
+        config.port_fallback_enabled = false;
+        store = std::make_shared<settings::ConfigStore>(settings::AppPaths(home / "config"),
+                                                        settings::FreeRoutes(environment), config);
+        runtime = std::make_unique<AppRuntime>(
+            store, takeover::User{home.path(), {{"SHELL", "/bin/bash"}}});
+    }
+
+    settings::ConfigSnapshot config() const { return store->config(); }
+    template <class T>
+    T wait(net::Task<T> task) {
+        return runtime->wait(std::move(task));
+    }
+    // Starts the gateway when that is not so yet.
+    std::uint16_t port() {
+        runtime->gateway().start().value();
+        return runtime->gateway().state.config()->port;
+    }
+
+    const core::TempDir home{core::memory_folder()};
+    std::shared_ptr<settings::ConfigStore> store;
+    std::unique_ptr<AppRuntime> runtime;
+};
+
+// What a failed operation says; empty when it did not fail.
+template <class T>
+std::string failure_of(const core::Result<T>& result) {
+    return result ? "" : result.error().message;
+}
+
+}  // namespace ravo::app
