@@ -7,6 +7,7 @@
 #include "core/by_id.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/model_list.hpp"
 #include "gateway/policy/error_hint.hpp"
 #include "net/client.hpp"
 #include "platform/lan.hpp"
@@ -18,14 +19,6 @@ using settings::AppConfig;
 
 std::string address(std::string_view host, std::uint16_t port, std::string_view path = "") {
     return fmt::format("http://{}:{}{}", host, port, path);
-}
-
-std::vector<std::string> ids_of_models(const json::value& answer) {
-    std::vector<std::string> ids;
-    if (const auto* models = core::as_array(core::find(&answer, "data")))
-        for (const auto& model : *models)
-            if (const auto id = core::as_text(core::find(&model, "id"))) ids.emplace_back(*id);
-    return ids;
 }
 
 }  // namespace
@@ -85,8 +78,7 @@ net::Task<LocalAccessInfo> get_local_access_info(AppRuntime& runtime) {
 
 net::Task<LocalModelsFetchReport> fetch_local_models(AppRuntime& runtime) {
     const AppConfig config = co_await runtime.config_with_listen_port();
-    net::Call call("GET", address("127.0.0.1", config.port, "/v1/models"), {}, {},
-                   std::chrono::seconds(10));
+    net::Call call("GET", config.listen_url() + "/v1/models", {}, {}, std::chrono::seconds(10));
     call.direct = true;
     const std::string key(core::trim(config.gateway_client_api_key));
     if (!key.empty()) call.headers.add("authorization", "Bearer " + key);
@@ -110,7 +102,7 @@ net::Task<LocalModelsFetchReport> fetch_local_models(AppRuntime& runtime) {
         report.error = policy::classify_http_error(*report.status, body);
     } else if (const auto models = core::parse_json(body)) {
         report.ok = true;
-        report.model_ids = ids_of_models(*models);
+        report.model_ids = gateway::model_ids(*models);
     } else {
         report.error = "响应不是合法 JSON：" + models.error().message;
     }

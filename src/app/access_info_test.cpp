@@ -2,8 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "core/testing.hpp"
-#include "net/testing.hpp"
+#include "app/testing.hpp"
 
 using namespace ravo;
 using testing::ElementsAre;
@@ -89,4 +88,12 @@ TEST(AccessInfo, AsksTheGatewayForItsModelsAsAClientWould) {
         EXPECT_THAT(text, testing::StartsWith(c.report));
         EXPECT_EQ(server.requests().back().headers.get("authorization"), "Bearer the-key");
     }
+}
+
+TEST(AccessInfo, AsksAGatewayWhereItListens) {
+    settings::AppConfig elsewhere = config();
+    elsewhere.host = "127.0.0.2";
+    app::TestProgram program(elsewhere);
+    program.port();
+    EXPECT_TRUE(program.wait(app::fetch_local_models(*program.runtime)).ok);
 }

@@ -1,4 +1,4 @@
-// A user's program in a test: a home of its own, and a gateway that takes any free port.
+// A user's program in a test: a home of its own, and a free port for its gateway.
 #pragma once
 
 #include <memory>
@@ -14,7 +14,7 @@ class TestProgram {
 public:
     explicit TestProgram(settings::AppConfig config = {},
                          const core::Environment& environment = {}) {
-        config.port = 0;
+        config.port = net::ClosedPort().port();
         config.port_fallback_enabled = false;
         store = std::make_shared<settings::ConfigStore>(settings::AppPaths(home / "config"),
                                                         settings::FreeRoutes(environment), config);

@@ -3,11 +3,9 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "core/token_usage.hpp"
-#include "gateway/forward.hpp"
+#include "free/ask.hpp"
 #include "gateway/policy/error_hint.hpp"
-#include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/chat_json.hpp"
-#include "net/client.hpp"
 
 namespace ravo::free_models {
 
@@ -27,23 +25,6 @@ ProbeReport failure(std::uint64_t latency_ms, std::string_view error) {
     return report;
 }
 
-net::Call question(const ProviderConfig& provider, ProviderProtocol protocol,
-                   net::Headers headers) {
-    json::object body{
-        {"model", provider.model_name},
-        {"messages", json::array{json::object{{"role", "user"}, {"content", "直接回复我在"}}}},
-        {"max_tokens", 64}};
-    std::string url;
-    if (protocol == ProviderProtocol::Anthropic) {
-        url = policy::build_target_url(provider.base_url, "v1/messages");
-    } else {
-        url = policy::chat_target(provider, "v1/chat/completions");
-        body["stream"] = false;
-    }
-    headers.set("content-type", "application/json");
-    return {"POST", std::move(url), std::move(headers), core::write_sorted(body), kTimeLimit};
-}
-
 struct Probe {
     int status = 0;  // 0: no answer
     ProbeReport report;
@@ -52,31 +33,23 @@ struct Probe {
 net::Task<Probe> probe(const ProviderConfig& provider, ProviderProtocol protocol,
                        const core::Clock& clock) {
     const bool anthropic = protocol == ProviderProtocol::Anthropic;
-    const auto credentials =
-        anthropic ? gateway::Credentials::AnthropicKey : gateway::Credentials::Bearer;
-    auto headers = gateway::copy_forward_headers({}, provider.api_key, credentials, {}, {});
-    if (!headers) co_return Probe{0, failure(0, headers.error().message)};
-
+    json::object question{
+        {"messages", json::array{json::object{{"role", "user"}, {"content", "直接回复我在"}}}},
+        {"max_tokens", 64}};
+    if (!anthropic) question["stream"] = false;
     const auto start = clock.steady();
-    const auto elapsed_ms = [&]() -> std::uint64_t {
-        return duration_cast<milliseconds>(clock.steady() - start).count();
-    };
-    auto answer = co_await net::send(question(provider, protocol, std::move(*headers)));
-    if (!answer)
-        co_return Probe{0, failure(elapsed_ms(), policy::classify_request_error(answer.error()))};
+    const auto reply = co_await ask(provider, protocol, std::move(question), kTimeLimit);
+    const std::uint64_t latency_ms = duration_cast<milliseconds>(clock.steady() - start).count();
+    if (!reply)
+        co_return Probe{0, failure(latency_ms, policy::classify_request_error(reply.error()))};
+    if (reply->ok())
+        co_return Probe{reply->status, report_from_body(reply->text, protocol, latency_ms)};
 
-    // Whoever sent a status has answered, even if the rest never comes.
-    const auto body = co_await net::read_all(*answer->body);
-    const std::uint64_t latency_ms = elapsed_ms();
-    const int status = answer->status;
-    const std::string text = core::to_utf8(body ? *body : "");
-    if (status >= 200 && status <= 299)
-        co_return Probe{status, report_from_body(text, protocol, latency_ms)};
-
-    const std::string error = core::mask_secret_in(text, provider.api_key);
+    const std::string error = core::mask_secret_in(reply->text, provider.api_key);
     core::log::warning(anthropic ? "probe_anthropic failed" : "probe_openai failed",
-                       {{"provider", provider.name}, {"status", status}, {"body", error}});
-    co_return Probe{status, failure(latency_ms, policy::classify_http_error(status, error))};
+                       {{"provider", provider.name}, {"status", reply->status}, {"body", error}});
+    co_return Probe{reply->status,
+                    failure(latency_ms, policy::classify_http_error(reply->status, error))};
 }
 
 // What the model says; what it thinks when it came no further.

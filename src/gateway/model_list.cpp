@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "core/json.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/policy/error_hint.hpp"
@@ -39,16 +38,21 @@ net::Task<core::Result<std::vector<std::string>>> list_openai_models(std::string
 
     const auto list = body ? core::parse_json(*body) : core::Result<json::value>(body.error());
     if (!list) co_return core::Error{"解析模型列表失败: " + list.error().message};
-    std::vector<std::string> models;
-    if (const auto* entries = core::as_array(core::find(&*list, "data")))
-        for (const auto& entry : *entries)
-            if (const auto id = core::as_text(core::find(&entry, "id"))) models.emplace_back(*id);
+    std::vector<std::string> models = model_ids(*list);
     if (models.empty()) {
         log::warning("list_openai_models returned empty data", {{"models_url", url}});
         co_return core::Error{"接口未返回可用模型，请手动填写 Model Name"};
     }
     std::ranges::sort(models);
     co_return models;
+}
+
+std::vector<std::string> model_ids(const json::value& list) {
+    std::vector<std::string> models;
+    if (const auto* entries = core::as_array(core::find(&list, "data")))
+        for (const auto& entry : *entries)
+            if (const auto id = core::as_text(core::find(&entry, "id"))) models.emplace_back(*id);
+    return models;
 }
 
 }  // namespace ravo::gateway

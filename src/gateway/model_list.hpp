@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "core/error.hpp"
+#include "core/json.hpp"
 #include "net/task.hpp"
 
 namespace ravo::gateway {
@@ -12,5 +12,8 @@ namespace ravo::gateway {
 // In alphabetical order, and never an empty list. Errors are written for the user.
 net::Task<core::Result<std::vector<std::string>>> list_openai_models(std::string base_url,
                                                                      std::string api_key);
+
+// The names in the answer of such an endpoint, in their order.
+std::vector<std::string> model_ids(const json::value& list);
 
 }  // namespace ravo::gateway

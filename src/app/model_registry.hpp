@@ -1,0 +1,52 @@
+// The models of each provider: fetched from it, switched on and off, probed.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "app/runtime.hpp"
+
+namespace ravo::app {
+
+struct ListModelRegistryInput {
+    std::string provider_id;
+
+    static constexpr std::string_view record_name = "ListModelRegistryInput";
+    static constexpr auto fields =
+        std::tuple{core::required("provider_id", &ListModelRegistryInput::provider_id)};
+};
+
+struct SetModelEnabledInput {
+    std::string provider_id;
+    std::string model_name;
+    bool enabled = false;
+
+    static constexpr std::string_view record_name = "SetModelEnabledInput";
+    static constexpr auto fields = std::tuple{
+        core::required("provider_id", &SetModelEnabledInput::provider_id),
+        core::required("model_name", &SetModelEnabledInput::model_name),
+        core::required("enabled", &SetModelEnabledInput::enabled),
+    };
+};
+
+struct ProbeModelsInput {
+    std::string provider_id;
+    std::vector<std::string> model_names;
+
+    static constexpr std::string_view record_name = "ProbeModelsInput";
+    static constexpr auto fields = std::tuple{
+        core::required("provider_id", &ProbeModelsInput::provider_id),
+        core::required("model_names", &ProbeModelsInput::model_names),
+    };
+};
+
+using ModelEntries = std::vector<policy::ModelEntry>;
+
+// Asks the provider for its models and puts the new ones on record.
+net::Task<core::Result<ModelEntries>> list_model_registry(AppRuntime& runtime,
+                                                          ListModelRegistryInput input);
+core::Result<void> set_model_enabled(AppRuntime& runtime, SetModelEnabledInput input);
+// Tries these models, three at a time, and puts on record how it went.
+net::Task<core::Result<ModelEntries>> probe_models(AppRuntime& runtime, ProbeModelsInput input);
+
+}  // namespace ravo::app

@@ -1,0 +1,27 @@
+// One short question to an upstream, for all probes.
+#pragma once
+
+#include <chrono>
+#include <string>
+
+#include "core/error.hpp"
+#include "core/json.hpp"
+#include "net/task.hpp"
+#include "settings/provider.hpp"
+
+namespace ravo::free_models {
+
+struct Reply {
+    int status = 0;
+    std::string text;  // empty when it broke off: whoever sent a status has answered
+
+    bool ok() const { return status >= 200 && status <= 299; }
+};
+
+// Asks for the provider's model in this protocol, whichever its own is. `question` lacks nothing
+// but the model.
+net::Task<core::Result<Reply>> ask(settings::ProviderConfig provider,
+                                   settings::ProviderProtocol protocol, json::object question,
+                                   std::chrono::milliseconds time_limit);
+
+}  // namespace ravo::free_models
