@@ -103,8 +103,8 @@ public:
     template <class Change>
     net::Task<std::invoke_result_t<Change&, AgentChange&>> change_agents(Change change) {
         const settings::AppConfig config = co_await config_with_listen_port();
-        auto work = [this, config, change = std::move(change)]() mutable {
-            return change_now(config, change);
+        auto work = [this, port = config.port, change = std::move(change)]() mutable {
+            return change_now(port, change);
         };
         co_return co_await net::run_blocking(std::move(work));
     }
@@ -123,11 +123,14 @@ public:
 
 private:
     template <class Change>
-    std::invoke_result_t<Change&, AgentChange&> change_now(const settings::AppConfig& config,
+    std::invoke_result_t<Change&, AgentChange&> change_now(std::uint16_t answering_port,
                                                            Change& change) {
         const auto lock = takeover::lock_agent_files(config_dir());
         if (!lock) return lock.error();
-        AgentChange now{situation_with(config), *config_store};
+        // Whoever had the lock before may have released agents.
+        settings::AppConfig config = *config_store->config();
+        config.port = answering_port;
+        AgentChange now{situation_with(std::move(config)), *config_store};
         auto changed = change(now);
         user_.write([&](takeover::User& user) { user = std::move(now.user); });
         return changed;

@@ -104,6 +104,23 @@ TEST_F(TakeoversTest, AgentsFollowWhateverIsEditedByHand) {
     EXPECT_THAT(shell_file(), HasSubstr("export ANTHROPIC_AUTH_TOKEN='edited-key'\n"));
 }
 
+// Another program releases the agent while this one looks for the gateway.
+TEST_F(TakeoversTest, AChangeGoesByTheNewestRecord) {
+    ASSERT_TRUE(runtime->wait(app::install_clients_env(*runtime, "claude")));
+    answering.answers([&](const auto&) {
+        (void)runtime->config_store->edit_config(
+            [](settings::AppConfig& config) { config.set_taken_over("claude-code", false); });
+        net::Answer health;
+        health.body = R"({"service":"RAVO"})";
+        return health;
+    });
+    const auto taken_over = runtime->wait(
+        runtime->change_agents([](app::AgentChange& agents) -> core::Result<std::string> {
+            return core::join(agents.config.agents_taken_over(), " ") + agents.config.listen_url();
+        }));
+    EXPECT_EQ(taken_over.value(), address);
+}
+
 TEST_F(TakeoversTest, AFailedTakeoverIsNotRecorded) {
     EXPECT_EQ(runtime->wait(app::apply_takeover_profile(*runtime, "foo")).error().message,
               "未找到接管模板：foo");
