@@ -29,6 +29,16 @@ net::Task<Result<bool>> start_in_background(AppRuntime& runtime) {
     co_return co_await wait_for_gateway(runtime, kAttempts);
 }
 
+// Whoever stops a gateway while it is being started means that one, too.
+net::Task<bool> was_stopped_meanwhile(AppRuntime& runtime) {
+    if (runtime.gateway_wanted) co_return false;
+    co_await stop_gateway_core(runtime);
+    co_return true;
+}
+core::Error stopped() {
+    return {"网关已停止"};
+}
+
 bool answers(const Result<bool>& started, std::string_view failure) {
     if (!started) core::log::warning(failure, {{"error", started.error().chain()}});
     return started && *started;
@@ -46,6 +56,8 @@ net::Task<Result<std::string>> ensure_gateway_running(AppRuntime& runtime) {
         if (!started) co_return started.error();
         if (!*started)
             co_return core::Error{"启动网关失败：健康检查未通过，请查看日志或更换监听端口"};
+        const bool unwanted = co_await was_stopped_meanwhile(runtime);
+        if (unwanted) co_return stopped();
         const auto told = co_await runtime.sync_client_endpoints_to_listen_port();
         if (!told) co_return told.error();
     }
@@ -62,16 +74,16 @@ net::Task<Result<void>> ensure_gateway_for_takeover(AppRuntime& runtime, bool ma
             "gateway_not_running:本地网关未运行，请先启动网关或使用「启动网关并接管」"};
 
     auto started = co_await start_here(runtime);
-    if (answers(started, "embedded gateway start failed, trying detached serve")) {
-        co_await runtime.sync_client_endpoints_to_listen_port();
-        co_return Result<void>();
-    }
-    started = co_await start_in_background(runtime);
-    if (answers(started, "detached gateway spawn failed"))
-        co_return co_await runtime.sync_client_endpoints_to_listen_port();
-    co_return core::Error{
-        "启动网关失败：端口可能被占用或系统拒绝监听。请检查配置端口、关闭占用程序，"
-        "或改用 9878 等端口后点击「修复接管」"};
+    const bool here = answers(started, "embedded gateway start failed, trying detached serve");
+    if (!here) started = co_await start_in_background(runtime);
+    if (!here && !answers(started, "detached gateway spawn failed"))
+        co_return core::Error{
+            "启动网关失败：端口可能被占用或系统拒绝监听。请检查配置端口、关闭占用程序，"
+            "或改用 9878 等端口后点击「修复接管」"};
+    const bool unwanted = co_await was_stopped_meanwhile(runtime);
+    if (unwanted) co_return stopped();
+    const auto told = co_await runtime.sync_client_endpoints_to_listen_port();
+    co_return here ? Result<void>() : told;
 }
 
 net::Task<void> stop_gateway_core(AppRuntime& runtime) {

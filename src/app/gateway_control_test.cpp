@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "app/gateway_status.hpp"
 #include "app/takeovers.hpp"
 #include "core/testing.hpp"
@@ -75,6 +77,15 @@ TEST_F(GatewayControl, OneGatewayServesAllPrograms) {
     EXPECT_FALSE(runtime.gateway_wanted);
 }
 
+TEST_F(GatewayControl, StoppingWinsOverAStartThatIsUnderWay) {
+    first.answers({net::Answer::silence()});  // so that the start takes a while
+    std::jthread starting([&] { (void)runtime.wait(app::ensure_gateway_running(runtime)); });
+    ASSERT_TRUE(net::eventually([&] { return runtime.gateway_wanted.load(); }));
+    runtime.wait(app::stop_gateway_core(runtime));
+    starting.join();
+    EXPECT_FALSE(runtime.gateway().is_running());
+}
+
 TEST_F(GatewayControl, NoAgentIsPointedAtAGatewayThatEndsWithItsCommand) {
     first.answers({{.body = R"({"service":"RAVO"})"}});
     ASSERT_TRUE(runtime.wait(app::install_clients_env(runtime, "claude")));
@@ -86,6 +97,8 @@ TEST_F(GatewayControl, NoAgentIsPointedAtAGatewayThatEndsWithItsCommand) {
 }
 
 TEST_F(GatewayControl, TheStatusIsThatOfTheGatewayThatAnswers) {
+    first.answers({net::Answer::silence()});
+    EXPECT_FALSE(status().running) << "and it is told soon";
     first.answers({{.status = 404}});
     EXPECT_FALSE(status().running);
     EXPECT_EQ(status().listen_port, first.port());

@@ -127,6 +127,20 @@ TEST_F(GatewaySettings, AGatewayOnAnotherPortIsLeftAloneByOtherChanges) {
     EXPECT_FALSE(log.has("RAVO gateway st"));
 }
 
+TEST_F(GatewaySettings, ABusyGatewayOpensAndClosesToTheNetworkOnOnePort) {
+    ASSERT_TRUE(runtime.gateway().start());
+    const std::uint16_t port = store->config()->port;
+    std::jthread client([&](const std::stop_token& ended) {
+        while (!ended.stop_requested()) answers(port);
+    });
+    for (int i = 0; i < 100; ++i) {
+        ASSERT_TRUE(
+            store->edit_config([&](AppConfig& config) { config.allow_lan_access = i % 2 == 0; }));
+        ASSERT_TRUE(runtime.gateway().follow_settings());
+        ASSERT_EQ(runtime.gateway().state.config()->port, port);
+    }
+}
+
 TEST_F(GatewaySettings, ManyChangesAtOnceAreAllKept) {
     ASSERT_TRUE(runtime.gateway().start());
     std::vector<std::uint16_t> ports;

@@ -56,6 +56,12 @@ Result<void> set_autostart(AppRuntime& runtime, bool enabled) {
     return store(runtime, &AppConfig::autostart, enabled);
 }
 
+Result<void> follow_console_settings(AppRuntime& runtime) {
+    const auto config = runtime.config_store->config();
+    const std::uint16_t port = config->webui_port;
+    return run_console(runtime, config->webui_enabled && port != 0, port);
+}
+
 WebUiSettingsView get_webui_settings(AppRuntime& runtime) {
     const auto config = runtime.config_store->config();
     WebUiSettingsView view{config->webui_enabled, config->webui_port, {}};
@@ -90,9 +96,8 @@ net::Task<Result<AppConfig>> update_gateway_and_console(AppRuntime& runtime,
                                                         core::Changes<GatewaySettings> changes) {
     const auto updated = co_await update_gateway_settings(runtime, std::move(changes));
     if (!updated) co_return updated.error();
-    const auto [enabled, port] = std::pair(updated->webui_enabled, updated->webui_port);
-    const auto moved = co_await net::run_blocking(
-        [&runtime, enabled, port] { return run_console(runtime, enabled, port); });
+    const auto moved =
+        co_await net::run_blocking([&runtime] { return follow_console_settings(runtime); });
     if (!moved)
         core::log::warning("局域网开关切换后重启 WebUI 失败", {{"error", moved.error().chain()}});
     co_return *updated;

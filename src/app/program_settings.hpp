@@ -49,6 +49,9 @@ struct WebUiSettingsView {
     };
 };
 
+// Starts or stops the console, as the settings say: for the start of the program.
+core::Result<void> follow_console_settings(AppRuntime& runtime);
+
 WebUiSettingsView get_webui_settings(AppRuntime& runtime);
 // The console follows at once.
 core::Result<WebUiSettingsView> set_webui_settings(AppRuntime& runtime, WebUiSettingsInput input);

@@ -106,14 +106,16 @@ core::Result<void> webui_off(Program& program) {
 }
 
 core::Result<void> webui_status(Program& program) {
-    const auto config = edit_settings(program, [](settings::AppConfig&) {});
-    if (!config) return config.error();
-    const std::uint16_t port = (*config)->webui_port;
-    print("webui_enabled={}", (*config)->webui_enabled);
+    const auto store =
+        settings::ConfigStore::load_or_init_config(program.environment, program.user);
+    if (!store) return store.error();
+    const auto config = (*store)->config();
+    const std::uint16_t port = config->webui_port;
+    print("webui_enabled={}", config->webui_enabled);
     print("webui_port={}", port);
-    if (!(*config)->webui_enabled) return {};
+    if (!config->webui_enabled) return {};
     print("访问地址（GUI 启动后可用，或 CLI 用 serve --webui）：");
-    if ((*config)->allow_lan_access)
+    if (config->allow_lan_access)
         for (const auto& host : platform::lan_ipv4_addrs()) print("  http://{}:{}", host, port);
     else
         print("  局域网访问未开启：WebUI 只绑回环，仅本机可访问");
