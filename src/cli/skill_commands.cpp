@@ -43,7 +43,7 @@ void print_head(const fs::path& skill_md) {
     if (lines.back().empty()) lines.pop_back();
     print("\n--- SKILL.md 前 30 行 ---");
     for (std::size_t i = 0; i < std::min(lines.size(), kLines); ++i)
-        print("{}", core::printable(std::string(core::trim_end(lines[i], '\r'))));
+        print("{}", core::printable(core::trim_end(lines[i], '\r')));
 }
 
 using Keywords = std::vector<std::string>;

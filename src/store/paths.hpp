@@ -13,16 +13,12 @@
 
 #include "core/clock.hpp"
 #include "core/files.hpp"
-#include "settings/paths.hpp"
 #include "takeover/user.hpp"
 
 namespace ravo::store {
 
 struct StorePaths {
     explicit StorePaths(const std::filesystem::path& config_dir);
-    static StorePaths from_app(const settings::AppPaths& paths) {
-        return StorePaths(paths.config_dir);
-    }
 
     std::filesystem::path root;
     std::filesystem::path skills_dir;     // the library: a folder a skill, named by its id
