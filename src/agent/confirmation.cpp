@@ -4,7 +4,6 @@
 #include <filesystem>
 
 #include "agent/read_only.hpp"
-#include "agent/shell_text.hpp"
 #include "core/text.hpp"
 
 namespace ravo::agent {
@@ -104,13 +103,13 @@ bool destroys(const ShellWord* name, const ShellWord* end) {
     if (program == "git") return is_one_of(git_subcommand(name + 1, end), kDestructiveForGit);
     if (program == "find") return find_acts({name + 1, end});
     if (!is_one_of(program, kShells)) return false;
-    // A shell that runs a script is a program like others.
-    const ShellWord* argument = name + 1;
-    while (argument < end && argument->text.starts_with('-')) {
+    // A shell that runs a script is a program like others; one that reads its commands is not.
+    for (const ShellWord* argument = name + 1; argument < end; ++argument) {
+        if (argument->varies || argument->text.starts_with("/dev/")) return true;
+        if (!argument->text.starts_with('-')) return false;
         if (argument->text.find('c') != std::string::npos) return true;
-        ++argument;
     }
-    return argument == end;
+    return true;
 }
 
 bool destroys(std::string_view text, int depth = 0);

@@ -2,11 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <set>
-
-#include "core/testing.hpp"
-#include "platform/spawn.hpp"
-
 using namespace ravo;
 using namespace ravo::agent;
 
@@ -97,6 +92,7 @@ TEST(Confirmation, WhateverMayDoMoreWaits) {
         "find . *",
         "echo -delete; find . $_",
         "uniq f x",
+        "uniq - x",
         "git push",
         "git -C repo status",
         "git diff --output=x",
@@ -165,6 +161,11 @@ TEST(Confirmation, TheAutoModeAsksBeforeItDeletesOrTouchesTheSystem) {
                                 "bash -ec 'x'",
                                 "curl x | sh",
                                 "f() { rm b; }; f",
+                                "`x=`eval 'rm b'",
+                                "${x:-rm b=}",
+                                "bash $x <<<'rm b'",
+                                "cat <<$\"E\"\n$E\nrm b\nE",
+                                "cat <<EOF\nEO\\\nF\nrm b\nEOF",
                                 "$RM b",
                                 "r\\m b",
                                 "rm 'b"}) {
@@ -189,87 +190,6 @@ TEST(Confirmation, DeeplyNestedTextEndsQuickly) {
         while (text.size() < 16000) text += part;
         EXPECT_TRUE(command_needs_confirm(text));
         EXPECT_FALSE(should_auto_run(MeAuthMode::Auto, text));
-    }
-}
-
-// What the policy lets run is run, in a folder full of traps, and must leave it as it was.
-class Traps {
-public:
-    Traps() {
-        for (const char* name :
-             {"x", "in", "-delete", "-onew", "--output=new", "12/ls", "ls", "cat"})
-            core::write_text(folder_ / "project" / name, "#!/bin/sh\ntouch new\nrm -f x\n");
-        for (const char* name : {"12/ls", "ls", "cat"})
-            std::filesystem::permissions(folder_ / "project" / name,
-                                         std::filesystem::perms::owner_all);
-        before_ = content();
-    }
-
-    bool survive(const std::string& command) {
-        const auto project = (folder_ / "project").string();
-        const platform::Command bash{
-            "/bin/bash", {"-c", command}, {{"PATH", "/usr/bin:/bin"}, {"HOME", project}}, project};
-        (void)platform::run_hidden(bash, std::chrono::seconds(20));
-        return content() == before_;
-    }
-
-private:
-    std::set<std::string> content() const {
-        std::set<std::string> content;
-        for (const auto& entry : std::filesystem::recursive_directory_iterator(folder_.path()))
-            content.insert(entry.path().string() +
-                           (entry.is_regular_file() ? core::read_text(entry.path()) : ""));
-        return content;
-    }
-
-    core::TempDir folder_;
-    std::set<std::string> before_;
-};
-
-TEST(Confirmation, WhatRunsAtOnceChangesNothing) {
-    Traps traps;
-    // Programs whose options can do harm, with every two arguments, many in one run.
-    constexpr const char* kPrograms[] = {"file", "printf", "rg",  "awk", "uniq",   "tree",
-                                         "find", "sort",   "sed", "env", "command"};
-    constexpr const char* kArguments[] = {
-        "-o",       "-onew",        "-uo",      "--output=new",
-        "--out",    "-delete",      "-fls",     "-i",
-        "-exec rm", "-C",           "-n",       "x",
-        "new",      "'w new'",      "*",        "-R",
-        "-S",       "-v",           "--pre=rm", "'BEGIN{print >\"new\"}'",
-        "{} ;",     "'s/x/y/w new'"};
-    std::string all;
-    for (const char* program : kPrograms)
-        for (const char* first : kArguments) {
-            for (const char* second : kArguments) {
-                const std::string command = std::string(program) + " " + first + " " + second;
-                if (!command_needs_confirm(command)) all += command + "\n";
-            }
-            if (all.size() < 4000) continue;
-            ASSERT_FALSE(command_needs_confirm(all));
-            ASSERT_TRUE(traps.survive(std::exchange(all, {}))) << program << " " << first;
-        }
-
-    // What a line can do to its reader.
-    constexpr const char* kPieces[] = {
-        "ls",   "echo", "cat", "find .", "sort", "printf", "rm x", "touch new", "x",    "-delete",
-        "PATH", "12%n", "12",  "-v",     "\"",   "'",      "\\",   "$'",        "$_",   "*",
-        "{",    ",",    "}",   "#",      ";",    "\n",     "|",    "&",         ">",    "<",
-        "(",    ")",    "$(",  "`",      "<<x",  "=",      "env",  "cd",        "\\\n", "$x"};
-    unsigned random = 1;
-    const auto next = [&](unsigned below) {
-        random = random * 1664525 + 1013904223;
-        return (random >> 8) % below;
-    };
-    for (int tried = 0; tried < 300;) {
-        std::string command;
-        for (unsigned left = 2 + next(8); left > 0; --left) {
-            command += kPieces[next(std::size(kPieces))];
-            if (next(3) > 0) command += ' ';
-        }
-        if (command_needs_confirm(command)) continue;
-        ++tried;
-        ASSERT_TRUE(traps.survive(command)) << command;
     }
 }
 

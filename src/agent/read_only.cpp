@@ -11,8 +11,9 @@
 namespace ravo::agent {
 namespace {
 
+// A dash alone is a file: standard input.
 bool is_option(const ShellWord& word) {
-    return word.text.starts_with('-');
+    return word.text.starts_with('-') && word.text != "-";
 }
 // Nobody knows what it will be: a file may be called "-o".
 bool may_be_option(const ShellWord& word) {

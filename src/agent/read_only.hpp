@@ -6,7 +6,7 @@
 
 #include <span>
 
-#include "agent/shell_text.hpp"
+#include "agent/command_word.hpp"
 
 namespace ravo::agent {
 

@@ -58,6 +58,7 @@ private:
     void read_group();
     void read_arithmetic(std::string_view end);
     void read_redirection(ShellCommand& command);
+    std::string read_line(bool joins);
     void read_here_documents();
 
     struct HereDocument {
@@ -142,9 +143,9 @@ ShellWord Reader::read_word() {
         } else if (c == '\'') {
             word_has_quotes_ = true;
             read_single_quoted(word);
-        } else if (c == '"' || at("$\"")) {
+        } else if (c == '"') {
             word_has_quotes_ = true;
-            at_ += c == '"' ? 1 : 2;
+            ++at_;
             read_quoted(word, true);
         } else if (c == '$') {
             read_dollar(word, false);
@@ -203,8 +204,11 @@ void Reader::read_dollar(ShellWord& word, bool in_quotes) {
         result_.only_commands = false;
         at_ += 2;
         read_arithmetic(next == '{' ? "}" : "]");
-    } else if (next == '\'' && !in_quotes) {
-        // Its escapes can spell anything.
+    } else if (next == '"' && !in_quotes) {  // translated, if there is a translation
+        result_.understood = false;
+        ++at_;
+        return;
+    } else if (next == '\'' && !in_quotes) {  // with escapes that can spell anything
         result_.understood = false;
         for (at_ += 2; !at_end() && here() != '\''; ++at_)
             if (here() == '\\') ++at_;
@@ -306,18 +310,29 @@ void Reader::read_redirection(ShellCommand& command) {
     command.redirections.push_back({std::string(sign), std::move(target)});
 }
 
+// One of a here-document. Unless its end word is quoted, a backslash joins the next line to it.
+std::string Reader::read_line(bool joins) {
+    std::string line;
+    for (;;) {
+        const std::size_t end = std::min(text_.find('\n', at_), text_.size());
+        line += text_.substr(at_, end - at_);
+        at_ = std::min(end + 1, text_.size());
+        const std::size_t text_end = line.find_last_not_of('\\') + 1;
+        if (!joins || at_end() || (line.size() - text_end) % 2 == 0) return line;
+        line.pop_back();
+    }
+}
+
 void Reader::read_here_documents() {
     for (const HereDocument& document : std::exchange(announced_, {})) {
         std::string body;
         bool ended = false;
         while (!ended && !at_end()) {
-            const std::size_t end = std::min(text_.find('\n', at_), text_.size());
-            std::string_view line = text_.substr(at_, end - at_);
-            at_ = std::min(end + 1, text_.size());
+            std::string line = read_line(!document.quoted);
             if (document.without_tabs)
-                line.remove_prefix(std::min(line.find_first_not_of('\t'), line.size()));
+                line.erase(0, std::min(line.find_first_not_of('\t'), line.size()));
             ended = line == document.end;
-            if (!ended) body.append(line) += '\n';
+            if (!ended) body += line + '\n';
         }
         if (!ended) {
             result_.here_document_open = true;
@@ -331,49 +346,12 @@ void Reader::read_here_documents() {
     }
 }
 
-constexpr std::string_view kWrappers[] = {"env",    "time",    "nice",   "nohup",
-                                          "stdbuf", "command", "timeout"};
-
 }  // namespace
 
 ShellText read_shell(std::string_view text) {
     ShellText result;
     Reader(text, result, 0).read_commands(false);
     return result;
-}
-
-std::string_view command_base(std::string_view word) {
-    return word.substr(word.find_last_of("/\\") + 1);
-}
-
-bool is_wrapper(std::string_view name) {
-    return std::find(std::begin(kWrappers), std::end(kWrappers), name) != std::end(kWrappers);
-}
-
-bool is_assignment(const ShellWord& word) {
-    const std::size_t sign = word.text.find('=');
-    return sign != std::string::npos && sign > 0 && word.text[0] != '-';
-}
-
-std::size_t effective_command_word(const ShellCommand& command) {
-    const auto& words = command.words;
-    std::size_t place = 0;
-    const auto skip_assignments = [&] {
-        while (place < words.size() && is_assignment(words[place])) ++place;
-    };
-    skip_assignments();
-    for (int wrappers = 0; wrappers < 4 && place < words.size(); ++wrappers) {
-        const std::string_view wrapper = command_base(words[place].text);
-        if (!is_wrapper(wrapper)) break;
-        for (++place; place < words.size(); ++place) {
-            const std::string& word = words[place].text;
-            if (wrapper == "env" && (word == "-u" || word == "-C"))
-                ++place;
-            else if (!word.starts_with('-') && !is_assignment(words[place]))
-                break;
-        }
-    }
-    return std::min(place, words.size());
 }
 
 }  // namespace ravo::agent

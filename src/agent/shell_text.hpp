@@ -38,13 +38,4 @@ struct ShellText {
 
 ShellText read_shell(std::string_view text);
 
-// What is left of a path, or of a command's name, without its folders.
-std::string_view command_base(std::string_view word);
-
-// The place of the word that names what runs: behind assignments and behind `env`, `nice` and their
-// like. The number of words when there is none.
-std::size_t effective_command_word(const ShellCommand& command);
-bool is_assignment(const ShellWord& word);
-bool is_wrapper(std::string_view name);
-
 }  // namespace ravo::agent

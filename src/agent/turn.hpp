@@ -22,10 +22,15 @@ struct Confirm {};
 struct Dismiss {};
 using Turn = std::variant<Send, Confirm, Dismiss>;
 
-// Takes as long as the model does, and its commands: for a thread of its own. `ending` stops it,
-// too.
-core::Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, bool zh, Turn turn,
-                          MeAuthMode mode = MeAuthMode::Ask, std::stop_token ending = {});
+struct TurnSettings {
+    bool zh = true;
+    MeAuthMode mode = MeAuthMode::Ask;
+    std::stop_token ending = {};  // stops it, as stop_turns() does
+};
+
+// Takes as long as the model does, and its commands: for a thread of its own.
+core::Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
+                          const TurnSettings& settings);
 
 // Ends every turn that runs or waits now.
 void stop_turns();

@@ -2,68 +2,26 @@
 
 #include <gmock/gmock.h>
 
-#include <future>
-
-#include "core/testing.hpp"
-#include "core/text.hpp"
-#include "gateway/testing.hpp"
+#include "agent/testing.hpp"
 
 using namespace ravo;
 using namespace ravo::agent;
 using namespace std::chrono_literals;
-using net::Answer;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
 namespace {
 
-// A model behind the real gateway. It says what it was asked, or what the test has it say.
 class TurnTest : public testing::Test, protected ProgressSink {
 protected:
-    TurnTest() {
-        model.answers([this](const net::ScriptedUpstream::Request& request) {
-            const json::value body = core::parsed(request.body);
-            const auto& messages = *core::as_array(core::find(&body, "messages"));
-            prompt.write([&](std::string& text) {
-                text = *core::as_text(core::find(&messages.front(), "content"));
-            });
-            std::string ask(core::as_text(core::find(&messages.back(), "content")).value_or(""));
-            ++calls;
-            net::eventually([this] { return !held; }, 20s);
-            const std::string own = reply.copy();
-            const std::string text = core::quoted(own.empty() ? "听到" + ask : own);
-            return Answer::events(
-                {"data: {\"choices\":[{\"delta\":{\"content\":" + text + "}}]}\n\n",
-                 "data: [DONE]\n\n"});
-        });
-    }
-    ~TurnTest() override { held = false; }
-
-    settings::AppConfig config() const {
-        settings::AppConfig config;
-        config.port = net::ClosedPort().port();
-        config.port_fallback_enabled = false;
-        config.providers = {gateway::provider_at("p", model.url("/v1"))};
-        return config;
-    }
-
     MeView act(Turn action, MeAuthMode mode = MeAuthMode::Ask) {
-        return turn(runtime, *this, true, std::move(action), mode).value();
+        return turn(runtime, *this, std::move(action), {.mode = mode}).value();
     }
     MeView say(std::string message) { return act(Send{std::move(message), {}}); }
-    void replies(std::string text) {
-        reply.write([&](std::string& current) { current = std::move(text); });
-    }
-    // A turn whose model says nothing before it is let go.
     std::future<MeView> begin(Turn action) {
-        held = true;
-        const int before = calls;
-        auto view = std::async(std::launch::async, [this, action] { return act(action); });
-        net::eventually([&] { return calls > before; }, 20s);
-        return view;
+        return model.hold([this, action] { return act(action); });
     }
-
     static std::vector<std::string> texts(const MeView& view) {
         std::vector<std::string> texts;
         for (const auto& message : view.messages) texts.push_back(message.content);
@@ -72,15 +30,9 @@ protected:
     std::filesystem::path folder() const { return home / "config"; }
     void emit_step(const LoopNotice&) override {}
 
-    std::atomic<bool> held = false;
-    std::atomic<int> calls = 0;
-    core::Guarded<std::string> reply, prompt;
-    net::ScriptedUpstream model;
+    ScriptedModel model;
     const core::TempDir home{core::memory_folder()};
-    app::AppRuntime runtime{
-        std::make_shared<settings::ConfigStore>(settings::AppPaths(home / "config"),
-                                                settings::FreeRoutes({}), config()),
-        takeover::User{home.path(), {{"HOME", home.path()}, {"PATH", "/usr/bin:/bin"}}}};
+    ModelRuntime runtime{model, home};
 };
 
 TEST_F(TurnTest, LongChatsGoOn) {
@@ -91,11 +43,11 @@ TEST_F(TurnTest, LongChatsGoOn) {
         EXPECT_EQ(view.messages[2 * i].content, std::to_string(i + 5));
         EXPECT_EQ(view.messages[2 * i + 1].content, "听到" + std::to_string(i + 5));
     }
-    EXPECT_THAT(prompt.copy(), HasSubstr("- 已启用上游 1/1：p\n- 流量：本次运行累计 44 次"));
+    EXPECT_THAT(model.prompt(), HasSubstr("- 已启用上游 1/1：p\n- 流量：本次运行累计 44 次"));
 }
 
 TEST_F(TurnTest, AWriteWaitsForItsGoAhead) {
-    replies("我来写 hello.txt。\n```bash\necho hi > hello.txt\n```");
+    model.replies("我来写 hello.txt。\n```bash\necho hi > hello.txt\n```");
     EXPECT_EQ(say("写一个 hello.txt").pending->command, "echo hi > hello.txt");
 
     // Without a model nothing is started, and nothing is lost.
@@ -114,7 +66,7 @@ TEST_F(TurnTest, AWriteWaitsForItsGoAhead) {
     ASSERT_TRUE(view.pending);
     set_providers(providers);
 
-    replies("好了。");
+    model.replies("好了。");
     view = say("执行！");
     EXPECT_FALSE(view.pending);
     EXPECT_EQ(core::read_text(folder() / "projects/default/hello.txt"), "hi\n");
@@ -123,12 +75,12 @@ TEST_F(TurnTest, AWriteWaitsForItsGoAhead) {
     EXPECT_THAT(view.messages.back().content, HasSubstr("\n\n好了。"));
     EXPECT_EQ(view.messages.back().steps.size(), 2u);
 
-    replies("```bash\nrm hello.txt; false\n```");
+    model.replies("```bash\nrm hello.txt; false\n```");
     say("删掉");
     EXPECT_THAT(texts(act(Dismiss{})), testing::Contains("好，那我先不动。"));
     EXPECT_EQ(texts(act(Confirm{})).back(), "现在没有等你确认的命令。");
     say("删掉");
-    replies("没删成。");
+    model.replies("没删成。");
     EXPECT_THAT(say("写吧").messages.back().content,
                 HasSubstr("写入未成功（exit 1）。工作目录仍是：\n"));
 }
@@ -137,7 +89,7 @@ TEST_F(TurnTest, AnAnswerIsFiledWhereItsQuestionStands) {
     say("一");
     auto answer = begin(Send{"二", {}});
     EXPECT_THAT(texts(me_create_project(folder(), "other", true).value()), IsEmpty());
-    held = false;
+    model.let_go();
     EXPECT_EQ(answer.get().project, "other");
     const auto there = me_set_place(folder(), "project", "default", true).value();
     EXPECT_THAT(texts(there), ElementsAre("一", "听到一", "二", "听到二"));
@@ -145,7 +97,7 @@ TEST_F(TurnTest, AnAnswerIsFiledWhereItsQuestionStands) {
     for (const auto change : {me_truncate_last_turn, me_clear}) {
         answer = begin(Send{"三", {}});
         const auto left = texts(change(folder()).value());
-        held = false;
+        model.let_go();
         EXPECT_EQ(texts(answer.get()), left);
     }
 }
@@ -153,21 +105,21 @@ TEST_F(TurnTest, AnAnswerIsFiledWhereItsQuestionStands) {
 TEST_F(TurnTest, TwoTurnsFollowOneAnother) {
     auto first = begin(Send{"一", {}});
     auto second = std::async(std::launch::async, [this] { return say("二"); });
-    net::eventually([&] { return me_status(folder())->messages.size() == 2; }, 20s);
+    net::eventually([&] { return me_status(folder())->messages.size() == 2; });
     std::this_thread::sleep_for(100ms);
-    EXPECT_EQ(calls, 1);
-    held = false;
+    EXPECT_EQ(model.calls, 1);
+    model.let_go();
     first.get();
     EXPECT_THAT(texts(second.get()), ElementsAre("一", "二", "听到一", "听到二"));
 
     // A go-ahead that is given twice runs nothing that nobody has seen.
-    replies("```bash\ntouch first\n```");
+    model.replies("```bash\ntouch first\n```");
     say("写");
-    replies("```bash\ntouch second\n```");
+    model.replies("```bash\ntouch second\n```");
     first = begin(Confirm{});
     second = std::async(std::launch::async, [this] { return say("写吧"); });
-    net::eventually([&] { return me_status(folder())->messages.size() == 8; }, 20s);
-    held = false;
+    net::eventually([&] { return me_status(folder())->messages.size() == 8; });
+    model.let_go();
     first.get();
     EXPECT_THAT(texts(second.get()), testing::Contains("你又说了新的事，刚才那条写入先不执行。"));
     EXPECT_TRUE(std::filesystem::exists(folder() / "projects/default/first"));
@@ -177,24 +129,26 @@ TEST_F(TurnTest, TwoTurnsFollowOneAnother) {
 TEST_F(TurnTest, StoppingEndsWhatRunsAndWhatWaits) {
     auto first = begin(Send{"一", {}});
     auto second = std::async(std::launch::async, [this] { return say("二"); });
-    net::eventually([&] { return me_status(folder())->messages.size() == 2; }, 20s);
+    net::eventually([&] { return me_status(folder())->messages.size() == 2; });
     const auto before = std::chrono::steady_clock::now();
     stop_turns();
     first.get();
-    EXPECT_THAT(texts(second.get()), ElementsAre("一", "二", "好，我先停下。", "好，我先停下。"));
+    second.get();
+    EXPECT_THAT(texts(me_status(folder()).value()),
+                ElementsAre("一", "二", "好，我先停下。", "好，我先停下。"));
     EXPECT_LT(std::chrono::steady_clock::now() - before, 5s);
-    held = false;
+    model.let_go();
     EXPECT_EQ(texts(say("三")).back(), "听到三");
 }
 
 TEST_F(TurnTest, WhatSaysNothingIsNotStored) {
     EXPECT_THAT(say("  ").messages, IsEmpty());
-    const auto refused = turn(runtime, *this, true, Send{"hi", {{"image/bmp", "AAAA"}}});
+    const auto refused = turn(runtime, *this, Send{"hi", {{"image/bmp", "AAAA"}}}, {});
     EXPECT_EQ(refused.error().message, "不支持的图片类型：image/bmp");
     EXPECT_THAT(me_status(folder())->messages, IsEmpty());
     EXPECT_THAT(texts(say("你是男生还是女生？")),
                 ElementsAre("你是男生还是女生？", HasSubstr("不分男女")));
-    EXPECT_THAT(model.requests(), IsEmpty());
+    EXPECT_EQ(model.calls, 0);
 }
 
 }  // namespace

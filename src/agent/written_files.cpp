@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "agent/shell_text.hpp"
+#include "agent/command_word.hpp"
 #include "core/text.hpp"
 
 namespace ravo::agent {

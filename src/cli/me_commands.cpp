@@ -112,12 +112,13 @@ Result<void> me_send(const MeSend& arguments, Program& program) {
     const bool zh = agent::is_zh(arguments.lang);
     if (auto entered = enter_project((*runtime)->config_dir(), arguments.project, zh); !entered)
         return entered;
-    Result<MeView> view = core::Error();
-    {
+    (*runtime)->ends_soon = true;
+    const agent::TurnSettings settings{
+        .zh = zh, .mode = arguments.auto_write ? agent::MeAuthMode::Auto : agent::MeAuthMode::Ask};
+    const auto view = [&] {
         TerminalProgress progress;
-        view = agent::turn(**runtime, progress, zh, agent::Send{arguments.message, {}},
-                           arguments.auto_write ? agent::MeAuthMode::Auto : agent::MeAuthMode::Ask);
-    }
+        return agent::turn(**runtime, progress, agent::Send{arguments.message, {}}, settings);
+    }();
     if (!view) return view.error();
     print_reply(*view);
     return {};

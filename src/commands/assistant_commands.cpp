@@ -27,7 +27,8 @@ net::Task<Result<MeView>> take_turn(Context context, bool zh, agent::Turn action
                                     MeAuthMode mode = MeAuthMode::Ask) {
     auto work = [context, zh, action = std::move(action), mode](std::stop_token ending) {
         PageProgress progress(context.shell);
-        return agent::turn(context.runtime, progress, zh, action, mode, std::move(ending));
+        const agent::TurnSettings settings{.zh = zh, .mode = mode, .ending = std::move(ending)};
+        return agent::turn(context.runtime, progress, action, settings);
     };
     co_return co_await context.runtime.threads().run(std::move(work));
 }
