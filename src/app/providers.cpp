@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "app/free_channel.hpp"
 #include "core/by_id.hpp"
 #include "core/text.hpp"
 #include "free/route_ping.hpp"
@@ -26,12 +27,20 @@ Result<void> validate_provider_input(const ProviderInput& input) {
     return {};
 }
 
+// The free endpoints are other people's: the user has to know what that means first.
+Result<void> check_disclaimer(const AppConfig& config) {
+    if (config.experimental_free_disclaimer_accepted) return {};
+    return Error{"free_disclaimer_required:请先在模型配置 → 实验·免费通道「设置」中确认免责声明"};
+}
+
 Result<void> save_free_provider(AppConfig& config, const settings::FreeRoutes& free_routes,
                                 const ProviderInput& input) {
     ProviderConfig* provider = core::find_by_id(config.providers, *input.id);
     if (!provider) return Error{"实验免费通道不存在"};
     if (!free_routes.route_for_model(input.model_name))
         return Error{"该模型不在免费实验通道候选列表中"};
+    if (input.enabled && !provider->enabled)
+        if (auto agreed = check_disclaimer(config); !agreed) return agreed;
     provider->model_name = input.model_name;
     provider->enabled = input.enabled;
     free_routes.apply_route(*provider);
@@ -75,39 +84,14 @@ void choose_another(AppConfig& config, std::string_view id) {
 }
 
 Result<void> switch_provider(AppConfig& config, const std::string& id, bool enabled) {
-    if (enabled && settings::is_experimental_free_id(id) &&
-        !config.experimental_free_disclaimer_accepted)
-        return Error{
-            "free_disclaimer_required:请先在模型配置 → 实验·免费通道「设置」中确认免责声明"};
+    if (enabled && settings::is_experimental_free_id(id))
+        if (auto agreed = check_disclaimer(config); !agreed) return agreed;
     ProviderConfig* provider = core::find_by_id(config.providers, id);
     if (!provider) return Error{"模型配置不存在"};
     provider->enabled = enabled;
     if (!enabled) choose_another(config, id);
     if (enabled && !config.active_provider_id) config.active_provider_id = id;
     return {};
-}
-
-// Leaves the free provider on its model when that answers.
-void choose_answering_model(AppConfig& config, const settings::FreeRoutes& free_routes,
-                            const std::vector<settings::FreeModelProbe>& probes) {
-    const auto free = std::ranges::find_if(config.providers, [](const ProviderConfig& provider) {
-        return settings::is_experimental_free_id(provider.id);
-    });
-    if (free == config.providers.end()) return;
-    std::vector<std::string> answering;
-    for (const auto& probe : probes)
-        if (probe.available) answering.push_back(probe.name);
-    free->last_checked_at = core::Clock::system().utc();
-    if (answering.empty()) {
-        free->status = settings::ProviderStatus::Unavailable;
-        free->last_error = "免费实验通道暂无可用模型，请稍后重试";
-        return;
-    }
-    free->status = settings::ProviderStatus::Available;
-    free->last_error.reset();
-    if (!core::lists_ignoring_case(answering, trim(free->model_name)))
-        free->model_name = *settings::pick_preferred_model(answering);
-    free_routes.apply_route(*free);
 }
 
 ProviderViews views(const AppConfig& config) {
@@ -158,7 +142,14 @@ net::Task<Result<ProviderViews>> set_provider_enabled(AppRuntime& runtime, std::
     const auto& free_routes = runtime.config_store->free_routes();
     const auto probes = co_await free_models::probe_free_models(free_routes);
     auto settle = [probes, free_routes](AppConfig& config) {
-        choose_answering_model(config, free_routes, probes);
+        record_free_probes(config, free_routes, probes, [&](ProviderConfig& free) {
+            std::vector<std::string> answering;
+            for (const auto& probe : probes)
+                if (probe.available) answering.push_back(probe.name);
+            if (!core::lists_ignoring_case(answering, trim(free.model_name)))
+                free.model_name = *settings::pick_preferred_model(answering);
+            free_routes.apply_route(free);
+        });
     };
     co_return co_await edit_providers(runtime, std::move(settle));
 }

@@ -125,7 +125,11 @@ TEST_F(Providers, TheFreeOneMovesToAModelThatAnswers) {
         })
         .value();
     const auto enable = [&] { return program.wait(set_provider_enabled(runtime, kFree, true)); };
+    ProviderInput form = input("renamed");
+    form.id = kFree;
+    form.model_name = " AUTO/free ";
     EXPECT_THAT(failure_of(enable()), StartsWith("free_disclaimer_required:"));
+    EXPECT_THAT(failure_of(save(form)), StartsWith("free_disclaimer_required:"));
     EXPECT_FALSE(stored(kFree).enabled);
 
     program.store
@@ -146,9 +150,6 @@ TEST_F(Providers, TheFreeOneMovesToAModelThatAnswers) {
     EXPECT_EQ(stored(kFree).status, ProviderStatus::Unavailable);
     EXPECT_EQ(stored(kFree).last_error, "免费实验通道暂无可用模型，请稍后重试");
 
-    ProviderInput form = input("renamed");
-    form.id = kFree;
-    form.model_name = " AUTO/free ";
     ASSERT_TRUE(save(form));
     EXPECT_EQ(stored(kFree).model_name, "auto/free");
     EXPECT_EQ(stored(kFree).name, "实验·免费通道");

@@ -50,6 +50,7 @@ struct Command {
     bool in_window = true;
     bool in_console = true;
     bool at_once = false;
+    bool ends_with_page = false;
 
     constexpr Command window_only() const {
         Command command = *this;
@@ -60,6 +61,13 @@ struct Command {
     constexpr Command on_main_thread() const {
         Command command = window_only();
         command.at_once = true;
+        return command;
+    }
+    // For work that only asks, or changes one file at its very end: when the console's page has
+    // gone, nobody needs it any more. Everything else goes on to its end.
+    constexpr Command droppable() const {
+        Command command = *this;
+        command.ends_with_page = true;
         return command;
     }
     // For the other half of a name that the two surfaces answer differently.

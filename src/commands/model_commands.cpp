@@ -1,3 +1,4 @@
+#include "app/free_channel.hpp"
 #include "app/model_registry.hpp"
 #include "app/model_tests.hpp"
 #include "app/providers.hpp"
@@ -13,12 +14,18 @@ std::span<const Command> model_commands() {
         command<app::set_provider_enabled>("set_provider_enabled", "id", "enabled"),
         command<app::set_active_provider>("set_active_provider", alone("id")),
         command<app::test_provider>("test_provider", alone("id")),
-        command<app::test_provider_draft>("test_provider_draft", "input", "modelName"),
-        command<app::test_provider_models>("test_provider_models", alone("id")),
-        command<app::list_provider_models>("list_provider_models", "input"),
-        command<app::list_model_registry>("list_model_registry", "input"),
+        command<app::test_provider_draft>("test_provider_draft", "input", "modelName").droppable(),
+        command<app::test_provider_models>("test_provider_models", alone("id")).droppable(),
+        command<app::list_provider_models>("list_provider_models", "input").droppable(),
+        command<app::list_model_registry>("list_model_registry", "input").droppable(),
         command<app::set_model_enabled>("set_model_enabled", "input"),
-        command<app::probe_models>("probe_models", "input"),
+        command<app::probe_models>("probe_models", "input").droppable(),
+        command<app::list_experimental_free_candidates>("list_experimental_free_candidates"),
+        command<app::list_experimental_free_probe_cache>("list_experimental_free_probe_cache"),
+        command<app::probe_experimental_free_model>("probe_experimental_free_model",
+                                                    alone("model")),
+        command<app::probe_experimental_free_models>("probe_experimental_free_models"),
+        command<app::restore_experimental_free>("restore_experimental_free"),
     };
     return kCommands;
 }

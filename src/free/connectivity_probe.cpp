@@ -66,6 +66,8 @@ net::Task<ProbeReport> probe_llm_connectivity(ProviderConfig provider,
                                               const settings::FreeRoutes& free_routes,
                                               const core::Clock& clock) {
     free_routes.apply_route(provider);
+    if (settings::is_experimental_free(provider) && settings::leads_nowhere(provider.base_url))
+        co_return failure(0, settings::kNoFreeAddress);
     const Probe own = co_await probe(provider, provider.protocol, clock);
     if (provider.protocol == ProviderProtocol::Anthropic && own.status == 404) {
         const Probe chat = co_await probe(provider, ProviderProtocol::OpenAi, clock);

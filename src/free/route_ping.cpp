@@ -24,6 +24,11 @@ net::Call ping(const settings::ProviderConfig& provider) {
 
 net::Task<bool> probe_one(settings::ProviderConfig provider) {
     const Field action("action", "free_route_ping"), model("model", provider.model_name);
+    if (settings::leads_nowhere(provider.base_url)) {
+        core::log::warning("free route ping probe failed",
+                           {action, model, {"error", settings::kNoFreeAddress}});
+        co_return false;
+    }
     const auto answer = co_await net::send(ping(provider));
     if (!answer) {
         core::log::warning("free route ping probe failed",

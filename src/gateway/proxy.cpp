@@ -18,6 +18,7 @@ net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request,
     GatewayState& state = request.state;
     auto upstreams = upstream_attempts(request.route, *request.config,
                                        state.config_store->free_routes(), rules.each_alone);
+    if (upstreams.empty()) co_return core::Error{settings::kNoFreeAddress};
     policy::RetryBudget budget(policy::retry_limits(*request.config));
     PassRecord record;
     const ProviderConfig* last = nullptr;

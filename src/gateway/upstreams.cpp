@@ -105,8 +105,9 @@ std::vector<Attempt> upstream_attempts(const Route& route, const AppConfig& conf
                                        const settings::FreeRoutes& free_routes, bool each_alone) {
     std::vector<Attempt> attempts;
     const auto add = [&](const ProviderConfig& provider, std::size_t position, std::size_t index) {
-        attempts.push_back({provider, route_key(provider), settings::is_experimental_free(provider),
-                            position, index});
+        const bool free_route = settings::is_experimental_free(provider);
+        if (free_route && settings::leads_nowhere(provider.base_url)) return;
+        attempts.push_back({provider, route_key(provider), free_route, position, index});
     };
     for (std::size_t place = 0; place < route.providers.size(); ++place) {
         const std::size_t first = attempts.size();

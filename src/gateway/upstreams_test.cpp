@@ -112,7 +112,7 @@ TEST_F(Upstreams, TheFreeProviderStandsForAllFreeRoutes) {
     route.providers = {config.providers[0], free_routes.make_experimental_free_provider(),
                        config.providers[1]};
     route.providers[1].api_key = "of no use";
-    const std::size_t routes = free_routes.all().size();
+    const std::size_t routes = 7;  // those whose endpoint is set
 
     const auto together = upstream_attempts(route, config, free_routes, false);
     ASSERT_EQ(together.size(), routes + 2);

@@ -63,6 +63,10 @@ FreeRoutes::FreeRoutes(const core::Environment& environment)
         routes_.push_back({origin(endpoint, environment) + endpoint.path, std::string(model)});
 }
 
+bool FreeRoutes::any_is_set() const {
+    return !std::ranges::all_of(routes_, leads_nowhere, &FreeRoute::base_url);
+}
+
 const FreeRoute* FreeRoutes::route_for_model(std::string_view model) const {
     const auto found = std::find_if(routes_.begin(), routes_.end(), [&](const FreeRoute& route) {
         return core::equal_ignoring_case(route.model, core::trim(model));
@@ -157,12 +161,12 @@ bool FreeRoutes::ensure_experimental_free(AppConfig& config) const {
 
 void FreeRoutes::restore_experimental_free(AppConfig& config) const {
     config.experimental_zen_dismissed = false;
-    config.experimental_free_disclaimer_accepted = false;
     if (ProviderConfig* provider = find_free(config))
         *provider = make_experimental_free_provider();
     else
         ensure_experimental_free(config);
     find_free(config)->enabled = false;
+    config.experimental_free_disclaimer_accepted = false;
 }
 
 std::string FreeRoutes::key_for(std::string_view base_url) const {
@@ -204,6 +208,10 @@ const FreeModelProbe* best_probe(const std::vector<FreeModelProbe>& probes) {
     for (const auto& probe : probes)
         if (probe.available && (!best || better(probe, *best))) best = &probe;
     return best;
+}
+
+bool leads_nowhere(std::string_view base_url) {
+    return host_of(base_url).ends_with(".invalid");
 }
 
 std::string host_of(std::string_view url) {

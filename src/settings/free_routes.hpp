@@ -19,6 +19,10 @@
 
 namespace ravo::settings {
 
+// What to say of an endpoint that nobody has configured.
+inline constexpr std::string_view kNoFreeAddress =
+    "免费通道还没有地址：请用 RAVO_FREE_ENDPOINT_A 至 RAVO_FREE_ENDPOINT_E 指定";
+
 struct FreeRoute {
     std::string base_url;  // without a slash at the end
     std::string model;
@@ -76,8 +80,9 @@ struct FreeRouteChoice {
 class FreeRoutes {
 public:
     // RAVO_FREE_ENDPOINT_A to _E name the endpoints, for example "https://free.example". One that
-    // is not set gets an address that leads nowhere.
+    // is not set gets an address that leads nowhere, and nobody is to be asked there.
     explicit FreeRoutes(const core::Environment& environment);
+    bool any_is_set() const;
 
     // In order of preference.
     const std::vector<FreeRoute>& all() const { return routes_; }
@@ -122,6 +127,8 @@ std::optional<std::string> pick_preferred_model(const std::vector<std::string>& 
 // The fastest available one; of equals that with the lower latency, then the earlier. Null when
 // none is available.
 const FreeModelProbe* best_probe(const std::vector<FreeModelProbe>& probes);
+
+bool leads_nowhere(std::string_view base_url);
 
 // "host:port" of an address.
 std::string host_of(std::string_view url);

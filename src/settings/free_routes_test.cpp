@@ -64,8 +64,6 @@ TEST(FreeRoutes, EnsureAddsTheProviderOnce) {
     ASSERT_EQ(without.providers.size(), 1u);
     EXPECT_FALSE(without.providers[0].enabled);
     EXPECT_FALSE(without.experimental_zen_dismissed);
-    EXPECT_TRUE(without.experimental_free_disclaimer_accepted);
-    routes.restore_experimental_free(without);
     EXPECT_FALSE(without.experimental_free_disclaimer_accepted);
 }
 

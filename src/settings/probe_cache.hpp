@@ -47,4 +47,8 @@ std::optional<FreeModelProbe> fresh_probe(const ProbeCache& cache, const FreeRou
 std::vector<FreeModelProbe> list_cached_probes(const std::filesystem::path& config_dir,
                                                const FreeRoutes& routes, core::UtcTime now);
 
+// Puts down what was found now and forgets models that no route has any more.
+void remember_probes(const std::filesystem::path& config_dir, const FreeRoutes& routes,
+                     const std::vector<FreeModelProbe>& found, core::UtcTime now);
+
 }  // namespace ravo::settings

@@ -65,3 +65,23 @@ TEST_F(ProbeCacheTest, OtherFilesHoldNoVerdicts) {
     };
     for (const auto& text : unusable) EXPECT_TRUE(probes(text, 0ms).empty()) << text;
 }
+
+TEST_F(ProbeCacheTest, KeepsTheLatestVerdictOnEachRoute) {
+    const auto folder = dir / "new";
+    FreeModelProbe found;
+    found.name = routes.all()[2].model;
+    found.available = true;
+    found.category = ProbeCategory::Ok;
+    found.latency_ms = 7;
+    remember_probes(folder, routes, {found}, clock.utc());
+    found.latency_ms = 8;
+    remember_probes(folder, routes, {found}, clock.utc());
+    const auto known = list_cached_probes(folder, routes, clock.utc());
+    ASSERT_EQ(known.size(), 1u);
+    EXPECT_EQ(known[0].latency_ms, 8u);
+
+    core::write_text(dir / "experimental-free-probe-cache.json",
+                     core::replace_all(file("ok"), route.model + "\":{", "of an old version\":{"));
+    remember_probes(dir.path(), routes, {found}, clock.utc());
+    EXPECT_EQ(load_probe_cache(dir.path()).size(), 1u);
+}

@@ -150,6 +150,10 @@ public:
 private:
     // To its end, also when the page has gone: half a change is worse than none.
     net::Task<Answer> run(const commands::Command& command, json::value args) const {
+        if (command.ends_with_page) {
+            const commands::ConsoleArguments arguments(args);
+            co_return co_await commands::invoke(command, context_, arguments);
+        }
         struct Call {
             std::optional<Answer> answer;
             net::Gate answered;

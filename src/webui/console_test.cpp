@@ -245,3 +245,27 @@ TEST_F(ConsoleTest, WindowAndBrowserNameThePortThatAnswers) {
     window("update_gateway_settings", R"({"input":{"allowLanAccess":true}})");
     EXPECT_NO_THROW(net::Wire::to(console_port, "127.0.0.2"));
 }
+
+TEST_F(ConsoleTest, ProbesEndWithThePageThatAskedForThem) {
+    net::ScriptedUpstream upstream;
+    upstream.answers({net::Answer::silence()});
+    set([&](AppConfig& config) {
+        config.providers = {settings::new_provider("a", "custom", upstream.url(), "k", "m")};
+        config.providers[0].id = "a";
+    });
+    const std::uint16_t console_port = net::ClosedPort().port();
+    webui::Console console(context);
+    ASSERT_TRUE(console.start(console_port));
+    const std::string body =
+        R"({"cmd":"probe_models","args":{"input":{"provider_id":"a","model_names":["x"]}}})";
+    {
+        auto page = net::Wire::to(console_port);
+        page.send(
+            fmt::format("POST /api/invoke HTTP/1.1\r\nhost: localhost\r\n"
+                        "content-type: application/json\r\nauthorization: Bearer {}\r\n"
+                        "content-length: {}\r\n\r\n{}",
+                        tokens.issue(*store->config()), body.size(), body));
+        ASSERT_TRUE(net::eventually([&] { return upstream.requests().size() == 1; }));
+    }
+    EXPECT_TRUE(net::eventually([&] { return upstream.requests()[0].left; }));
+}
