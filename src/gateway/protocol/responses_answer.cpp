@@ -99,6 +99,12 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
     const std::string id(as_text(find(&*chat, "id")).value_or("ravo-resp"));
     std::string text = content_value_to_text(find(message, "content"));
     json::array calls = tool_items(message, meta);
+    if (meta.command_mode && !text.empty()) {
+        const auto written = materialize_command_mode_output(text, id, meta);
+        text = written.text;
+        if (calls.empty())
+            for (const auto& call : written.calls) calls.push_back(tool_item(call, meta));
+    }
     json::array output;
     if (const auto reasoning = reasoning_text(message); !reasoning.empty()) {
         output.push_back(reasoning_item("rs_" + id, reasoning));
@@ -109,12 +115,6 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
                 {{"reasoning_len", reasoning.size()}});
             text = reasoning;
         }
-    }
-    if (meta.command_mode) {
-        const auto written = materialize_command_mode_output(text, id, meta);
-        text = written.text;
-        if (calls.empty())
-            for (const auto& call : written.calls) calls.push_back(tool_item(call, meta));
     }
     if (!text.empty() || (calls.empty() && output.empty()))
         output.push_back(message_item("msg_" + id, text));

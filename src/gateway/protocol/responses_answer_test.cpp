@@ -66,6 +66,8 @@ TEST(ResponsesAnswer, WrittenCommandsCountWhenThereAreNoCalls) {
         output_of("{" + written + R"(,"tool_calls":[{"id":"c","function":{"name":"f"}}]})", meta),
         notice +
             R"({"arguments":"{}","call_id":"c","id":"fc_c_0","name":"f","status":"completed","type":"function_call"}])");
+    const char* thought = R"({"reasoning_content":"```bash\ntouch x\n``` would be wrong"})";
+    EXPECT_EQ(output_of(thought, meta), output_of(thought)) << "no command";
 }
 
 TEST(ResponsesAnswer, AnUnusableAnswerIsAFailure) {

@@ -160,10 +160,11 @@ void ResponsesStream::break_off(std::string_view reason) {
 void ResponsesStream::complete() {
     const json::object usage = responses_usage(shown_usage());
     name_the_nameless();
-    if (calls_.empty()) {
-        if (text_.empty()) promote_reasoning();
-        if (tools_.command_mode) run_written_commands();
-    }
+    // What the model only thought of doing is no command.
+    if (calls_.empty() && text_.empty())
+        promote_reasoning();
+    else if (calls_.empty() && tools_.command_mode)
+        run_written_commands();
     json::object response = envelope("completed");
     response["output"] = close_items();
     response["usage"] = usage;

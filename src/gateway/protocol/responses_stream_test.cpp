@@ -330,6 +330,11 @@ TEST(ResponsesStream, RunsTheCommandsThatAModelWithoutToolsWrites) {
     EXPECT_THAT(output_of(streamed), HasSubstr(std::string(kCommandModeNotice) + R"(\nLook:")"));
     EXPECT_THAT(output_of(streamed),
                 HasSubstr(R"({"arguments":"{\"cmd\":\"ls\"}","call_id":"ravo-resp-1_cmd_0",)"));
+
+    const std::string thought = convert(
+        chunks({R"({"delta":{"reasoning_content":"```bash\ntouch x\n``` would be wrong"}})"}), 10,
+        declared(true));
+    EXPECT_THAT(output_of(final_response(thought)), Not(HasSubstr("function_call")));
 }
 
 }  // namespace
