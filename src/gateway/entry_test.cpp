@@ -129,6 +129,9 @@ TEST_F(Entry, AFailureIsAFailureWhereNobodyConverses) {
     EXPECT_EQ(gateway.get("/v1/models/x").status(), 429);
     EXPECT_EQ(gateway.waits.taken(), std::vector<std::int64_t>{}) << "clients wait themselves";
     EXPECT_EQ(gateway.state->traffic_stats().failed_count, 2u);
+    upstream.answers({{403, "no files here"}});
+    EXPECT_EQ(gateway.get("/v1/files").status(), 403);
+    EXPECT_EQ(gateway.state->circuit_remaining("a"), std::nullopt) << "conversations go on";
 
     upstream.answers({Answer::hang_up()});
     EXPECT_EQ(gateway.post("/v1/embeddings", "{}").status(), 502);
