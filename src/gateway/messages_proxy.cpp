@@ -8,6 +8,7 @@
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/messages_answer.hpp"
 #include "gateway/protocol/messages_client.hpp"
+#include "gateway/protocol/messages_history.hpp"
 #include "gateway/protocol/messages_request.hpp"
 #include "gateway/protocol/messages_stream.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
@@ -51,6 +52,10 @@ std::string native_body(const ProxyRequest& request, const settings::ProviderCon
     protocol::RequestEdit body(request.body);
     protocol::rewrite_model(body, provider.model_name, request.effects.default_max_tokens,
                             request.request_id);
+    const auto* vendor = settings::vendor_of(provider);
+    json::value history = protocol::fit_messages_history(body.find("messages"),
+                                                         vendor && vendor->wants_thoughts_back);
+    if (!history.is_null()) body.set("messages", std::move(history));
     apply_rule_body_fields(body, request.effects, request.request_id);
     return body.text();
 }

@@ -18,17 +18,6 @@ json::object text_block(std::string_view text) {
     return {{"text", text}, {"type", "text"}};
 }
 
-// Ids of other vendors may hold characters that are refused here.
-std::string call_id(const json::value* id) {
-    std::string fit(as_text(id).value_or(""));
-    for (char& c : fit) {
-        const bool fits = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
-                          (c >= '0' && c <= '9') || c == '_' || c == '-';
-        if (!fits) c = '_';
-    }
-    return fit.empty() ? "call" : fit;
-}
-
 json::object image_source(std::string_view url) {
     constexpr std::string_view kData = "data:", kBase64 = ";base64,";
     const auto base64 = url.find(kBase64);
@@ -71,7 +60,7 @@ json::array assistant_blocks(const json::value& message, bool keep_thoughts) {
         const json::value* arguments = find(&call, "function", "arguments");
         const std::string text = arguments ? arguments_to_raw_string(*arguments) : "";
         blocks.push_back(
-            json::object{{"id", call_id(find(&call, "id"))},
+            json::object{{"id", fit_call_id(as_text(find(&call, "id")).value_or(""))},
                          {"input", core::parse_json(canonicalize_tool_arguments(text)).value()},
                          {"name", as_text(find(&call, "function", "name")).value_or("tool")},
                          {"type", "tool_use"}});
@@ -81,7 +70,7 @@ json::array assistant_blocks(const json::value& message, bool keep_thoughts) {
 
 json::object tool_result(const json::value& message) {
     return {{"content", content_blocks(find(&message, "content"))},
-            {"tool_use_id", call_id(find(&message, "tool_call_id"))},
+            {"tool_use_id", fit_call_id(as_text(find(&message, "tool_call_id")).value_or(""))},
             {"type", "tool_result"}};
 }
 

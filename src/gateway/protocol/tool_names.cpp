@@ -167,6 +167,16 @@ std::string fit_tool_name(std::string_view name) {
     return fit.append(end);
 }
 
+std::string fit_call_id(std::string_view id) {
+    std::string fit(id);
+    for (char& c : fit) {
+        const bool fits = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+                          (c >= '0' && c <= '9') || c == '_' || c == '-';
+        if (!fits) c = '_';
+    }
+    return fit.empty() ? "call" : fit;
+}
+
 std::string upstream_tool_name(const ToolName& client, const ChatToolMeta& meta) {
     const auto& names = meta.upstream_names;
     if (const auto exact = names.find(client); exact != names.end()) return exact->second;

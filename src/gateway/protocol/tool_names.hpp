@@ -57,6 +57,9 @@ bool collect_input_declared_tools(const json::value& input, json::array& chat_to
 // instead that tells it from others, always the same.
 std::string fit_tool_name(std::string_view name);
 
+// Chat upstreams give calls ids of any form; Messages upstreams refuse some of their characters.
+std::string fit_call_id(std::string_view id);
+
 // For calls that a client replays. One that leaves out the namespace means the tool declared
 // outside of any, else the only one of that name; what nobody declared keeps its name.
 std::string upstream_tool_name(const ToolName& client, const ChatToolMeta& meta);
