@@ -24,7 +24,8 @@ std::vector<const Command*> all_commands();
 const Command* find_window_command(std::string_view name);
 const Command* find_console_command(std::string_view name);
 
-// What pages are compiled against: the types of these commands, and which surface lacks which.
+// What pages are compiled against: the types of these commands and of the program's events, which
+// surface lacks which command, and a few things that never change while the program runs.
 std::string type_script(std::span<const Command* const> commands);
 
 // Runs a command. It answers whatever happens; an exception is an answer too.

@@ -2,7 +2,11 @@
 
 #include <fmt/format.h>
 
+#include "agent/progress.hpp"
 #include "commands/table.hpp"
+#include "core/version.hpp"
+#include "settings/overlay.hpp"
+#include "settings/provider_catalog.hpp"
 
 namespace ravo::commands {
 namespace {
@@ -15,6 +19,33 @@ export type WithMaskedKeys<T> =
     : T extends object ? { [Name in keyof T]: WithMaskedKeys<T[Name]> } & (T extends { key: string } ? { keyMasked: string } : {})
     : T;
 )";
+
+struct Event {
+    std::string_view name;  // without "ravo://"
+    TypeWriter payload;
+};
+constexpr Event kEvents[] = {
+    {"close-to-tray", TypeName<void>::write},
+    {"me-step", TypeName<agent::LoopNotice>::write},
+    {"navigate-settings", TypeName<std::string>::write},
+    {"overlay-config-changed", TypeName<settings::OverlayConfig>::write},
+    {"pet-menu-closed", TypeName<void>::write},
+    {"pet-menu-opened", TypeName<void>::write},
+    {"skills-catalog-changed", TypeName<void>::write},
+    {"status-changed", TypeName<void>::write},
+};
+
+std::string constants() {
+    std::string vendors;
+    for (const auto& vendor : settings::vendors())
+        vendors += fmt::format(
+            "    {{ id: \"{}\", openai: \"{}\", anthropic: {}, listsModels: {} }},\n", vendor.id,
+            vendor.openai_base_url,
+            vendor.anthropic_base_url ? core::quoted(*vendor.anthropic_base_url) : "null",
+            !vendor.manual_model_name_only);
+    return fmt::format("\nexport const version = \"{}\";\n\nexport const vendors = [\n{}];\n",
+                       core::version(), vendors);
+}
 
 std::string takes(const Command& command, TypeScript& script) {
     std::string members;
@@ -82,6 +113,9 @@ std::string type_script(std::span<const Command* const> commands) {
     std::map<std::string, std::string> answers, takes;
     for (const Command* command : commands)
         add(answers, command->name, command->signature->answers(script));
+    std::string events;
+    for (const Event& event : kEvents)
+        events += fmt::format("    \"{}\": {};\n", event.name, event.payload(script));
     script.turn_to_given();
     for (const Command* command : commands)
         add(takes, command->name, ravo::commands::takes(*command, script));
@@ -91,11 +125,11 @@ std::string type_script(std::span<const Command* const> commands) {
         lines += fmt::format("    {}({}{}): {};\n", name,
                              takes[name].empty() ? "" : "takes: ", takes[name], answer);
     return fmt::format(
-        "{}{}\nexport interface Commands {{\n{}}}\n\n"
+        "{}{}\nexport interface Commands {{\n{}}}\n\nexport interface Events {{\n{}}}\n\n"
         "export const notInWindow: Array<keyof Commands> = {};\n"
-        "export const notInConsole: Array<keyof Commands> = {};\n",
-        kHead, script.interfaces(), lines, names(commands, &Command::in_window),
-        names(commands, &Command::in_console));
+        "export const notInConsole: Array<keyof Commands> = {};\n{}",
+        kHead, script.interfaces(), lines, events, names(commands, &Command::in_window),
+        names(commands, &Command::in_console), constants());
 }
 
 }  // namespace ravo::commands

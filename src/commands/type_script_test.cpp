@@ -68,7 +68,7 @@ TEST(TypeScript, PagesSeeWhatCommandsTakeAndAnswer) {
     for (const Command& command : kCommands) commands.push_back(&command);
 
     const std::string script = type_script(commands);
-    EXPECT_EQ(script.substr(script.find("\nexport interface")), R"(
+    EXPECT_THAT(script, testing::HasSubstr(R"(
 export interface Guest {
     key: string;
     age?: number | null;
@@ -83,17 +83,19 @@ export interface GuestGiven {
     friends: Array<GuestGiven>;
     old_name?: string;
 }
-
+)"));
+    EXPECT_THAT(script, testing::HasSubstr(R"(
 export interface Commands {
     greet(takes: { whom: { by: "name"; name: string; } | { by: "nothing"; } }): null;
     invite(takes: { input: GuestGiven; asPlusOne?: boolean | null }): Guest;
     list(): WithMaskedKeys<Array<Guest>> | Record<string, boolean>;
 }
-
+)"));
+    EXPECT_THAT(script, testing::HasSubstr(R"(
 export const notInWindow: Array<keyof Commands> = [
 ];
 export const notInConsole: Array<keyof Commands> = [
     "greet",
 ];
-)");
+)"));
 }

@@ -48,6 +48,10 @@ constexpr VendorEntry kVendors[] = {
 
 }  // namespace
 
+std::span<const VendorEntry> vendors() {
+    return kVendors;
+}
+
 const VendorEntry* vendor_by_id(std::string_view id) {
     const auto* entry = std::find_if(std::begin(kVendors), std::end(kVendors),
                                      [&](const VendorEntry& vendor) { return vendor.id == id; });

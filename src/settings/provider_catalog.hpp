@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -18,6 +19,7 @@ struct VendorEntry {
     bool wants_thoughts_back = false;     // a replayed tool call without its thoughts is refused
 };
 
+std::span<const VendorEntry> vendors();
 // Null when the id, compared exactly, is not in the table.
 const VendorEntry* vendor_by_id(std::string_view id);
 // By the id, or else by the address: many users add a vendor as "custom".
