@@ -1,18 +1,25 @@
 import { render } from "preact";
+import { useEffect, useState } from "preact/hooks";
 import "./tokens.css";
 import { inWindow, token } from "./invoke";
+import "./keys";
+import "./remember";
 import { Frame } from "./parts/Frame";
 import { Login } from "./parts/Login";
 
 // Whoever has to log in again in the middle of something finds it as it was.
 const App = () => {
     const inside = inWindow || token.value !== "";
+    const [entered, enter] = useState(inside);
+    useEffect(() => enter(entered || inside), [inside]);
     return (
         <>
             {!inside && <Login />}
-            <div hidden={!inside} style={{ height: "100%" }}>
-                <Frame />
-            </div>
+            {entered && (
+                <div hidden={!inside} style={{ height: "100%" }}>
+                    <Frame />
+                </div>
+            )}
         </>
     );
 };

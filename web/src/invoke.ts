@@ -11,7 +11,11 @@ export type Answer<N extends Name> = ReturnType<Commands[N]>;
 
 declare global {
     interface Window {
-        ravo?: { invoke(name: string, takes: object): Promise<unknown> };
+        ravo?: {
+            invoke(name: string, takes: object): Promise<unknown>;
+            /** Answers how to stop it. */
+            listen(heard: (event: string, payload: unknown) => void): () => void;
+        };
     }
 }
 
@@ -47,6 +51,9 @@ export async function login(key: string): Promise<boolean> {
     return true;
 }
 
+/** A login ends with the gateway's key. Whoever changes the key goes on with the new one. */
+export const keepLogin = async (key: string) => inWindow || login(key);
+
 export function logout() {
     localStorage.removeItem(kept);
     token.value = "";
@@ -55,7 +62,11 @@ export function logout() {
 async function askConsole(cmd: string, args: object): Promise<unknown> {
     for (;;) {
         const used = await someToken();
-        const response = await post("/api/invoke", { cmd, args }, { authorization: `Bearer ${used}` });
+        const response = await post(
+            "/api/invoke",
+            { cmd, args },
+            { authorization: `Bearer ${used}` },
+        );
         if (response.status === 401) {
             // The token is over. Whoever asked gets the answer after the next login.
             if (token.value === used) logout();

@@ -45,8 +45,22 @@ export class Latest<N extends Name> {
     };
 }
 
+export type Question = Pick<Latest<Name>, "ask" | "askUnlessAsked" | "failure">;
+
+/** What is being looked at. Where there was no answer, the frame says why. */
+export const lookedAt = signal<Question[]>([]);
+
 /** Asks at once and then every so often, as long as somebody can see the answer. */
-export function useFresh<N extends Name>(question: Latest<N>, everyMs?: number) {
+export function useFresh(question: Question, everyMs?: number) {
+    useEffect(() => {
+        lookedAt.value = [...lookedAt.value, question];
+        return () => (lookedAt.value = lookedAt.value.filter((one) => one !== question));
+    }, [question]);
+    useOwnFresh(question, everyMs);
+}
+
+/** For views that show the failure themselves. */
+export function useOwnFresh(question: Question, everyMs?: number) {
     useEffect(() => {
         question.ask();
         if (!everyMs) return;

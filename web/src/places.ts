@@ -2,7 +2,24 @@
 import type { ComponentType } from "preact";
 import { offers, type Name } from "./invoke";
 import type { IconName } from "./parts/Icon";
+import { Assistant } from "./views/assistant";
+import { Agents } from "./views/agents";
+import { ApplicationSettings } from "./views/application";
+import { Catalog } from "./views/catalog";
+import { Boxes } from "./views/boxes";
 import { GatewaySettings } from "./views/gateway";
+import { Keys } from "./views/keys";
+import { LanSettings } from "./views/lan";
+import { Logs } from "./views/logs";
+import { Models } from "./views/models";
+import { Now } from "./views/now";
+import { Plugins } from "./views/plugins";
+import { Repos } from "./views/repos";
+import { Skills } from "./views/skills";
+import { Pools } from "./views/pools";
+import { QuickChat } from "./views/quick";
+import { Rewrite } from "./views/rewrite";
+import { Rules } from "./views/rules";
 
 interface Tab {
     path: string;
@@ -19,10 +36,64 @@ interface Place {
 
 const all: Place[] = [
     {
+        path: "overview",
+        title: "概览",
+        icon: "pulse",
+        tabs: [
+            { path: "now", title: "现在", view: Now, needs: ["list_providers"] },
+            { path: "logs", title: "日志", view: Logs, needs: ["read_logs"] },
+        ],
+    },
+    {
+        path: "takeover",
+        title: "接管",
+        icon: "enter",
+        tabs: [
+            { path: "agents", title: "Agent", view: Agents, needs: ["list_takeover_profiles"] },
+            { path: "keys", title: "访问密钥", view: Keys, needs: ["list_client_keys"] },
+            { path: "rules", title: "全局规则", view: Rules, needs: ["set_workspace_rules"] },
+            { path: "rewrite", title: "请求改写", view: Rewrite, needs: ["list_request_rules"] },
+        ],
+    },
+    {
+        path: "models",
+        title: "模型",
+        icon: "layers",
+        tabs: [
+            { path: "list", title: "模型配置", view: Models, needs: ["list_providers"] },
+            { path: "boxes", title: "策略盒子", view: Boxes, needs: ["list_strategy_boxes"] },
+            { path: "pools", title: "Key 池", view: Pools, needs: ["list_api_key_pools"] },
+        ],
+    },
+    {
+        path: "skills",
+        title: "技能",
+        icon: "book",
+        tabs: [
+            { path: "local", title: "本地技能", view: Skills, needs: ["store_list_local_skills"] },
+            { path: "find", title: "发现技能", view: Catalog, needs: ["store_list_catalog"] },
+            { path: "repos", title: "仓库", view: Repos, needs: ["store_list_repos"] },
+            { path: "plugins", title: "插件", view: Plugins, needs: ["store_get_plugin_panel"] },
+        ],
+    },
+    {
+        path: "assistant",
+        title: "助手",
+        icon: "chat",
+        tabs: [
+            { path: "ra", title: "小ra", view: Assistant, needs: ["me_send"] },
+            { path: "quick", title: "快聊", view: QuickChat, needs: ["quick_gateway_chat"] },
+        ],
+    },
+    {
         path: "settings",
         title: "设置",
         icon: "sliders",
-        tabs: [{ path: "gateway", title: "网关", view: GatewaySettings, needs: ["get_config"] }],
+        tabs: [
+            { path: "gateway", title: "网关", view: GatewaySettings, needs: ["get_config"] },
+            { path: "lan", title: "局域网", view: LanSettings, needs: ["get_lan_share_info"] },
+            { path: "app", title: "应用", view: ApplicationSettings, needs: ["get_config"] },
+        ],
     },
 ];
 

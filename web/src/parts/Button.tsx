@@ -2,26 +2,35 @@
 import type { ComponentChildren } from "preact";
 import { useAct } from "./act";
 
-interface ButtonProps {
+export interface ButtonProps {
     children?: ComponentChildren;
-    act: () => Promise<unknown> | void;
+    act: () => unknown;
     /** While it is at work. */
     busyText?: string;
     kind?: "primary" | "quiet" | "danger" | "icon quiet";
+    class?: string;
     label?: string;
     disabled?: boolean;
+    /** The key that presses it. */
+    keys?: string;
+    /** Has the keyboard as soon as it is there. */
+    focus?: boolean;
 }
 
-export function Button({ children, act, busyText, kind, label, disabled }: ButtonProps) {
+const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
+
+export function Button({ children, act, busyText, kind, class: own = "", ...rest }: ButtonProps) {
     const { act: run, busy } = useAct();
     return (
         <button
             type="button"
-            class={kind}
-            aria-label={label}
-            title={label}
+            class={`${kind ?? ""} ${own}`}
+            aria-label={rest.label}
+            title={rest.label}
+            aria-keyshortcuts={rest.keys}
             aria-busy={busy || undefined}
-            disabled={disabled}
+            disabled={rest.disabled}
+            ref={rest.focus ? takeFocus : undefined}
             onClick={() => busy || run(async () => act())}
         >
             {busy && busyText ? busyText : children}

@@ -1,13 +1,40 @@
 // What stands around every view: the side with the gateway's state and the places.
+import { drifts, failing, profiles, providers } from "../data";
+import { useFresh } from "../latest";
 import { places } from "../places";
 import { path, route } from "../route";
 import lion from "../tray.svg";
 import * as css from "./Frame.module.css";
 import { GatewayState } from "./GatewayState";
 import { Icon } from "./Icon";
+import { LiveDot, type State } from "./LiveDot";
+import { Palette, palette } from "./Palette";
+import { Toast } from "./Toast";
 import { Here } from "./View";
 
+/** What needs a hand in a place. */
+function mark(place: string): [State, string] | undefined {
+    const model = failing.value[0];
+    if (place === "models" && model) return ["bad", `${model.name} 上次测试没通过`];
+    const changed = Object.keys(drifts.value).length;
+    if (place === "takeover" && changed) return ["warn", `${changed} 个 Agent 的配置被改动`];
+    return undefined;
+}
+
+function Place({ to, current }: { to: (typeof places)[number]; current: boolean }) {
+    const needs = mark(to.path);
+    return (
+        <a href={path(to.path)} title={to.title} aria-current={current ? "page" : undefined}>
+            <Icon name={to.icon} />
+            {to.title}
+            {needs && <LiveDot bare state={needs[0]} word={needs[1]} />}
+        </a>
+    );
+}
+
 export function Frame() {
+    useFresh(providers);
+    useFresh(profiles);
     const place = places.find((one) => one.path === route.value.place) ?? places[0]!;
     const tab = place.tabs.find((one) => one.path === route.value.tab) ?? place.tabs[0]!;
     const tabs = place.tabs.map((one) => ({
@@ -25,22 +52,20 @@ export function Frame() {
                 <GatewayState />
                 <nav class={css.places} aria-label="去哪里">
                     {places.map((one) => (
-                        <a
-                            key={one.path}
-                            href={path(one.path)}
-                            aria-current={one === place ? "page" : undefined}
-                        >
-                            <Icon name={one.icon} />
-                            {one.title}
-                        </a>
+                        <Place key={one.path} to={one} current={one === place} />
                     ))}
                 </nav>
+                <button type="button" class={css.jump} onClick={() => (palette.value = true)}>
+                    跳转到…<kbd>Ctrl K</kbd>
+                </button>
             </aside>
             <main class={css.main}>
                 <Here.Provider value={{ title: place.title, tabs }}>
-                    <tab.view />
+                    <tab.view key={tab.path} />
                 </Here.Provider>
             </main>
+            <Toast />
+            <Palette />
         </div>
     );
 }

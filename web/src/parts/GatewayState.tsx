@@ -1,24 +1,48 @@
-// Whether the gateway runs, and where.
-import { Latest, useFresh } from "../latest";
+// Whether the gateway runs, where, and its switch.
+import { useState } from "preact/hooks";
+import { gateway, gatewayState, status, turnGateway } from "../data";
+import { useFresh } from "../latest";
+import { Failures } from "./act";
+import { Button } from "./Button";
 import * as css from "./GatewayState.module.css";
 import { LiveDot } from "./LiveDot";
-
-const status = new Latest("get_clients_env_status");
+import { Switch } from "./Switch";
 
 export function GatewayState() {
-    useFresh(status, 5000);
-    const now = status.value;
+    useFresh(gatewayState, 2000);
+    const now = gateway.value;
+    const onTheWay = status.value?.traffic.active_requests ?? 0;
+    const [asking, ask] = useState(false);
+    // Whoever stops it while somebody waits for an answer is asked first.
+    const turn = async (on: boolean) => (!on && onTheWay ? ask(true) : turnGateway(on));
     return (
         <div class={css.gateway}>
-            {now && (
-                <>
-                    <LiveDot
-                        state={now.gateway_reachable ? "good" : "off"}
-                        word={now.gateway_reachable ? "运行中" : "已停止"}
-                    />
-                    <small>{now.listen_url.replace(/^https?:\/\//, "")}</small>
-                </>
-            )}
+            <Failures>
+                {now && (
+                    <>
+                        <LiveDot
+                            state={now.running ? "good" : "off"}
+                            word={now.running ? "运行中" : "已停止"}
+                        />
+                        <Switch label="网关" on={now.running} turn={turn} />
+                        <small>{now.url.replace(/^https?:\/\//, "")}</small>
+                    </>
+                )}
+                {asking && (
+                    <div class={css.ask} role="group" aria-label="停止网关">
+                        <p>{onTheWay} 个请求还没答完，停了就断了。</p>
+                        <Button
+                            kind="danger"
+                            act={() => turnGateway(false).finally(() => ask(false))}
+                        >
+                            停止
+                        </Button>
+                        <Button focus act={() => ask(false)}>
+                            等等
+                        </Button>
+                    </div>
+                )}
+            </Failures>
         </div>
     );
 }

@@ -1,6 +1,7 @@
 // Line drawings on 16 × 16, in the colour of the text. An icon that stands alone needs a name on
 // what it stands in.
 const lines = {
+    back: "M6.5 4 3 7.5 6.5 11M3.5 7.5H10a3 3 0 0 1 0 6H7",
     bin: "M2.5 4.5h11M6 4.5v-2h4v2M4 4.5l.5 9h7l.5-9",
     book: "M8 4C6.5 3 4.5 2.5 2 2.5V12c2.5 0 4.5.5 6 1.5 1.5-1 3.5-1.5 6-1.5V2.5C11.5 2.5 9.5 3 8 4zm0 0v9.5",
     chat: "M2.5 3h11v8H7.5l-3 2.5V11h-2z",

@@ -10,7 +10,7 @@ export const Group = ({ title, children }: { title: string; children: ComponentC
 );
 
 interface SettingProps {
-    name: string;
+    name: ComponentChildren;
     hint?: ComponentChildren;
     children: ComponentChildren;
 }

@@ -1,17 +1,21 @@
 import * as css from "./Tabs.module.css";
 
-export interface Tab {
-    title: string;
-    href: string;
-    current: boolean;
-}
+/** Leads somewhere, or turns what one looks at. */
+export type Tab = { title: string; current: boolean } & ({ href: string } | { turn: () => void });
 
 export const Tabs = ({ tabs, label }: { tabs: Tab[]; label: string }) => (
     <nav class={css.tabs} aria-label={label}>
-        {tabs.map(({ title, href, current }) => (
-            <a key={href} href={href} aria-current={current ? "page" : undefined}>
-                {title}
-            </a>
-        ))}
+        {tabs.map((tab) => {
+            const current = tab.current ? "page" : undefined;
+            return "href" in tab ? (
+                <a key={tab.title} href={tab.href} aria-current={current}>
+                    {tab.title}
+                </a>
+            ) : (
+                <button key={tab.title} type="button" aria-current={current} onClick={tab.turn}>
+                    {tab.title}
+                </button>
+            );
+        })}
     </nav>
 );

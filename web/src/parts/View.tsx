@@ -2,19 +2,37 @@
 // one sees and does.
 import { createContext, type ComponentChildren } from "preact";
 import { useContext } from "preact/hooks";
+import { lookedAt } from "../latest";
 import { Failures } from "./act";
+import { Button } from "./Button";
+import { Notice } from "./Notice";
 import * as css from "./View.module.css";
 import { Tabs, type Tab } from "./Tabs";
 
 export const Here = createContext<{ title: string; tabs: Tab[] }>({ title: "", tabs: [] });
 
+/** What a view shows may be old, and why. */
+function Unanswered() {
+    const question = lookedAt.value.find((one) => one.failure.value);
+    if (!question) return null;
+    return (
+        <div class={css.unanswered}>
+            <Notice bad way={<Button act={question.ask}>再试一次</Button>}>
+                {question.failure.value}
+            </Notice>
+        </div>
+    );
+}
+
 interface ViewProps {
     children: ComponentChildren;
     actions?: ComponentChildren;
     class?: string;
+    /** It brings a list of its own, which begins at the edge. */
+    bare?: boolean;
 }
 
-export function View({ children, actions, class: own = "" }: ViewProps) {
+export function View({ children, actions, class: own = "", bare }: ViewProps) {
     const { title, tabs } = useContext(Here);
     return (
         <>
@@ -23,9 +41,14 @@ export function View({ children, actions, class: own = "" }: ViewProps) {
                 <Tabs label={title} tabs={tabs} />
                 {actions}
             </header>
-            <div class={`${css.page} ${own}`}>
-                <Failures>{children}</Failures>
-            </div>
+            <Unanswered />
+            {bare ? (
+                children
+            ) : (
+                <div class={`${css.page} ${own}`}>
+                    <Failures>{children}</Failures>
+                </div>
+            )}
         </>
     );
 }

@@ -1,0 +1,25 @@
+// The names under which the assistant, the mascot's menu and the program lead here.
+import { onEvent } from "./events";
+import type { IconName } from "./parts/Icon";
+import { path } from "./route";
+
+interface Destination {
+    title: string;
+    icon: IconName;
+    href: string;
+}
+
+export const destinations: Record<string, Destination> = {
+    clients: { title: "接管 Agent", icon: "enter", href: path("takeover", "agents") },
+    preview: { title: "接管预览", icon: "enter", href: path("takeover", "agents", "next") },
+    models: { title: "模型配置", icon: "layers", href: path("models", "list") },
+    skills: { title: "技能", icon: "book", href: path("skills", "local") },
+    logs: { title: "日志", icon: "pulse", href: path("overview", "logs") },
+    settings: { title: "设置", icon: "sliders", href: path("settings", "gateway") },
+    pet: { title: "桌面精灵", icon: "sliders", href: path("settings", "pet") },
+};
+
+onEvent("navigate-settings", (name) => {
+    const to = destinations[name];
+    if (to) location.hash = to.href;
+});

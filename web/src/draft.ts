@@ -1,0 +1,38 @@
+// What one has typed and not saved yet. It lies over the record and doesn't copy it: what changes
+// elsewhere meanwhile shows through. It outlives its sheet, so that looking at something else in
+// between loses nothing.
+import { signal, type Signal } from "@preact/signals";
+
+const drafts = new Map<string, Signal<object>>();
+
+export function useDraft<T extends object>(of: string, record: T) {
+    if (!drafts.has(of)) drafts.set(of, signal({}));
+    const changes = drafts.get(of) as Signal<Partial<T>>;
+    const now: T = { ...record, ...changes.value };
+
+    const set = <Name extends keyof T>(name: Name, value: T[Name]) => {
+        const others = { ...changes.value };
+        delete others[name];
+        changes.value = value === record[name] ? others : { ...others, [name]: value };
+    };
+    return {
+        now,
+        set,
+        changes: changes.value,
+        changed: Object.keys(changes.value).length > 0,
+        drop: () => (changes.value = {}),
+        /** For a text field: <input {...draft.text("name")} /> */
+        text: (name: keyof T) => ({
+            value: String(now[name] ?? ""),
+            onInput: (event: { currentTarget: { value: string } }) =>
+                set(name, event.currentTarget.value as T[keyof T]),
+        }),
+        /** For a tick box. */
+        tick: (name: keyof T) => ({
+            type: "checkbox" as const,
+            checked: Boolean(now[name]),
+            onChange: (event: { currentTarget: { checked: boolean } }) =>
+                set(name, event.currentTarget.checked as T[keyof T]),
+        }),
+    };
+}

@@ -1,0 +1,24 @@
+// What the keyboard does everywhere. On a Mac, ⌘ stands for Ctrl.
+import { inWindow } from "./invoke";
+import { palette } from "./parts/Palette";
+import { places } from "./places";
+import { path } from "./route";
+
+const isField = (target: EventTarget | null) =>
+    target instanceof Element &&
+    target.matches("input:not([type=checkbox], [type=radio]), textarea, select");
+
+addEventListener("keydown", (event) => {
+    const control = event.ctrlKey || event.metaKey;
+    if (control && event.key.toLowerCase() === "k") palette.value = !palette.value;
+    // Browsers keep these for their own tabs.
+    else if (control && inWindow && places[Number(event.key) - 1])
+        location.hash = path(places[Number(event.key) - 1]!.path);
+    else if (control || event.altKey || isField(event.target)) return;
+    else if (event.key === "/")
+        document.querySelector<HTMLElement>("main input[type=search]")?.focus();
+    else if (event.key.toLowerCase() === "n")
+        document.querySelector<HTMLElement>("main header [aria-keyshortcuts=N]")?.click();
+    else return;
+    event.preventDefault();
+});

@@ -1,0 +1,40 @@
+// A button for what can't be undone: it asks in its own place, and names what is lost.
+import type { ComponentChildren } from "preact";
+import { useState } from "preact/hooks";
+import { Button, type ButtonProps } from "./Button";
+import * as css from "./Confirm.module.css";
+
+interface ConfirmProps extends Omit<ButtonProps, "busyText"> {
+    ask: string;
+    lost?: ComponentChildren;
+    yes: string;
+    no?: string;
+}
+
+export function Confirm({ ask, lost, yes, no = "留着", act, ...button }: ConfirmProps) {
+    const [asking, setAsking] = useState(false);
+    if (!asking) return <Button {...button} act={() => setAsking(true)} />;
+    return (
+        <div
+            class={css.ask}
+            role="group"
+            aria-label={ask}
+            onKeyDown={(event) => {
+                if (event.key !== "Escape") return;
+                event.stopPropagation();
+                setAsking(false);
+            }}
+        >
+            <p>
+                {ask}
+                {lost && <small>{lost}</small>}
+            </p>
+            <Button kind="danger" act={async () => (await act(), setAsking(false))}>
+                {yes}
+            </Button>
+            <Button focus act={() => setAsking(false)}>
+                {no}
+            </Button>
+        </div>
+    );
+}

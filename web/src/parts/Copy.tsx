@@ -1,0 +1,51 @@
+// Values to take elsewhere. Copying takes the whole value, also of one that is shown masked.
+import type { ComponentChildren } from "preact";
+import { Button } from "./Button";
+import * as css from "./Copy.module.css";
+import { Icon } from "./Icon";
+import { toast } from "./Toast";
+
+// A page of another machine is no secure context, where the clipboard would be at hand.
+async function copy(text: string) {
+    if (navigator.clipboard) return navigator.clipboard.writeText(text);
+    const field = document.body.appendChild(document.createElement("textarea"));
+    field.value = text;
+    field.select();
+    const copied = document.execCommand("copy");
+    field.remove();
+    if (!copied) throw "浏览器不让复制，选中文字后按 Ctrl C。";
+}
+
+export const copyText = (text: string, said = "已复制") => copy(text).then(() => toast(said));
+
+export const CopyButton = ({ value, what }: { value: string; what: string }) => (
+    <Button kind="icon quiet" class={css.copy} label={`复制${what}`} act={() => copyText(value)}>
+        <Icon name="copy" size={14} />
+    </Button>
+);
+
+export const Lines = ({ children }: { children: ComponentChildren }) => (
+    <dl class={css.lines}>{children}</dl>
+);
+
+export const Line = ({ name, children }: { name: string; children: ComponentChildren }) => (
+    <div>
+        <dt>{name}</dt>
+        <dd>{children}</dd>
+    </div>
+);
+
+export const CopyLine = ({
+    name,
+    value,
+    shown = value,
+}: {
+    name: string;
+    value: string;
+    shown?: string;
+}) => (
+    <Line name={name}>
+        <output title={shown}>{shown}</output>
+        <CopyButton value={value} what={name} />
+    </Line>
+);

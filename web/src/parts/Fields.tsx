@@ -1,0 +1,151 @@
+// What forms are made of.
+import type { ComponentChildren } from "preact";
+import { useId, useState } from "preact/hooks";
+import { CopyButton } from "./Copy";
+import * as css from "./Fields.module.css";
+import { Icon } from "./Icon";
+
+export const Fields = ({ children }: { children: ComponentChildren }) => (
+    <div class={css.fields}>{children}</div>
+);
+
+interface FieldProps {
+    name: string;
+    children: ComponentChildren;
+    size?: "half" | "wide";
+    hint?: string;
+    /** What to enter instead. */
+    error?: string;
+}
+
+export const Field = ({ name, children, size, hint, error }: FieldProps) => (
+    <label class={`${css.field} ${size ? css[size] : ""}`}>
+        {name}
+        {children}
+        {error ? <span class={css.error}>{error}</span> : hint && <small>{hint}</small>}
+    </label>
+);
+
+/** The same for what is more than one control. */
+export const FieldSet = ({ name, children, size }: FieldProps) => (
+    <fieldset class={`${css.field} ${size ? css[size] : ""}`}>
+        <legend>{name}</legend>
+        {children}
+    </fieldset>
+);
+
+export const Tick = ({ children, hint }: { children: ComponentChildren; hint?: string }) => (
+    <label class={css.tick}>
+        {children}
+        {hint && <small>{hint}</small>}
+    </label>
+);
+
+/** A button in the line of a field that is "wide". */
+export const beside = css.beside as string;
+export const tickCount = css.count as string;
+
+interface SecretProps {
+    value: string;
+    masked: string;
+    label: string;
+    /** Without it the secret can only be looked at. */
+    change?: (value: string) => void;
+}
+
+export function Secret({ value, masked, label, change }: SecretProps) {
+    const [looking, look] = useState(false);
+    const open = looking || value === "";
+    return (
+        <span class={css.secret}>
+            <input
+                aria-label={label}
+                value={open ? value : masked}
+                readOnly={!open || !change}
+                spellcheck={false}
+                autocomplete="off"
+                onClick={() => change && look(true)}
+                onInput={(event) => (look(true), change?.(event.currentTarget.value))}
+            />
+            <span>
+                <button
+                    type="button"
+                    class="icon quiet"
+                    aria-label={open ? `隐藏${label}` : `显示${label}`}
+                    aria-pressed={open}
+                    onClick={() => look(!open)}
+                >
+                    <Icon name="eye" />
+                </button>
+                {value && <CopyButton value={value} what={label} />}
+            </span>
+        </span>
+    );
+}
+
+interface SegmentProps<T extends string> {
+    label: string;
+    value: T;
+    choices: Record<T, string>;
+    choose: (value: T) => void;
+}
+
+/** Two to four choices that exclude each other. */
+export function Segment<T extends string>({ label, value, choices, choose }: SegmentProps<T>) {
+    const group = useId();
+    return (
+        <div class={css.segment} role="radiogroup" aria-label={label}>
+            {(Object.keys(choices) as T[]).map((choice) => (
+                <label key={choice}>
+                    <input
+                        type="radio"
+                        name={group}
+                        checked={choice === value}
+                        onChange={() => choose(choice)}
+                    />
+                    {choices[choice]}
+                </label>
+            ))}
+        </div>
+    );
+}
+
+interface LimitProps {
+    label: string;
+    /** The name of "no figure of one's own": 不限, 默认 60 秒. */
+    none: string;
+    value: number | null;
+    unit: string;
+    /** What a figure begins with. */
+    start: number;
+    own?: string;
+    change: (value: number | null) => void;
+}
+
+/** A number that may also be none: that is a choice, never an empty field or a zero. */
+export const Limit = ({ label, none, value, unit, start, own = "最多", change }: LimitProps) => (
+    <span class={css.limit}>
+        <select
+            aria-label={label}
+            value={value === null ? "none" : "most"}
+            onChange={(event) => change(event.currentTarget.value === "none" ? null : start)}
+        >
+            <option value="none">{none}</option>
+            <option value="most">{own}</option>
+        </select>
+        {value !== null && (
+            <>
+                <input
+                    type="number"
+                    min={1}
+                    aria-label={`${label}，${unit}`}
+                    value={value}
+                    onChange={(event) =>
+                        change(Math.max(1, event.currentTarget.valueAsNumber || 1))
+                    }
+                />
+                {unit}
+            </>
+        )}
+    </span>
+);

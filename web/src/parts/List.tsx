@@ -1,0 +1,79 @@
+// A list, and beside it what is chosen there. ↑ and ↓ go through the list.
+import type { ComponentChildren } from "preact";
+import { Failures } from "./act";
+import { Badge } from "./Badge";
+import * as css from "./List.module.css";
+import { LiveDot, type State } from "./LiveDot";
+
+export const Split = ({ wide, children }: { wide?: boolean; children: ComponentChildren }) => (
+    <div class={`${css.split} ${wide ? css.wide : ""}`}>{children}</div>
+);
+
+function step(event: KeyboardEvent) {
+    const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const list = event.currentTarget as HTMLElement;
+    const links = [...list.querySelectorAll<HTMLElement>("li > a")];
+    const place = links.indexOf(event.target as HTMLElement);
+    if (!by || place < 0) return;
+    event.preventDefault();
+    links[place + by]?.focus();
+}
+
+export const List = ({ children }: { children: ComponentChildren }) => (
+    <div class={css.list} onKeyDown={step}>
+        <Failures>{children}</Failures>
+    </div>
+);
+
+export const ListHead = ({ title, children }: { title: string; children?: ComponentChildren }) => (
+    <header>
+        <h2>{title}</h2>
+        {children}
+    </header>
+);
+
+interface ItemProps {
+    href: string;
+    current: boolean;
+    state: State;
+    word: string;
+    name: string;
+    badge?: Parameters<typeof Badge>[0];
+    time?: string;
+    note?: string;
+    /** The note tells what is wrong. */
+    bad?: boolean;
+    children?: ComponentChildren;
+}
+
+export const Item = ({
+    href,
+    current,
+    state,
+    word,
+    name,
+    badge,
+    time,
+    note,
+    bad,
+    children,
+}: ItemProps) => (
+    <li class={css.item} aria-current={current || undefined}>
+        <a href={href}>
+            <LiveDot bare state={state} word={word} />
+            <b title={name}>{name}</b>
+            {badge && (
+                <span class={css.badge}>
+                    <Badge {...badge} />
+                </span>
+            )}
+            {time && <time>{time}</time>}
+            {note && (
+                <small class={bad ? css.bad : ""} title={note}>
+                    {note}
+                </small>
+            )}
+        </a>
+        {children}
+    </li>
+);

@@ -1,0 +1,146 @@
+// Ctrl K: places, models, agents and what the buttons of this view do, by their names.
+import { signal } from "@preact/signals";
+import { useEffect, useId, useRef, useState } from "preact/hooks";
+import { gatewayState, profiles, providers } from "../data";
+import { invoke } from "../invoke";
+import { places } from "../places";
+import { path } from "../route";
+import { Failures, useAct } from "./act";
+import { Icon, type IconName } from "./Icon";
+import * as css from "./Palette.module.css";
+import { toast } from "./Toast";
+
+interface Entry {
+    icon: IconName;
+    name: string;
+    where: string;
+    act: () => unknown;
+}
+
+export const palette = signal(false);
+
+const to = (href: string) => () => (location.hash = href);
+
+function entries(): Entry[] {
+    const all: Entry[] = places.flatMap((place) =>
+        place.tabs.map((tab) => ({
+            icon: place.icon,
+            name: tab.title,
+            where: place.title,
+            act: to(path(place.path, tab.path)),
+        })),
+    );
+    for (const { id, name, enabled } of providers.value ?? []) {
+        all.push({ icon: "layers", name, where: "模型配置", act: to(path("models", "list", id)) });
+        if (enabled)
+            all.push({
+                icon: "check",
+                name: `把 ${name} 设为当前模型`,
+                where: "",
+                act: async () => {
+                    await invoke("set_active_provider", { id });
+                    toast(`当前模型换成了 ${name}`);
+                    gatewayState.ask();
+                },
+            });
+    }
+    for (const { id, name, configured, discovered } of profiles.value ?? [])
+        if (configured || discovered)
+            all.push({
+                icon: "enter",
+                name,
+                where: "Agent",
+                act: to(path("takeover", "agents", id)),
+            });
+    for (const button of document.querySelectorAll<HTMLButtonElement>("main header button:enabled"))
+        if (button.innerText.trim())
+            all.push({
+                icon: "right",
+                name: button.innerText.trim(),
+                where: "这一页",
+                act: () => button.click(),
+            });
+    return all;
+}
+
+export const Palette = () =>
+    palette.value ? (
+        <Failures>
+            <Open />
+        </Failures>
+    ) : null;
+
+function Open() {
+    const { act } = useAct();
+    const [all] = useState(entries);
+    const [text, type] = useState("");
+    const [chosen, choose] = useState(0);
+    const list = useId();
+    const box = useRef<HTMLUListElement>(null);
+    const field = useRef<HTMLInputElement>(null);
+    useEffect(() => {
+        const before = document.activeElement as HTMLElement | null;
+        field.current?.focus();
+        return () => before?.isConnected && before.focus();
+    }, []);
+
+    const words = text.toLowerCase().split(/\s+/).filter(Boolean);
+    const found = all.filter(({ name, where }) =>
+        words.every((word) => `${name} ${where}`.toLowerCase().includes(word)),
+    );
+    const close = () => (palette.value = false);
+    const take = async (entry?: Entry) => {
+        if (entry && (await act(async () => entry.act()))) close();
+    };
+    const keys = (event: KeyboardEvent) => {
+        const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+        if (by) {
+            event.preventDefault();
+            const next = Math.min(Math.max(chosen + by, 0), found.length - 1);
+            choose(next);
+            box.current?.children[next]?.scrollIntoView({ block: "nearest" });
+        }
+        if (event.key === "Enter" && !event.isComposing) take(found[chosen]);
+        if (event.key === "Escape") close();
+        event.stopPropagation();
+    };
+    return (
+        <div class={css.veil} onPointerDown={close}>
+            <div
+                class={css.palette}
+                role="dialog"
+                aria-label="跳转"
+                onPointerDown={(event) => event.stopPropagation()}
+                onKeyDown={keys}
+            >
+                <input
+                    ref={field}
+                    role="combobox"
+                    aria-label="跳转到"
+                    aria-expanded="true"
+                    aria-controls={list}
+                    aria-activedescendant={found.length ? `${list}-${chosen}` : undefined}
+                    placeholder="去哪里，或者做什么"
+                    value={text}
+                    onInput={(event) => (type(event.currentTarget.value), choose(0))}
+                />
+                <ul id={list} role="listbox" aria-label="去处" ref={box}>
+                    {found.map((entry, i) => (
+                        <li
+                            key={entry.name + entry.where}
+                            id={`${list}-${i}`}
+                            role="option"
+                            aria-selected={i === chosen}
+                            onPointerMove={() => choose(i)}
+                            onClick={() => take(entry)}
+                        >
+                            <Icon name={entry.icon} />
+                            <span>{entry.name}</span>
+                            <small>{entry.where}</small>
+                        </li>
+                    ))}
+                </ul>
+            </div>
+        </div>
+    );
+}

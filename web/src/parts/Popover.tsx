@@ -1,0 +1,59 @@
+// Something small that opens below its button and closes when one turns elsewhere.
+import type { ComponentChildren } from "preact";
+import { useEffect, useRef, useState } from "preact/hooks";
+import { Failures } from "./act";
+import { Icon } from "./Icon";
+import * as css from "./Popover.module.css";
+
+interface PopoverProps {
+    name: ComponentChildren;
+    quiet?: boolean;
+    children: (close: () => void) => ComponentChildren;
+}
+
+export function Popover({ name, quiet, children }: PopoverProps) {
+    const [open, setOpen] = useState(false);
+    const anchor = useRef<HTMLDivElement>(null);
+    const close = () => {
+        setOpen(false);
+        anchor.current?.querySelector("button")?.focus();
+    };
+    useEffect(() => {
+        if (!open) return;
+        anchor.current?.querySelector<HTMLElement>("div :is(input, button)")?.focus();
+        const elsewhere = (event: Event) =>
+            anchor.current?.contains(event.target as Node) || setOpen(false);
+        addEventListener("pointerdown", elsewhere);
+        addEventListener("focusin", elsewhere);
+        return () => {
+            removeEventListener("pointerdown", elsewhere);
+            removeEventListener("focusin", elsewhere);
+        };
+    }, [open]);
+    return (
+        <div
+            ref={anchor}
+            class={css.anchor}
+            onKeyDown={(event) => {
+                if (!open || event.key !== "Escape") return;
+                event.stopPropagation();
+                close();
+            }}
+        >
+            <button
+                type="button"
+                class={quiet ? "quiet" : undefined}
+                aria-expanded={open}
+                onClick={() => setOpen(!open)}
+            >
+                {name}
+                {quiet && <Icon name="down" size={14} />}
+            </button>
+            {open && (
+                <div class={css.panel}>
+                    <Failures>{children(close)}</Failures>
+                </div>
+            )}
+        </div>
+    );
+}

@@ -1,0 +1,228 @@
+// A talk: you on the right, the other side in plain text below each other.
+import type { ComponentChildren } from "preact";
+import { useEffect, useRef, useState } from "preact/hooks";
+import { destinations } from "../destinations";
+import { Icon } from "./Icon";
+import { Markdown } from "./Markdown";
+import * as css from "./Talk.module.css";
+
+/** Follows what is said, unless one reads further up. */
+export function Talk({ children }: { children: ComponentChildren }) {
+    const list = useRef<HTMLOListElement>(null);
+    const atEnd = useRef(true);
+    useEffect(() => {
+        if (atEnd.current) list.current!.scrollTop = list.current!.scrollHeight;
+    });
+    return (
+        <ol
+            class={css.talk}
+            ref={list}
+            tabIndex={0}
+            aria-label="对话"
+            aria-live="polite"
+            onScroll={({ currentTarget: at }) =>
+                (atEnd.current = at.scrollHeight - at.scrollTop - at.clientHeight < 40)
+            }
+        >
+            {children}
+        </ol>
+    );
+}
+
+export const You = ({ text, children }: { text: string; children?: ComponentChildren }) => (
+    <li class={css.you}>
+        {children}
+        {text}
+    </li>
+);
+
+export const Said = ({ children }: { children: ComponentChildren }) => (
+    <li class={css.said}>{children}</li>
+);
+
+/** An answer, in which some lines lead to views. */
+export const Answer = ({ text }: { text: string }) => (
+    <>
+        {text.split(/\[\[RAVO_ROUTE\]\]\s*(\w+)\s*\[\[\/RAVO_ROUTE\]\]/).map((part, i) => {
+            if (i % 2 === 0) return part.trim() && <Markdown key={i} text={part} />;
+            const to = destinations[part];
+            return (
+                to && (
+                    <a key={i} class={css.goto} href={to.href}>
+                        <Icon name={to.icon} />
+                        {to.title}
+                        <Icon name="right" size={14} />
+                    </a>
+                )
+            );
+        })}
+    </>
+);
+
+interface StepProps {
+    command: string;
+    output: string;
+    /** How it ended. */
+    end: string;
+    bad?: boolean;
+}
+
+export const Step = ({ command, output, end, bad }: StepProps) => (
+    <details class={css.step}>
+        <summary>
+            <Icon name="right" size={14} />
+            <code>{command.trim().split("\n")[0]}</code>
+            <small class={bad ? css.bad : undefined}>{end}</small>
+        </summary>
+        <pre tabIndex={0}>
+            {[command.includes("\n") && command.trim(), output].filter(Boolean).join("\n\n")}
+        </pre>
+    </details>
+);
+
+interface PendingProps {
+    command: string;
+    go: () => void;
+    drop: () => void;
+}
+
+/** Nothing happens before the answer. */
+export const Pending = ({ command, go, drop }: PendingProps) => (
+    <section class={css.pending}>
+        <h2>等你点头</h2>
+        <pre tabIndex={0}>{command}</pre>
+        <div class={css.buttons}>
+            <button type="button" class="primary" onClick={go}>
+                写吧<kbd>Ctrl ↵</kbd>
+            </button>
+            <button type="button" onClick={drop}>
+                先别写<kbd>Esc</kbd>
+            </button>
+        </div>
+    </section>
+);
+
+export interface Picture {
+    media_type: string;
+    data: string;
+}
+
+export const pictureUrl = ({ media_type, data }: Picture) => `data:${media_type};base64,${data}`;
+
+const readPicture = (file: File) =>
+    new Promise<Picture>((resolve, reject) => {
+        const reader = new FileReader();
+        reader.onerror = () => reject(`读不了 ${file.name}`);
+        reader.onload = () =>
+            resolve({ media_type: file.type, data: String(reader.result).replace(/^.*?,/, "") });
+        reader.readAsDataURL(file);
+    });
+
+interface ComposerProps {
+    placeholder: string;
+    busy: boolean;
+    send: (text: string, pictures: Picture[]) => void;
+    stop?: () => void;
+    pictures?: boolean;
+    children?: ComponentChildren;
+}
+
+export function Composer({ placeholder, busy, send, stop, pictures, children }: ComposerProps) {
+    const [text, setText] = useState("");
+    const [added, setAdded] = useState<Picture[]>([]);
+    const picker = useRef<HTMLInputElement>(null);
+    const empty = !text.trim() && added.length === 0;
+    const leave = () => {
+        if (empty || busy) return;
+        send(text.trim(), added);
+        setText("");
+        setAdded([]);
+    };
+    const add = async (files: Iterable<File> | null | undefined) => {
+        const images = [...(files ?? [])].filter((file) => file.type.startsWith("image/"));
+        setAdded([...added, ...(await Promise.all(images.map(readPicture)))]);
+    };
+    return (
+        <form class={css.composer} onSubmit={(event) => (event.preventDefault(), leave())}>
+            {added.length > 0 && (
+                <div class={css.images}>
+                    {added.map((picture, i) => (
+                        <button
+                            key={i}
+                            type="button"
+                            title="拿掉"
+                            onClick={() => setAdded(added.toSpliced(i, 1))}
+                        >
+                            <img src={pictureUrl(picture)} alt={`图片 ${i + 1}，点一下拿掉`} />
+                        </button>
+                    ))}
+                </div>
+            )}
+            <textarea
+                rows={2}
+                aria-label={placeholder}
+                placeholder={placeholder}
+                value={text}
+                onInput={(event) => setText(event.currentTarget.value)}
+                onPaste={(event) => pictures && add(event.clipboardData?.files)}
+                onKeyDown={(event) => {
+                    // While a Chinese word is being chosen, Enter belongs to the choice.
+                    if (
+                        event.key !== "Enter" ||
+                        event.shiftKey ||
+                        event.ctrlKey ||
+                        event.metaKey ||
+                        event.isComposing
+                    )
+                        return;
+                    event.preventDefault();
+                    leave();
+                }}
+            />
+            <div class={css.row}>
+                {pictures && (
+                    <>
+                        <input
+                            type="file"
+                            accept="image/*"
+                            multiple
+                            hidden
+                            ref={picker}
+                            onChange={(event) => add(event.currentTarget.files)}
+                        />
+                        <button
+                            type="button"
+                            class="icon quiet"
+                            aria-label="加图片"
+                            title="加图片"
+                            onClick={() => picker.current?.click()}
+                        >
+                            <Icon name="image" />
+                        </button>
+                    </>
+                )}
+                {children}
+                {busy && stop ? (
+                    <button
+                        type="button"
+                        class="icon"
+                        aria-label="停下"
+                        title="停下"
+                        onClick={stop}
+                    >
+                        <Icon name="stop" />
+                    </button>
+                ) : (
+                    <button
+                        class="icon primary"
+                        aria-label="发送"
+                        title="发送"
+                        disabled={empty || busy}
+                    >
+                        <Icon name="up" />
+                    </button>
+                )}
+            </div>
+        </form>
+    );
+}

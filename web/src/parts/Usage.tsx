@@ -1,0 +1,26 @@
+// A figure against its limit. Limits are counted and not enforced, so a full line stops nobody.
+import { count, short } from "../words";
+import * as css from "./Usage.module.css";
+
+interface UsageProps {
+    name: string;
+    used: number;
+    limit: number | null;
+    unit: "次" | "token";
+}
+
+export function Usage({ name, used, limit, unit }: UsageProps) {
+    const figure = (value: number) => (unit === "次" ? count(value) : short(value).join(" "));
+    return (
+        <div class={`${css.usage} ${limit !== null && used >= limit ? css.full : ""}`}>
+            <span>{name}</span>
+            <span>
+                <b>{figure(used)}</b>
+                {limit !== null && ` / ${figure(limit)}`} {unit}
+            </span>
+            {limit !== null && (
+                <progress aria-label={name} max={limit} value={Math.min(used, limit)} />
+            )}
+        </div>
+    );
+}

@@ -1,0 +1,74 @@
+// What a press of the button will change, file by file: + is written, − is removed.
+import type { TakeoverPreview } from "../commands";
+import { masked } from "../words";
+import { Icon } from "./Icon";
+import * as css from "./Writes.module.css";
+
+interface WritesProps {
+    preview: TakeoverPreview;
+    /** What the variables will hold. */
+    values: Record<string, string>;
+}
+
+const isSecret = (name: string) => /KEY|TOKEN|SECRET/.test(name);
+
+/** Of a long name, the end is what tells. */
+function Name({ name }: { name: string }) {
+    const own = name.match(/^(\w+\.[\w-]+\.)(.+)$/);
+    return own ? (
+        <>
+            <i>{own[1]}</i>
+            {own[2]}
+        </>
+    ) : (
+        <>{name}</>
+    );
+}
+
+export function Writes({ preview, values }: WritesProps) {
+    const files = Map.groupBy(preview.config_writes, (write) => write.path);
+    const { env_names: set, env_cleared: cleared } = preview;
+    return (
+        <>
+            <ul class={css.writes}>
+                {[...files].map(([path, writes]) => (
+                    <li key={path}>
+                        <h3>{path}</h3>
+                        {writes.map(({ field }) => (
+                            <code key={field} title={field}>
+                                <Name name={field} />
+                            </code>
+                        ))}
+                    </li>
+                ))}
+                {set.length + cleared.length > 0 && (
+                    <li>
+                        <h3>环境变量</h3>
+                        {set.map((name) => (
+                            <code key={name}>
+                                {name}
+                                {values[name] && (
+                                    <i> = {isSecret(name) ? masked(values[name]) : values[name]}</i>
+                                )}
+                            </code>
+                        ))}
+                        {cleared.map((name) => (
+                            <code key={name} class={css.gone}>
+                                {name}
+                            </code>
+                        ))}
+                    </li>
+                )}
+            </ul>
+            {preview.note && <small>{preview.note}</small>}
+            <ul class={css.hints}>
+                {preview.warnings.map((warning) => (
+                    <li key={warning}>
+                        <Icon name="warn" />
+                        {warning}
+                    </li>
+                ))}
+            </ul>
+        </>
+    );
+}

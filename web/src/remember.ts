@@ -1,0 +1,38 @@
+// The window opens with what it showed last, before the program has answered anything. What is kept
+// for that holds no keys.
+import { profiles, providers, status } from "./data";
+import { inWindow, type Answer, type Name } from "./invoke";
+import type { Latest } from "./latest";
+
+const everyMs = 30_000;
+
+function remember<N extends Name>(
+    question: Latest<N>,
+    withoutKeys: (answer: Answer<N>) => Answer<N>,
+) {
+    const kept = `ravo-last-${question.name}`;
+    try {
+        const last = localStorage.getItem(kept);
+        if (last && !question.value) question.tell(JSON.parse(last));
+    } catch {
+        localStorage.removeItem(kept);
+    }
+    let written = 0;
+    question.answer.subscribe((answer) => {
+        if (!answer || Date.now() - written < everyMs) return;
+        written = Date.now();
+        localStorage.setItem(kept, JSON.stringify(withoutKeys(answer)));
+    });
+}
+
+if (inWindow) {
+    // The window opens where it was closed.
+    if (!location.hash) location.hash = localStorage.getItem("ravo-place") ?? "";
+    addEventListener("hashchange", () => localStorage.setItem("ravo-place", location.hash));
+
+    remember(status, (now) => ({ ...now, gateway_client_api_key: "" }));
+    remember(providers, (all) =>
+        all.map((one) => ({ ...one, api_key: "", base_url: "", last_error: null })),
+    );
+    remember(profiles, (all) => all.map((one) => ({ ...one, env_preview: {}, env_vars: {} })));
+}

@@ -1,0 +1,62 @@
+// The talk with the assistant. It goes on while one looks elsewhere.
+import { signal } from "@preact/signals";
+import type { MeEvent, MeStep, MeView } from "./commands";
+import { onEvent } from "./events";
+import { invoke } from "./invoke";
+import { Latest } from "./latest";
+import type { Picture } from "./parts/Talk";
+
+export const talk = new Latest("me_status");
+
+/** What a turn has told so far. */
+export interface Turn {
+    said: string;
+    pictures: Picture[];
+    doing: string;
+    steps: Array<Pick<MeStep, "command" | "output" | "exit_code" | "timed_out">>;
+    answer: string;
+}
+export const turn = signal<Turn | undefined>(undefined);
+export const failure = signal("");
+
+export type Mode = "ask" | "auto" | "trusted";
+const kept = "ravo-auth-mode";
+export const mode = signal((localStorage.getItem(kept) ?? "ask") as Mode);
+mode.subscribe((value) => localStorage.setItem(kept, value));
+
+function heard(event: MeEvent) {
+    const now = turn.value;
+    if (!now) return;
+    const { kind, text, command, output, exit_code, timed_out } = event;
+    if (kind === "thinking") turn.value = { ...now, doing: text };
+    if (kind === "delta") turn.value = { ...now, doing: "", answer: text };
+    if (kind === "running")
+        turn.value = { ...now, doing: command.trim().split("\n")[0]!, answer: "" };
+    if (kind === "ran")
+        turn.value = {
+            ...now,
+            doing: "",
+            steps: [...now.steps, { command, output, exit_code, timed_out }],
+        };
+}
+onEvent("me-step", heard);
+
+async function take(work: () => Promise<MeView>, said = "", pictures: Picture[] = []) {
+    if (turn.value) return;
+    failure.value = "";
+    turn.value = { said, pictures, doing: "在想", steps: [], answer: "" };
+    try {
+        talk.tell(await work());
+    } catch (reason) {
+        failure.value = String(reason);
+        await talk.ask();
+    }
+    turn.value = undefined;
+}
+
+const lang = "zh";
+
+export const send = (message: string, images: Picture[]) =>
+    take(() => invoke("me_send", { message, images, lang, authMode: mode.value }), message, images);
+export const confirm = () => take(() => invoke("me_confirm", { lang, authMode: mode.value }));
+export const dismiss = () => take(() => invoke("me_dismiss", { lang }));

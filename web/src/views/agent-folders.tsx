@@ -1,0 +1,96 @@
+// 接管 › Agent › 目录与技能
+import { useMemo } from "preact/hooks";
+import type { TakeoverProfileView } from "../commands";
+import { useDraft } from "../draft";
+import { invoke } from "../invoke";
+import { Latest, useOwnFresh } from "../latest";
+import { Badge } from "../parts/Badge";
+import { Button } from "../parts/Button";
+import { Field, Fields, FieldSet } from "../parts/Fields";
+import { toast } from "../parts/Toast";
+import { home } from "../words";
+import * as css from "./agent-folders.module.css";
+
+export function AgentFolders({ profile }: { profile: TakeoverProfileView }) {
+    const folders = useMemo(
+        () => new Latest("get_agent_advanced", { profileId: profile.id }),
+        [profile.id],
+    );
+    useOwnFresh(folders);
+    const now = folders.value;
+    const draft = useDraft(`folders ${profile.id}`, {
+        path: now?.settings_root ?? "",
+        skillDirs: now?.skill_dirs_text ?? "",
+    });
+    if (!now) return <p>{folders.failure.value}</p>;
+    const save = async () => {
+        folders.tell(
+            await invoke("save_agent_advanced_path", { profileId: profile.id, ...draft.changes }),
+        );
+        draft.drop();
+    };
+    const keep = async (sourcePath: string) => {
+        await invoke("import_agent_skill", { sourcePath });
+        toast("已收进技能库");
+        folders.ask();
+    };
+    return (
+        <Fields>
+            <Field
+                name="配置目录"
+                error={
+                    now.settings_root && !now.settings_root_exists ? "这个目录不在了" : undefined
+                }
+            >
+                <input spellcheck={false} {...draft.text("path")} />
+            </Field>
+            <Field name="技能目录" hint="几个目录用 ; 隔开">
+                <input spellcheck={false} {...draft.text("skillDirs")} />
+            </Field>
+            {draft.changed && <Button act={save}>保存目录</Button>}
+            {now.skills.length > 0 && (
+                <FieldSet name={`技能 ${now.skills.length}`}>
+                    <ul>
+                        {now.skills.map((skill) => (
+                            <li key={skill.path} class={css.skill}>
+                                <span>
+                                    {skill.name}
+                                    <small title={skill.description ?? ""}>
+                                        {skill.description ?? home(skill.path)}
+                                    </small>
+                                </span>
+                                {skill.in_library ? (
+                                    <Badge word="在技能库里" />
+                                ) : (
+                                    <Button act={() => keep(skill.path)}>收进技能库</Button>
+                                )}
+                            </li>
+                        ))}
+                    </ul>
+                </FieldSet>
+            )}
+            {now.plugins.length > 0 && (
+                <FieldSet name={`插件 ${now.plugins.length}`}>
+                    <ul>
+                        {now.plugins.map((plugin) => (
+                            <li key={plugin.path} class={css.skill}>
+                                <span>
+                                    {plugin.name}
+                                    <small>{home(plugin.path)}</small>
+                                </span>
+                            </li>
+                        ))}
+                    </ul>
+                </FieldSet>
+            )}
+            {now.config.path && (
+                <FieldSet name={home(now.config.path)}>
+                    <pre class={css.config} tabIndex={0}>
+                        {now.config.error ?? now.config.content ?? "还没有这个文件"}
+                        {now.config.truncated && "\n…"}
+                    </pre>
+                </FieldSet>
+            )}
+        </Fields>
+    );
+}

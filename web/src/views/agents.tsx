@@ -1,0 +1,113 @@
+// 接管 › Agent: which agents ask through the gateway, and which could.
+import type { TakeoverProfileView } from "../commands";
+import { drifts, profiles } from "../data";
+import { invoke } from "../invoke";
+import { useFresh } from "../latest";
+import { Button } from "../parts/Button";
+import { Confirm } from "../parts/Confirm";
+import { Empty } from "../parts/Empty";
+import { Icon } from "../parts/Icon";
+import { Item, List, ListHead, Split } from "../parts/List";
+import { toast } from "../parts/Toast";
+import { View } from "../parts/View";
+import { go, path, route } from "../route";
+import { home } from "../words";
+import { AgentSheet } from "./agent";
+import { FindAgents } from "./find-agents";
+
+export function Agents() {
+    useFresh(profiles);
+    const all = profiles.value ?? [];
+    const taken = all.filter((one) => one.configured);
+    const others = all.filter((one) => !one.configured && (one.discovered || !one.builtin));
+
+    const chosen = route.value.item;
+    const profile = chosen === "next" ? others[0] : all.find((one) => one.id === chosen);
+    const line = (one: TakeoverProfileView) => (
+        <Agent
+            key={one.id}
+            profile={one}
+            drifted={one.id in drifts.value}
+            current={one === profile}
+        />
+    );
+    return (
+        <View
+            bare
+            actions={
+                <Button act={() => go("takeover", "agents", "find")}>
+                    <Icon name="search" size={14} />
+                    查找 Agent
+                </Button>
+            }
+        >
+            <Split wide>
+                <List>
+                    {profiles.value &&
+                        all.length === taken.length + others.length &&
+                        !all.length && (
+                            <Empty title="这台机器上还没找到 Agent">
+                                装好 Claude Code 或 Codex 再来看看。
+                            </Empty>
+                        )}
+                    {taken.length > 0 && (
+                        <>
+                            <ListHead title={`已接管 ${taken.length}`}>
+                                <Confirm
+                                    kind="quiet"
+                                    ask="全部取消？"
+                                    lost="它们的配置都会还原。"
+                                    yes="取消接管"
+                                    act={async () => {
+                                        await invoke("uninstall_clients_env", { client: "all" });
+                                        await profiles.ask();
+                                        toast("已全部取消接管");
+                                    }}
+                                >
+                                    全部取消
+                                </Confirm>
+                            </ListHead>
+                            <ul>{taken.map(line)}</ul>
+                        </>
+                    )}
+                    {others.length > 0 && (
+                        <>
+                            <ListHead title={`本机还有 ${others.length}`} />
+                            <ul>{others.map(line)}</ul>
+                        </>
+                    )}
+                </List>
+                {chosen === "find" ? (
+                    <FindAgents />
+                ) : (
+                    profile && (
+                        <AgentSheet
+                            key={profile.id}
+                            profile={profile}
+                            drift={drifts.value[profile.id]}
+                            changed={profiles.ask}
+                        />
+                    )
+                )}
+            </Split>
+        </View>
+    );
+}
+
+interface AgentProps {
+    profile: TakeoverProfileView;
+    drifted: boolean;
+    current: boolean;
+}
+
+const Agent = ({ profile, drifted, current }: AgentProps) => (
+    <Item
+        href={path("takeover", "agents", profile.id)}
+        current={current}
+        state={drifted ? "warn" : profile.configured ? "good" : "off"}
+        word={drifted ? "被改动" : profile.configured ? "已接管" : "没接管"}
+        name={profile.name}
+        badge={drifted ? { word: "被改动", kind: "warn" } : undefined}
+        note={home(profile.settings_path ?? profile.cli_path ?? "")}
+    />
+);

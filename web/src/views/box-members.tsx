@@ -1,0 +1,170 @@
+// What is in a strategy box: each model with how it is doing.
+import { useMemo, useState } from "preact/hooks";
+import type { StrategyBox, StrategyMember, StrategyMemberStatus } from "../commands";
+import { providers } from "../data";
+import { invoke } from "../invoke";
+import { Latest, useOwnFresh } from "../latest";
+import { Button } from "../parts/Button";
+import { Combo } from "../parts/Combo";
+import { FieldSet } from "../parts/Fields";
+import { Icon } from "../parts/Icon";
+import { LiveDot, type State } from "../parts/LiveDot";
+import { duration } from "../words";
+import * as css from "./box-members.module.css";
+
+const name = (id: string) => providers.value?.find((one) => one.id === id)?.name ?? id;
+
+function doing(status?: StrategyMemberStatus): [State, string, string] {
+    if (!status) return ["off", "没用过", ""];
+    const pause = status.cooldownUntil ? (Date.parse(status.cooldownUntil) - Date.now()) / 1000 : 0;
+    if (pause > 0) return ["warn", status.lastError ?? "在歇着", `冷却 ${Math.ceil(pause)} 秒`];
+    if (status.consecutiveFailures > 0)
+        return ["bad", status.lastError ?? "失败", `连续失败 ${status.consecutiveFailures} 次`];
+    if (status.lastLatencyMs === null) return ["off", "没用过", ""];
+    return ["good", "可用", duration(status.lastLatencyMs).join(" ")];
+}
+
+interface MembersProps {
+    box: StrategyBox;
+    mode: StrategyBox["mode"];
+    members: StrategyMember[];
+    change: (members: StrategyMember[]) => void;
+}
+
+export function Members({ box, mode, members, change }: MembersProps) {
+    const status = useMemo(
+        () => new Latest("get_strategy_box_status", { input: { box_id: box.id } }),
+        [box.id],
+    );
+    const put = (place: number, member: Partial<StrategyMember>) =>
+        change(members.map((one, i) => (i === place ? { ...one, ...member } : one)));
+    const up = (place: number) =>
+        change(members.toSpliced(place, 1).toSpliced(place - 1, 0, members[place]!));
+    return (
+        <FieldSet name="里面的模型">
+            {box.id && <Watch status={status} />}
+            <ul>
+                {members.map((member, place) => {
+                    const [state, word, figure] = doing(
+                        status.value?.find(
+                            (one) =>
+                                one.providerId === member.providerId &&
+                                one.modelName === member.modelName,
+                        ),
+                    );
+                    const called = `${name(member.providerId)} ${member.modelName}`;
+                    return (
+                        <li key={called} class={css.member}>
+                            <span>
+                                <LiveDot bare state={state} word={word} />
+                                <span class={css.name} title={called}>
+                                    {name(member.providerId)} <small>{member.modelName}</small>
+                                </span>
+                            </span>
+                            <span>
+                                <small>{figure}</small>
+                                {mode === "weighted" && (
+                                    <input
+                                        type="number"
+                                        min={1}
+                                        class={css.weight}
+                                        aria-label={`${called} 的份数`}
+                                        value={member.weight}
+                                        onChange={(event) =>
+                                            put(place, {
+                                                weight: event.currentTarget.valueAsNumber || 1,
+                                            })
+                                        }
+                                    />
+                                )}
+                                {mode === "priority" && place > 0 && (
+                                    <Button
+                                        kind="icon quiet"
+                                        label={`${called} 往前`}
+                                        act={() => up(place)}
+                                    >
+                                        <Icon name="up" size={14} />
+                                    </Button>
+                                )}
+                                <Button
+                                    kind="icon quiet"
+                                    label={`拿掉 ${called}`}
+                                    act={() => change(members.toSpliced(place, 1))}
+                                >
+                                    <Icon name="close" size={14} />
+                                </Button>
+                            </span>
+                        </li>
+                    );
+                })}
+            </ul>
+            <Add members={members} add={(member) => change([...members, member])} />
+        </FieldSet>
+    );
+}
+
+function Watch({ status }: { status: Latest<"get_strategy_box_status"> }) {
+    useOwnFresh(status, 2000);
+    return null;
+}
+
+function Add({
+    members,
+    add,
+}: {
+    members: StrategyMember[];
+    add: (member: StrategyMember) => void;
+}) {
+    const all = providers.value ?? [];
+    const [providerId, setProvider] = useState("");
+    const [modelName, setModel] = useState("");
+    const [offered, offer] = useState<string[]>([]);
+    const choose = async (id: string) => {
+        setProvider(id);
+        const provider = all.find((one) => one.id === id);
+        setModel(provider?.model_name ?? "");
+        offer([]);
+        // Who doesn't tell his models has at least the one that is set up.
+        const known = await invoke("list_model_registry", { input: { provider_id: id } }).catch(
+            () => [],
+        );
+        offer(known.filter((one) => one.enabled).map((one) => one.modelName));
+    };
+    const there = members.some(
+        (one) => one.providerId === providerId && one.modelName === modelName.trim(),
+    );
+    return (
+        <div class={css.add}>
+            <select
+                aria-label="从哪个服务商"
+                value={providerId}
+                onChange={(event) => choose(event.currentTarget.value)}
+            >
+                <option value="" disabled>
+                    再加一个…
+                </option>
+                {all.map((one) => (
+                    <option key={one.id} value={one.id}>
+                        {one.name}
+                    </option>
+                ))}
+            </select>
+            <Combo label="模型" value={modelName} options={offered} change={setModel} />
+            <Button
+                disabled={!providerId || !modelName.trim() || there}
+                act={() => {
+                    add({
+                        providerId,
+                        modelName: modelName.trim(),
+                        weight: 1,
+                        priority: members.length + 1,
+                    });
+                    setProvider("");
+                    setModel("");
+                }}
+            >
+                加上
+            </Button>
+        </div>
+    );
+}

@@ -1,0 +1,81 @@
+// 技能 › 发现技能: a search over all repositories.
+import { useEffect, useRef, useState } from "preact/hooks";
+import type { SkillCatalogItem } from "../commands";
+import { useEvent } from "../events";
+import { invoke } from "../invoke";
+import { Latest, useFresh } from "../latest";
+import { Badge } from "../parts/Badge";
+import { Button } from "../parts/Button";
+import { useSeen } from "../parts/rows";
+import { toast } from "../parts/Toast";
+import { View } from "../parts/View";
+import * as css from "./catalog.module.css";
+import { skills } from "./skills";
+
+const catalog = new Latest("store_list_catalog", {});
+
+export function Catalog() {
+    useFresh(catalog);
+    useEvent("skills-catalog-changed", catalog.ask);
+    const [filter, setFilter] = useState("");
+    const [state, tell] = useState("");
+    // The recommended repository is fetched when somebody looks for the first time.
+    useEffect(() => {
+        tell("正在取推荐的仓库…");
+        invoke("store_ensure_preferred_repo").then(
+            ({ warmed }) => {
+                tell("");
+                if (warmed) catalog.ask();
+            },
+            (reason) => tell(String(reason)),
+        );
+    }, []);
+    const words = filter.trim().toLowerCase();
+    const found = (catalog.value ?? []).filter((skill) =>
+        [skill.name, skill.description ?? "", skill.repo_label].some((text) =>
+            text.toLowerCase().includes(words),
+        ),
+    );
+    const list = useRef<HTMLDivElement>(null);
+    const { from, to, above, below } = useSeen(list, found.length, 53);
+    return (
+        <View class={css.page}>
+            <div class={css.bar}>
+                <input
+                    type="search"
+                    aria-label="搜技能"
+                    placeholder="想让 Agent 会什么？比如 pdf、测试、周报"
+                    value={filter}
+                    onInput={(event) => setFilter(event.currentTarget.value)}
+                />
+                <small>{state || `${found.length} 个`}</small>
+            </div>
+            <div class={css.list} ref={list}>
+                <ul style={{ paddingTop: `${above}px`, paddingBottom: `${below}px` }}>
+                    {found.slice(from, to).map((skill) => (
+                        <Skill key={skill.id} skill={skill} />
+                    ))}
+                </ul>
+            </div>
+        </View>
+    );
+}
+
+function Skill({ skill }: { skill: SkillCatalogItem }) {
+    const install = async () => {
+        await invoke("store_install_skill", { skillId: skill.id });
+        toast(`${skill.name} 装好了，去「本地技能」里挂给 Agent`);
+        skills.ask();
+        await catalog.ask();
+    };
+    return (
+        <li>
+            <span>
+                {skill.name}
+                <small title={skill.description ?? ""}>{skill.description}</small>
+            </span>
+            <small>{skill.repo_label}</small>
+            {skill.staged ? <Badge word="已装" kind="good" /> : <Button act={install}>装上</Button>}
+        </li>
+    );
+}

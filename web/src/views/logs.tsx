@@ -1,0 +1,92 @@
+// 概览 › 日志: the newest at the bottom.
+import { useEffect, useMemo, useRef, useState } from "preact/hooks";
+import { Latest, useFresh } from "../latest";
+import { Segment } from "../parts/Fields";
+import { View } from "../parts/View";
+import * as css from "./logs.module.css";
+
+const logs = new Latest("read_logs", { lines: 500 });
+
+interface Line {
+    text: string;
+    time: string;
+    level: string;
+    message: string;
+    fields: string;
+}
+
+// What other programs wrote between ours is shown as it is.
+function read(text: string): Line {
+    try {
+        const { timestamp, level, fields } = JSON.parse(text);
+        const { message, ...others } = fields;
+        return {
+            text,
+            time: new Date(timestamp).toTimeString().slice(0, 8),
+            level,
+            message,
+            fields: Object.entries(others)
+                .map(
+                    ([name, value]) =>
+                        `${name}=${typeof value === "string" ? value : JSON.stringify(value)}`,
+                )
+                .join("  "),
+        };
+    } catch {
+        return { text, time: "", level: "", message: text, fields: "" };
+    }
+}
+
+const levels = { all: "全部", warning: "警告和错误", error: "错误" };
+type Level = keyof typeof levels;
+const wanted: Record<Level, (level: string) => boolean> = {
+    all: () => true,
+    warning: (level) => level === "warning" || level === "error",
+    error: (level) => level === "error",
+};
+
+export function Logs() {
+    useFresh(logs, 2000);
+    const [level, setLevel] = useState<Level>("all");
+    const [filter, setFilter] = useState("");
+    const lines = useMemo(() => logs.value?.map(read) ?? [], [logs.value]);
+    const shown = lines.filter(
+        (line) =>
+            wanted[level](line.level) && line.text.toLowerCase().includes(filter.toLowerCase()),
+    );
+
+    // Whoever reads further up stays where he is.
+    const list = useRef<HTMLUListElement>(null);
+    const atEnd = useRef(true);
+    useEffect(() => {
+        if (atEnd.current) list.current!.scrollTop = list.current!.scrollHeight;
+    });
+    const scrolled = ({ currentTarget: at }: { currentTarget: HTMLElement }) =>
+        (atEnd.current = at.scrollHeight - at.scrollTop - at.clientHeight < 20);
+
+    return (
+        <View class={css.logs}>
+            <div class={css.bar}>
+                <input
+                    type="search"
+                    aria-label="筛选日志"
+                    placeholder="按文字筛选，比如 Kimi 或 401"
+                    value={filter}
+                    onInput={(event) => setFilter(event.currentTarget.value)}
+                />
+                <Segment label="级别" value={level} choices={levels} choose={setLevel} />
+                <small>{logs.failure.value || `${shown.length} 行`}</small>
+            </div>
+            <ul class={css.lines} ref={list} onScroll={scrolled} tabIndex={0} aria-label="日志">
+                {shown.map((line, i) => (
+                    <li key={i} class={css[line.level]}>
+                        <time>{line.time}</time>
+                        <span>
+                            <b>{line.message}</b> <i>{line.fields}</i>
+                        </span>
+                    </li>
+                ))}
+            </ul>
+        </View>
+    );
+}

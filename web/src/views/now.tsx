@@ -1,0 +1,197 @@
+// 概览 › 现在
+import type { TrafficStatsView } from "../commands";
+import {
+    config,
+    currentModel,
+    failing,
+    gateway,
+    gatewayState,
+    providers,
+    status,
+    turnGateway,
+} from "../data";
+import { inWindow, invoke } from "../invoke";
+import { Latest, useFresh } from "../latest";
+import { useAct } from "../parts/act";
+import { Bars } from "../parts/Bars";
+import { Button } from "../parts/Button";
+import { CopyLine, Line, Lines } from "../parts/Copy";
+import { Notice } from "../parts/Notice";
+import { RouteMap } from "../parts/RouteMap";
+import { View } from "../parts/View";
+import { path } from "../route";
+import { count, duration, masked, short } from "../words";
+import * as css from "./now.module.css";
+import { Model } from "./models";
+import { Presets } from "./presets";
+import { isNew, Start } from "./start";
+
+export function Now() {
+    useFresh(providers);
+    if (isNew.value)
+        return (
+            <View>
+                <Start />
+            </View>
+        );
+    return (
+        <View class={css.overview} actions={<Presets />}>
+            <Wrong />
+            {inWindow ? <Status /> : <Access />}
+        </View>
+    );
+}
+
+function Status() {
+    const now = status.value;
+    if (!now) return null;
+    return (
+        <>
+            <Addresses
+                openai={now.openai_base_url}
+                anthropic={now.anthropic_base_url}
+                apiKey={now.gateway_client_api_key}
+            />
+            <Traffic traffic={now.traffic} />
+        </>
+    );
+}
+
+const share = new Latest("get_lan_share_info");
+const local = new Latest("get_local_access_info");
+
+/** A browser isn't told of the traffic, but how to take part in it. */
+function Access() {
+    useFresh(config);
+    useFresh(share);
+    useFresh(local);
+    const base = local.value?.entries[0]?.baseUrl;
+    return (
+        <>
+            {base && share.value && (
+                <Addresses
+                    openai={base}
+                    anthropic={base.replace(/\/v1$/, "")}
+                    apiKey={share.value.api_key}
+                />
+            )}
+            <section class={css.traffic}>
+                <ul>
+                    {providers.value?.map((one) => (
+                        <Model key={one.id} model={one} />
+                    ))}
+                </ul>
+            </section>
+        </>
+    );
+}
+
+interface AddressesProps {
+    openai: string;
+    anthropic: string;
+    apiKey: string;
+}
+
+const Addresses = ({ openai, anthropic, apiKey }: AddressesProps) => (
+    <Lines>
+        <Line name="当前模型">
+            <CurrentModel />
+        </Line>
+        <CopyLine name="OpenAI 地址" value={openai} />
+        <CopyLine name="Anthropic 地址" value={anthropic} />
+        <CopyLine name="访问密钥" value={apiKey} shown={masked(apiKey)} />
+    </Lines>
+);
+
+/** The first thing that needs a hand. */
+function Wrong() {
+    const model = failing.value[0];
+    if (gateway.value?.running === false)
+        return (
+            <Notice
+                way={
+                    <Button kind="quiet" act={() => turnGateway(true)}>
+                        启动网关
+                    </Button>
+                }
+            >
+                网关没在运行，Agent 的请求没人接。
+            </Notice>
+        );
+    const now = status.value;
+    if (now && now.preferred_port !== now.listen_port)
+        return (
+            <Notice way={<a href={path("settings", "gateway")}>换一个端口</a>}>
+                {now.preferred_port} 被别的程序占着，网关在 {now.listen_port} 上。
+            </Notice>
+        );
+    if (model)
+        return (
+            <Notice way={<a href={path("models", "list", model.id)}>去看看</a>}>
+                {model.name} 上次测试没通过{model.last_error && `：${model.last_error}`}
+            </Notice>
+        );
+    return null;
+}
+
+function CurrentModel() {
+    const { act } = useAct();
+    const usable = (providers.value ?? []).filter((one) => one.enabled);
+    const current = currentModel.value;
+    return (
+        <select
+            class={css.plain}
+            aria-label="当前模型"
+            value={current}
+            onChange={(event) =>
+                act(async () => {
+                    await invoke("set_active_provider", { id: event.currentTarget.value });
+                    gatewayState.ask();
+                    config.ask();
+                })
+            }
+        >
+            {!current && <option value="">还没有</option>}
+            {usable.map((one) => (
+                <option key={one.id} value={one.id}>
+                    {one.name}
+                </option>
+            ))}
+        </select>
+    );
+}
+
+const Figure = ({ name, value, unit = "" }: { name: string; value: string; unit?: string }) => (
+    <div>
+        <dt>{name}</dt>
+        <dd>
+            {value}
+            <small>{unit}</small>
+        </dd>
+    </div>
+);
+
+const Tokens = ({ name, tokens }: { name: string; tokens: number }) => {
+    const [value, unit] = short(tokens);
+    return <Figure name={name} value={value} unit={`${unit} token`} />;
+};
+
+function Traffic({ traffic }: { traffic: TrafficStatsView }) {
+    const [latency, unit] = duration(traffic.avg_latency_ms);
+    return (
+        <>
+            <section class={css.traffic}>
+                <dl class={css.figures}>
+                    <Figure name="在途" value={count(traffic.active_requests)} />
+                    <Figure name="今日请求" value={count(traffic.today_requests)} />
+                    <Tokens name="今日输入" tokens={traffic.today_input_tokens} />
+                    <Tokens name="今日输出" tokens={traffic.today_output_tokens} />
+                    <Figure name="失败率" value={traffic.fail_rate_percent.toFixed(1)} unit="%" />
+                    <Figure name="平均延迟" value={latency} unit={unit} />
+                </dl>
+                <Bars minutes={traffic.hourly_buckets} />
+            </section>
+            {traffic.recent_clients.length > 0 && <RouteMap traffic={traffic} />}
+        </>
+    );
+}

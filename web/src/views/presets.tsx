@@ -1,0 +1,101 @@
+// 预设: settings to change together, by name.
+import { useState } from "preact/hooks";
+import type { ConfigPreset } from "../commands";
+import { config, gatewayState, providers } from "../data";
+import { invoke } from "../invoke";
+import { Latest, useFresh } from "../latest";
+import { Button } from "../parts/Button";
+import { copyText } from "../parts/Copy";
+import { Icon } from "../parts/Icon";
+import { Popover } from "../parts/Popover";
+import { toast } from "../parts/Toast";
+import * as css from "./presets.module.css";
+
+const presets = new Latest("list_config_presets");
+
+function told({ settings }: ConfigPreset): string {
+    const model = providers.value?.find((one) => one.id === settings.activeProviderId);
+    return [
+        model && `用 ${model.name}`,
+        settings.failoverEnabled ? "失败时换渠道" : "失败时不换渠道",
+        settings.experimentalFreeAutoRotate && "免费通道自动选最快的",
+    ]
+        .filter(Boolean)
+        .join("，");
+}
+
+export const Presets = () => (
+    <Popover quiet name="预设">
+        {(close) => <List close={close} />}
+    </Popover>
+);
+
+function List({ close }: { close: () => void }) {
+    useFresh(presets);
+    const [name, setName] = useState("");
+    const apply = async (preset: ConfigPreset) => {
+        await invoke("apply_config_preset", { id: preset.id });
+        toast(`已换成「${preset.name}」`);
+        gatewayState.ask();
+        config.ask();
+        close();
+    };
+    const save = async () => {
+        // A preset that was copied from elsewhere is JSON.
+        const saved = await (name.trim().startsWith("{")
+            ? invoke("import_config_preset", { json: name })
+            : invoke("save_config_preset", { name }));
+        setName("");
+        presets.ask();
+        toast(`已存为「${saved.name}」`);
+    };
+    return (
+        <>
+            <ul>
+                {presets.value?.map((preset) => (
+                    <li key={preset.id} class={css.preset}>
+                        <Button act={() => apply(preset)}>
+                            <span>
+                                {preset.name}
+                                <small>{told(preset)}</small>
+                            </span>
+                        </Button>
+                        <Button
+                            kind="icon quiet"
+                            label={`复制「${preset.name}」给同事`}
+                            act={async () =>
+                                copyText(await invoke("export_config_preset", { id: preset.id }))
+                            }
+                        >
+                            <Icon name="copy" size={14} />
+                        </Button>
+                        {!preset.builtin && (
+                            <Button
+                                kind="icon quiet"
+                                label={`删除「${preset.name}」`}
+                                act={() =>
+                                    invoke("delete_config_preset", { id: preset.id }).then(
+                                        presets.ask,
+                                    )
+                                }
+                            >
+                                <Icon name="bin" size={14} />
+                            </Button>
+                        )}
+                    </li>
+                ))}
+            </ul>
+            <div class={css.save}>
+                <input
+                    aria-label="新预设"
+                    placeholder="起个名字，存下现在的设置"
+                    value={name}
+                    onInput={(event) => setName(event.currentTarget.value)}
+                />
+                <Button act={save} disabled={!name.trim()}>
+                    存下
+                </Button>
+            </div>
+        </>
+    );
+}

@@ -1,0 +1,137 @@
+// 助手 › 快聊: a plain talk with one model.
+import { signal } from "@preact/signals";
+import type { ChatHistory, ChatTurn } from "../commands";
+import { config } from "../data";
+import { invoke } from "../invoke";
+import { Latest, useFresh } from "../latest";
+import { Confirm } from "../parts/Confirm";
+import { Empty } from "../parts/Empty";
+import { Icon } from "../parts/Icon";
+import { Markdown } from "../parts/Markdown";
+import { Notice } from "../parts/Notice";
+import { Composer, Said, Talk, You } from "../parts/Talk";
+import { View } from "../parts/View";
+import { duration } from "../words";
+import * as plain from "./plain.module.css";
+
+const history = new Latest("get_quick_chat_history");
+/** What has been asked and not answered yet. */
+const asked = signal("");
+const failure = signal("");
+
+const turnOf = (role: string, content: string, figures: Partial<ChatTurn> = {}): ChatTurn => ({
+    id: crypto.getRandomValues(new Uint32Array(2)).join("-"),
+    role,
+    content,
+    created_at: Date.now(),
+    tokens_estimated: false,
+    ...figures,
+});
+
+async function keep(changed: ChatHistory) {
+    history.tell(changed);
+    await invoke("save_quick_chat_history", { history: changed });
+}
+
+async function ask(message: string) {
+    const { provider_id, messages } = history.value!;
+    asked.value = message;
+    failure.value = "";
+    try {
+        const { content, ...figures } = await invoke("quick_gateway_chat", {
+            message,
+            providerId: provider_id || null,
+            history: messages.map((one) => ({ role: one.role, content: one.content })),
+        });
+        const answer = turnOf("assistant", content, figures);
+        await keep({ ...history.value!, messages: [...messages, turnOf("user", message), answer] });
+    } catch (reason) {
+        failure.value = String(reason);
+    }
+    asked.value = "";
+}
+
+const told = ({ provider_name, model_name, latency_ms, tokens_per_sec }: ChatTurn) =>
+    [
+        provider_name,
+        model_name,
+        latency_ms != null && duration(latency_ms).join(" "),
+        tokens_per_sec != null && `${tokens_per_sec.toFixed(1)} token/s`,
+    ]
+        .filter(Boolean)
+        .join(" · ");
+
+export function QuickChat() {
+    useFresh(config);
+    useFresh(history);
+    const now = history.value;
+    const models = config.value?.providers.filter((one) => one.enabled) ?? [];
+    return (
+        <View
+            bare
+            actions={
+                now && (
+                    <>
+                        <select
+                            class={plain.select}
+                            aria-label="和谁聊"
+                            value={now.provider_id}
+                            onChange={(event) =>
+                                keep({ ...now, provider_id: event.currentTarget.value })
+                            }
+                        >
+                            <option value="">当前模型</option>
+                            {models.map((one) => (
+                                <option key={one.id} value={one.id}>
+                                    {one.name}
+                                </option>
+                            ))}
+                        </select>
+                        {now.messages.length > 0 && (
+                            <Confirm
+                                kind="icon quiet"
+                                label="清空对话"
+                                ask="清空对话？"
+                                yes="清空"
+                                act={() => invoke("clear_quick_chat_history").then(history.ask)}
+                            >
+                                <Icon name="bin" />
+                            </Confirm>
+                        )}
+                    </>
+                )
+            }
+        >
+            <div class={plain.column}>
+                {failure.value && <Notice bad>{failure.value}</Notice>}
+                {now?.messages.length === 0 && !asked.value ? (
+                    <Empty title="问一句，看看它多快">
+                        没有工具，不动文件，只是说话。每个回答下面有用时和速度。
+                    </Empty>
+                ) : (
+                    <Talk>
+                        {now?.messages.map((one) =>
+                            one.role === "user" ? (
+                                <You key={one.id} text={one.content} />
+                            ) : (
+                                <Said key={one.id}>
+                                    <Markdown text={one.content} />
+                                    <small>{told(one)}</small>
+                                </Said>
+                            ),
+                        )}
+                        {asked.value && (
+                            <>
+                                <You text={asked.value} />
+                                <Said>
+                                    <span class={plain.busy}>等它回答…</span>
+                                </Said>
+                            </>
+                        )}
+                    </Talk>
+                )}
+                <Composer placeholder="问点什么" busy={asked.value !== "" || !now} send={ask} />
+            </div>
+        </View>
+    );
+}

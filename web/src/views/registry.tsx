@@ -1,0 +1,93 @@
+// The models that a provider offers, each with its switch and its last test.
+import { useState } from "preact/hooks";
+import type { ModelEntry, ProviderView } from "../commands";
+import { invoke } from "../invoke";
+import { Latest, useOwnFresh } from "../latest";
+import { Button } from "../parts/Button";
+import { Switch } from "../parts/Switch";
+import { duration } from "../words";
+import * as css from "./registry.module.css";
+
+const registries = new Map<string, Latest<"list_model_registry">>();
+const registryOf = (id: string) => {
+    if (!registries.has(id))
+        registries.set(id, new Latest("list_model_registry", { input: { provider_id: id } }));
+    return registries.get(id)!;
+};
+
+function tested({ lastProbe: probe }: ModelEntry) {
+    if (!probe) return "没测过";
+    if (!probe.ok) return probe.error ?? "不可用";
+    const figures = [
+        probe.latencyMs !== null && duration(probe.latencyMs).join(" "),
+        probe.tokensPerSec !== null && `${probe.tokensPerSec.toFixed(0)} token/s`,
+        probe.chatOnly && "不会用工具",
+    ];
+    return figures.filter(Boolean).join(" · ");
+}
+
+export function ModelRegistry({ model }: { model: ProviderView }) {
+    const registry = registryOf(model.id);
+    useOwnFresh(registry);
+    const [filter, setFilter] = useState("");
+    const all = registry.value;
+    const shown = all?.filter((one) => one.modelName.toLowerCase().includes(filter.toLowerCase()));
+
+    const test = async (names: string[]) => {
+        const found = await invoke("probe_models", {
+            input: { provider_id: model.id, model_names: names },
+        });
+        const fresh = new Map(found.map((one) => [one.modelName, one]));
+        registry.tell((registry.value ?? []).map((one) => fresh.get(one.modelName) ?? one));
+    };
+    const turn = (model_name: string) => (enabled: boolean) =>
+        invoke("set_model_enabled", { input: { provider_id: model.id, model_name, enabled } }).then(
+            () =>
+                registry.tell(
+                    registry.value!.map((one) =>
+                        one.modelName === model_name ? { ...one, enabled } : one,
+                    ),
+                ),
+        );
+
+    if (registry.failure.value) return <p>{registry.failure.value}</p>;
+    if (!shown) return <p>正在取列表…</p>;
+    return (
+        <>
+            <div class={css.head}>
+                <input
+                    type="search"
+                    placeholder="筛选"
+                    aria-label="筛选模型"
+                    value={filter}
+                    onInput={(event) => setFilter(event.currentTarget.value)}
+                />
+                <Button
+                    busyText="正在测…"
+                    disabled={!shown.some((one) => one.enabled)}
+                    act={() => test(shown.filter((one) => one.enabled).map((one) => one.modelName))}
+                >
+                    测开着的
+                </Button>
+            </div>
+            <ul>
+                {shown.map((one) => (
+                    <li key={one.modelName} class={css.model}>
+                        <span title={one.modelName}>{one.modelName}</span>
+                        <small
+                            class={one.lastProbe?.ok === false ? css.bad : undefined}
+                            title={tested(one)}
+                        >
+                            {tested(one)}
+                        </small>
+                        <Switch
+                            label={`启用 ${one.modelName}`}
+                            on={one.enabled}
+                            turn={turn(one.modelName)}
+                        />
+                    </li>
+                ))}
+            </ul>
+        </>
+    );
+}

@@ -1,0 +1,285 @@
+// 技能 › 本地技能: which skill is mounted where.
+import { useState } from "preact/hooks";
+import type { LocalSkillView, SkillAgentView } from "../commands";
+import { useEvent } from "../events";
+import { invoke, offers } from "../invoke";
+import { Latest, useFresh } from "../latest";
+import { Badge } from "../parts/Badge";
+import { Button } from "../parts/Button";
+import { Confirm } from "../parts/Confirm";
+import { Empty } from "../parts/Empty";
+import { Fields, FieldSet } from "../parts/Fields";
+import { Icon } from "../parts/Icon";
+import { Dot, Matrix } from "../parts/Matrix";
+import { Popover } from "../parts/Popover";
+import { Sheet } from "../parts/Sheet";
+import { toast } from "../parts/Toast";
+import { View } from "../parts/View";
+import { go, path, route } from "../route";
+import { home } from "../words";
+import * as css from "./skills.module.css";
+
+export const skills = new Latest("store_list_local_skills");
+const agents = new Latest("store_list_skill_agents");
+
+/** Agents that share a folder share a column: mounting for one mounts for all. */
+interface Column {
+    folder: string;
+    name: string;
+    ids: string[];
+}
+const columnsOf = (all: SkillAgentView[]): Column[] =>
+    [
+        ...Map.groupBy(
+            all.filter((one) => one.detected),
+            (one) => one.skills_dir,
+        ),
+    ].map(([folder, here]) => ({
+        folder,
+        name: here.map((one) => one.name).join("、"),
+        ids: here.map((one) => one.id),
+    }));
+
+const mount = async (
+    skill: LocalSkillView,
+    on: boolean,
+    agentIds: string[],
+    customPath?: string,
+) => {
+    const takes = { skillIds: [skill.id], agentIds, customPath };
+    await (on ? invoke("store_mount_skills", takes) : invoke("store_unmount_skills", takes));
+    await skills.ask();
+};
+
+export function Skills() {
+    useFresh(skills);
+    useFresh(agents);
+    useEvent("skills-catalog-changed", skills.ask);
+    const [filter, setFilter] = useState("");
+    const all = skills.value;
+    const columns = columnsOf(agents.value ?? []);
+    const words = filter.trim().toLowerCase();
+    const shown = all?.filter((skill) =>
+        [skill.name, skill.description ?? "", ...skill.triggers].some((text) =>
+            text.toLowerCase().includes(words),
+        ),
+    );
+    const chosen = all?.find((skill) => skill.id === route.value.item);
+    return (
+        <View class={css.page} actions={<Add />}>
+            {all?.length === 0 && (
+                <Empty title="还没有技能">
+                    <p>技能是给 Agent 的说明书：什么时候用、怎么做。</p>
+                    <a href={path("skills", "find")}>去发现技能</a>
+                </Empty>
+            )}
+            {shown && all!.length > 0 && (
+                <>
+                    <div class={css.bar}>
+                        <input
+                            type="search"
+                            aria-label="筛选技能"
+                            placeholder="按名称或触发词筛选"
+                            value={filter}
+                            onInput={(event) => setFilter(event.currentTarget.value)}
+                        />
+                        <small>点一下挂载，再点一下撤下</small>
+                    </div>
+                    <Matrix
+                        rows={shown}
+                        head={
+                            <tr>
+                                <th>{shown.length} 个技能</th>
+                                {columns.map((column) => (
+                                    <th key={column.folder} title={home(column.folder)}>
+                                        {column.name}
+                                    </th>
+                                ))}
+                                <th>项目目录</th>
+                            </tr>
+                        }
+                        row={(skill) => <Skill key={skill.id} skill={skill} columns={columns} />}
+                    />
+                </>
+            )}
+            {chosen && (
+                <div class={css.over}>
+                    <SkillSheet key={chosen.id} skill={chosen} />
+                </div>
+            )}
+        </View>
+    );
+}
+
+const Skill = ({ skill, columns }: { skill: LocalSkillView; columns: Column[] }) => (
+    <tr>
+        <th scope="row">
+            <a href={path("skills", "local", skill.id)}>{skill.name}</a>
+            {skill.suggestions.length > 0 && <Badge word={`${skill.suggestions.length} 条建议`} />}
+            <small title={skill.description ?? ""}>{skill.description ?? "没有说明"}</small>
+        </th>
+        {columns.map(({ folder, name, ids }) => (
+            <td key={folder}>
+                <Dot
+                    label={`${skill.name} 挂载到 ${name}`}
+                    on={skill.mounted_agents.some((agent) => ids.includes(agent.id))}
+                    turn={(on) => mount(skill, on, ids)}
+                />
+            </td>
+        ))}
+        <td>
+            <small>
+                {skill.mounted_paths.length > 0 && `${skill.mounted_paths.length} 个目录`}
+            </small>
+        </td>
+    </tr>
+);
+
+function SkillSheet({ skill }: { skill: LocalSkillView }) {
+    const [folder, setFolder] = useState("");
+    const remove = async () => {
+        await invoke("store_uninstall_skill", { skillId: skill.id });
+        await skills.ask();
+        go("skills", "local");
+    };
+    return (
+        <Sheet
+            title={skill.name}
+            back={path("skills", "local")}
+            beside={
+                <>
+                    {offers("store_open_skill") && (
+                        <Button act={() => invoke("store_open_skill", { skillId: skill.id })}>
+                            打开目录
+                        </Button>
+                    )}
+                    <Confirm
+                        kind="danger"
+                        ask={`删除「${skill.name}」？`}
+                        lost="所有 Agent 里的也会撤下。"
+                        yes="删除"
+                        act={remove}
+                    >
+                        删除
+                    </Confirm>
+                </>
+            }
+        >
+            <p>{skill.description ?? "没有说明"}</p>
+            <Fields>
+                <FieldSet name="来自">{skill.is_local ? "自己写的" : skill.repo_label}</FieldSet>
+                {skill.triggers.length > 0 && (
+                    <FieldSet name="触发词">{skill.triggers.join("、")}</FieldSet>
+                )}
+                {skill.suggestions.length > 0 && (
+                    <FieldSet name="写得更好">
+                        <ul>
+                            {skill.suggestions.map((one) => (
+                                <li key={one}>{one}</li>
+                            ))}
+                        </ul>
+                    </FieldSet>
+                )}
+                <FieldSet name="项目目录">
+                    <ul>
+                        {skill.mounted_paths.map((one) => (
+                            <li key={one} class={css.folder}>
+                                <span title={one}>{home(one)}</span>
+                                <Button act={() => mount(skill, false, [], one)}>撤下</Button>
+                            </li>
+                        ))}
+                    </ul>
+                    <div class={css.add}>
+                        <input
+                            aria-label="项目目录"
+                            placeholder="~/projects/demo"
+                            spellcheck={false}
+                            value={folder}
+                            onInput={(event) => setFolder(event.currentTarget.value)}
+                        />
+                        <Button
+                            disabled={!folder.trim()}
+                            act={() => mount(skill, true, [], folder).then(() => setFolder(""))}
+                        >
+                            挂上
+                        </Button>
+                    </div>
+                </FieldSet>
+            </Fields>
+        </Sheet>
+    );
+}
+
+function Add() {
+    const [url, setUrl] = useState("");
+    const [name, setName] = useState("");
+    const install = async (close: () => void) => {
+        const { note, skill_ids } = await invoke("store_install_git_skills", { url });
+        setUrl("");
+        toast(note || `装好了 ${skill_ids.length} 个技能`);
+        await skills.ask();
+        close();
+    };
+    const create = async (close: () => void) => {
+        const made = await invoke("store_create_local_skill", { name });
+        setName("");
+        await skills.ask();
+        close();
+        go("skills", "local", made.id);
+    };
+    return (
+        <>
+            {offers("store_open_staging_dir") && (
+                <Button
+                    kind="icon quiet"
+                    label="打开技能库目录"
+                    act={() => invoke("store_open_staging_dir")}
+                >
+                    <Icon name="folder" />
+                </Button>
+            )}
+            <Popover name="从 Git 安装">
+                {(close) => (
+                    <div class={css.popover}>
+                        <input
+                            aria-label="Git 地址"
+                            placeholder="https://github.com/anthropics/skills"
+                            spellcheck={false}
+                            value={url}
+                            onInput={(event) => setUrl(event.currentTarget.value)}
+                        />
+                        <Button
+                            busyText="正在装…"
+                            disabled={!url.trim()}
+                            act={() => install(close)}
+                        >
+                            安装
+                        </Button>
+                    </div>
+                )}
+            </Popover>
+            <Popover
+                name={
+                    <>
+                        <Icon name="plus" size={14} />
+                        新建技能
+                    </>
+                }
+            >
+                {(close) => (
+                    <div class={css.popover}>
+                        <input
+                            aria-label="技能名"
+                            placeholder="weekly-report"
+                            value={name}
+                            onInput={(event) => setName(event.currentTarget.value)}
+                        />
+                        <Button disabled={!name.trim()} act={() => create(close)}>
+                            新建
+                        </Button>
+                    </div>
+                )}
+            </Popover>
+        </>
+    );
+}

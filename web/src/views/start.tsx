@@ -1,0 +1,94 @@
+// 概览 › 现在, as long as something is missing before an agent can use the gateway.
+import { computed } from "@preact/signals";
+import type { ComponentChildren } from "preact";
+import { gateway, profiles, providers, status, turnGateway } from "../data";
+import { useFresh } from "../latest";
+import { Button } from "../parts/Button";
+import { Icon, type IconName } from "../parts/Icon";
+import { Mascot } from "../parts/Mascot";
+import { go } from "../route";
+import * as css from "./start.module.css";
+
+// The free channel is there from the start, and counts once it has answered.
+const hasModel = computed(() =>
+    providers.value?.some(
+        (one) => one.enabled && (!one.experimental || one.status === "Available"),
+    ),
+);
+const hasAgent = computed(() => profiles.value?.some((one) => one.configured));
+
+/** Whoever has asked before needs no guide. */
+export const isNew = computed(
+    () =>
+        providers.value !== undefined &&
+        !status.value?.traffic.total_requests &&
+        (!hasModel.value || hasAgent.value === false),
+);
+
+const numbers = ["", "一", "两", "三"];
+
+export function Start() {
+    useFresh(profiles);
+    const found = (profiles.value ?? []).filter((one) => one.discovered).map((one) => one.name);
+    const running = gateway.value?.running === true;
+    const left = [running, hasModel.value, hasAgent.value].filter((done) => !done).length;
+    return (
+        <div class={css.start}>
+            <Mascot width={104} />
+            <h2>还差{numbers[left]}步，Agent 就能用上你的模型</h2>
+            <ol>
+                <Step
+                    done={running}
+                    icon="pulse"
+                    title={running ? "网关已经启动" : "启动网关"}
+                    hint={running ? gateway.value?.url : "Agent 的请求从它这里走"}
+                >
+                    <Button kind="primary" busyText="正在启动" act={() => turnGateway(true)}>
+                        启动
+                    </Button>
+                </Step>
+                <Step
+                    done={hasModel.value === true}
+                    icon="layers"
+                    title="添加一个模型"
+                    hint="填上服务商给你的 API Key"
+                >
+                    <Button kind="primary" act={() => go("models", "list", "new")}>
+                        添加模型
+                    </Button>
+                </Step>
+                <Step
+                    done={hasAgent.value === true}
+                    icon="enter"
+                    title="接管 Agent"
+                    hint={
+                        found.length
+                            ? `本机找到 ${found.slice(0, 3).join("、")}，写入前会先给你看`
+                            : "写入前会先给你看"
+                    }
+                >
+                    <Button act={() => go("takeover", "agents", "next")}>预览</Button>
+                </Step>
+            </ol>
+        </div>
+    );
+}
+
+interface StepProps {
+    done: boolean;
+    icon: IconName;
+    title: string;
+    hint?: string;
+    children: ComponentChildren;
+}
+
+const Step = ({ done, icon, title, hint, children }: StepProps) => (
+    <li class={done ? css.done : undefined}>
+        <Icon name={done ? "check" : icon} />
+        <p>
+            {title}
+            <small>{hint}</small>
+        </p>
+        {!done && children}
+    </li>
+);

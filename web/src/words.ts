@@ -1,0 +1,50 @@
+// Figures and times as one says them.
+
+export const count = (figure: number) => figure.toLocaleString("en-US");
+
+/** A long figure and its unit: 18.4 and "M". */
+export function short(figure: number): [figure: string, unit: string] {
+    for (const [unit, size] of [
+        ["M", 1e6],
+        ["K", 1e3],
+    ] as const) {
+        const part = figure / size;
+        if (part >= 0.9995)
+            return [count(part < 99.95 ? Math.round(part * 10) / 10 : Math.round(part)), unit];
+    }
+    return [String(figure), ""];
+}
+
+/** 842 and "ms", 1.24 and "s". */
+export const duration = (ms: number): [figure: string, unit: string] =>
+    ms < 1000 ? [String(Math.round(ms)), "ms"] : [(ms / 1000).toFixed(ms < 9995 ? 2 : 1), "s"];
+
+export function ago(time: string, now = Date.now()): string {
+    const seconds = Math.max(0, (now - Date.parse(time)) / 1000);
+    if (seconds < 10) return "刚刚";
+    if (seconds < 60) return `${Math.floor(seconds)} 秒前`;
+    if (seconds < 3600) return `${Math.floor(seconds / 60)} 分钟前`;
+    if (seconds < 86400) return `${Math.floor(seconds / 3600)} 小时前`;
+    return `${Math.floor(seconds / 86400)} 天前`;
+}
+
+/** 10:42, 昨天, 3月4日. */
+export function when(time: string, now = new Date()): string {
+    const then = new Date(time);
+    const days = (new Date(now).setHours(0, 0, 0, 0) - new Date(then).setHours(0, 0, 0, 0)) / 864e5;
+    if (days < 0.5) return then.toTimeString().slice(0, 5);
+    return days < 1.5 ? "昨天" : `${then.getMonth() + 1}月${then.getDate()}日`;
+}
+
+/** "claude-cli/2.0.14" as name and version. */
+export const client = (label: string): [name: string, version: string] => {
+    const [name = "", version = ""] = label.split("/", 2);
+    return /^[\d.]+/.test(version) ? [name, version] : [label, ""];
+};
+
+/** Enough of a key to know it by. */
+export const masked = (key: string) =>
+    key.length > 8 ? `${key.slice(0, 4)}****${key.slice(-4)}` : "********";
+
+export const home = (path: string) =>
+    path.replace(/^\/(home|Users)\/[^/]+(?=\/|$)|^\/root(?=\/|$)/, "~");
