@@ -68,6 +68,8 @@ export async function startUpstream(t, script, wish = () => undefined) {
         const { authorization, 'x-api-key': key } = request.headers;
         if (upstreamKey !== (isMessages ? key : authorization?.replace(/^Bearer /, '')))
             return refuse(response, 401, 'no such key');
+        if (pathname === '/v1/models')
+            return response.end(JSON.stringify({ data: [{ id: 'upstream-model' }] }));
         const protocol = { '/v1/chat/completions': chat, '/v1/messages': messages }[pathname];
         if (!protocol) return refuse(response, 404, `no such path: ${pathname}`);
         requests.push({ path: pathname, headers: request.headers, body });

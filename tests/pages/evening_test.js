@@ -1,0 +1,98 @@
+// A new user's evening with the console: from the first login to colleagues who use the gateway.
+
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startUpstream, upstreamKey } from '../clients/upstream.js';
+import { freePort, makeHome, open, start } from './program.js';
+
+test('a new user takes over an agent and shares the gateway', async (t) => {
+    let refuses = false;
+    const vendor = await startUpstream(t, () =>
+        refuses ? { status: 401, error: 'the account is empty' } : { text: '你好' },
+    );
+    const home = await makeHome({
+        'bin/codex': '#!/bin/sh\n',
+        '.codex/config.toml': 'model = "gpt-5"\n',
+    });
+    const port = await freePort();
+    await start(t, home, 'ravo-cli', ['serve', '--webui', '--webui-port', port], /listening/);
+    const page = await open(t, `http://127.0.0.1:${port}`);
+    const button = (name) => page.getByRole('button', { name, exact: true });
+    const link = (name) => page.getByRole('link', { name });
+    const field = (name) => page.getByRole('textbox', { name, exact: true });
+
+    // Logging in.
+    const config = await readFile(join(home, 'ravo/config.toml'), 'utf8');
+    await field('访问密钥').fill('guessed');
+    await button('登录').click();
+    await page.getByText('密钥不对').waitFor();
+    await field('访问密钥').fill(config.match(/gateway_client_api_key = "(.*)"/)[1]);
+    await button('登录').click();
+
+    // A model, tested before it is saved.
+    await page.getByText('还差两步').waitFor();
+    await button('添加模型').click();
+    await field('名称').fill('书房');
+    await page.getByLabel('服务商').selectOption('custom');
+    await field('Base URL').fill(`${vendor.url}/v1`);
+    await field('API Key').fill(upstreamKey);
+    await button('获取列表').click();
+    await page.getByRole('combobox', { name: '模型', exact: true }).click();
+    await page.getByRole('option', { name: 'upstream-model' }).click();
+    await button('测试连接').click();
+    await page.getByText(/连得上.*你好/).waitFor();
+    await button('保存').click();
+    await page.getByText('书房 已保存').waitFor();
+
+    // An agent, shown first and then taken over.
+    await link('概览').click();
+    await button('预览').click();
+    await page.getByText('~/.codex/config.toml').waitFor();
+    await button(/^接管 Codex/).click();
+    await page.getByRole('heading', { name: '已接管 1' }).waitFor();
+    const codex = await readFile(join(home, '.codex/config.toml'), 'utf8');
+    assert.match(codex, /model_provider = "ravo"/);
+
+    // A key for a colleague, who asks at once.
+    await link('访问密钥').click();
+    await button('新增密钥').click();
+    await field('给谁用').fill('小王');
+    await button('生成并复制').click();
+    await button('显示密钥').click();
+    const key = await field('密钥').inputValue();
+    const base = codex.match(/base_url = "(.*)"/)[1];
+    const ask = () =>
+        fetch(`${base}/chat/completions`, {
+            method: 'POST',
+            headers: { authorization: `Bearer ${key}`, 'content-type': 'application/json' },
+            body: JSON.stringify({ model: 'kotai', messages: [{ role: 'user', content: '在吗' }] }),
+        });
+    assert.equal((await ask()).status, 200);
+    await page.getByText('1 次').first().waitFor();
+
+    // Why a request failed.
+    refuses = true;
+    assert.match(await (await ask()).text(), /上游密钥无效/);
+    await link('概览').click();
+    await link('日志').click();
+    await page.getByRole('radio', { name: '警告和错误' }).check();
+    await page.getByText(/401/).first().waitFor();
+    await link('模型').click();
+    await link(/书房/).click();
+    await button('测试连接').click();
+    await page
+        .getByRole('status')
+        .getByText(/API Key 无效/)
+        .waitFor();
+
+    // Sharing it.
+    await link('设置').click();
+    await link('局域网').click();
+    await page.getByRole('switch', { name: '让同事也能用' }).check();
+    await page
+        .getByText(/OpenAI Base: http/)
+        .or(page.getByText('没连上局域网'))
+        .waitFor();
+});

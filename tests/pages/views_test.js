@@ -1,0 +1,79 @@
+// Every view of the window with something in it, light and dark: axe finds nothing wrong, and no
+// script complains. PICTURES names a folder for a picture of each.
+
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startUpstream, upstreamKey } from '../clients/upstream.js';
+import { makeHome, open, start } from './program.js';
+
+const axe = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
+
+async function look(page, name) {
+    await page.waitForTimeout(300); // what was asked for has come
+    if (process.env.PICTURES)
+        await page.screenshot({ path: join(process.env.PICTURES, `${name}.png`) });
+    const { violations } = await page.evaluate(`${axe}; axe.run()`);
+    const found = violations.flatMap(({ id, nodes }) =>
+        nodes.map((node) => `${name}: ${id}: ${node.html.slice(0, 200)}`),
+    );
+    assert.deepEqual(found, []);
+}
+
+// The pages' own way to the program, for what a view is to show.
+const tell = (page, name, takes) =>
+    page.evaluate(([name, takes]) => window.ravo.invoke(name, takes), [name, takes]);
+
+for (const colorScheme of ['light', 'dark'])
+    test(`every view, ${colorScheme}`, async (t) => {
+        const vendor = await startUpstream(t, () => ({ text: 'hello' }));
+        const home = await makeHome({ '.codex/config.toml': 'model = "gpt"\n' });
+        const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
+        const page = await open(t, address, { colorScheme });
+        await look(page, `start-${colorScheme}`);
+
+        const models = await tell(page, 'save_provider', {
+            input: {
+                name: 'House',
+                provider: 'custom',
+                base_url: `${vendor.url}/v1`,
+                api_key: upstreamKey,
+                model_name: 'upstream-model',
+                enabled: true,
+            },
+        });
+        const { id } = models.find(({ name }) => name === 'House');
+        await tell(page, 'save_strategy_box', {
+            input: {
+                spec: {
+                    name: 'Box',
+                    publicModelId: 'box',
+                    members: [{ providerId: id, modelName: 'upstream-model' }],
+                },
+            },
+        });
+        await tell(page, 'save_api_key_pool', {
+            input: { spec: { name: 'Pool', providerId: id, keys: [{ key: 'another-key' }] } },
+        });
+        await tell(page, 'store_create_local_skill', { name: 'reports' });
+        await tell(page, 'me_create_project', { name: 'demo' });
+        await page.reload();
+
+        const places = page.getByRole('navigation', { name: '去哪里' }).getByRole('link');
+        for (const place of await places.all()) {
+            await place.click();
+            const title = await place.getAttribute('title');
+            const tabs = page.getByRole('main').getByRole('navigation', { name: title }).first();
+            for (const tab of await tabs.getByRole('link').all()) {
+                await tab.click();
+                const name = `${title}-${await tab.innerText()}-${colorScheme}`;
+                await look(page, name);
+                const item = page.getByRole('main').getByRole('list').getByRole('link').first();
+                if (!(await item.isVisible())) continue;
+                await item.click();
+                await look(page, `${name}-open`);
+            }
+        }
+    });
