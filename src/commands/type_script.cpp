@@ -7,6 +7,7 @@
 #include "core/version.hpp"
 #include "settings/overlay.hpp"
 #include "settings/provider_catalog.hpp"
+#include "updates/updater.hpp"
 
 namespace ravo::commands {
 namespace {
@@ -33,6 +34,7 @@ constexpr Event kEvents[] = {
     {"pet-menu-opened", TypeName<void>::write},
     {"skills-catalog-changed", TypeName<void>::write},
     {"status-changed", TypeName<void>::write},
+    {"update-progress", TypeName<updates::UpdateProgress>::write},
 };
 
 std::string constants() {

@@ -75,7 +75,8 @@ export interface Guest {
     mood: "calm" | "cross";
     friends: Array<Guest>;
 }
-
+)"));
+    EXPECT_THAT(script, testing::HasSubstr(R"(
 export interface GuestGiven {
     key: string;
     age?: number | null;

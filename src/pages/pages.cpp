@@ -26,6 +26,8 @@ struct Entry {
 };
 const Entry kFiles[] = {
     {"index.html", "text/html; charset=utf-8", ravo_page_index, ravo_page_index_end},
+    {"overlay.html", "text/html; charset=utf-8", ravo_page_index, ravo_page_index_end},
+    {"menu.html", "text/html; charset=utf-8", ravo_page_index, ravo_page_index_end},
     {"app.js", "text/javascript; charset=utf-8", ravo_page_script, ravo_page_script_end},
     {"app.css", "text/css; charset=utf-8", ravo_page_style, ravo_page_style_end},
 };

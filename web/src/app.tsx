@@ -6,6 +6,8 @@ import "./keys";
 import "./remember";
 import { Frame } from "./parts/Frame";
 import { Login } from "./parts/Login";
+import { Pet } from "./pet/Pet";
+import { PetMenu } from "./pet/PetMenu";
 
 // Whoever has to log in again in the middle of something finds it as it was.
 const App = () => {
@@ -24,4 +26,11 @@ const App = () => {
     );
 };
 
-render(<App />, document.body);
+// One script serves all windows: the mascot's two have pages of their own.
+const windows: Record<string, () => preact.JSX.Element | null> = {
+    "/overlay.html": Pet,
+    "/menu.html": PetMenu,
+};
+const Page = windows[location.pathname] ?? App;
+
+render(<Page />, document.body);

@@ -2,6 +2,7 @@
 import type { ComponentType } from "preact";
 import { offers, type Name } from "./invoke";
 import type { IconName } from "./parts/Icon";
+import { About } from "./views/about";
 import { Assistant } from "./views/assistant";
 import { Agents } from "./views/agents";
 import { ApplicationSettings } from "./views/application";
@@ -13,6 +14,7 @@ import { LanSettings } from "./views/lan";
 import { Logs } from "./views/logs";
 import { Models } from "./views/models";
 import { Now } from "./views/now";
+import { PetSettings } from "./views/pet-settings";
 import { Plugins } from "./views/plugins";
 import { Repos } from "./views/repos";
 import { Skills } from "./views/skills";
@@ -93,6 +95,8 @@ const all: Place[] = [
             { path: "gateway", title: "网关", view: GatewaySettings, needs: ["get_config"] },
             { path: "lan", title: "局域网", view: LanSettings, needs: ["get_lan_share_info"] },
             { path: "app", title: "应用", view: ApplicationSettings, needs: ["get_config"] },
+            { path: "pet", title: "桌面精灵", view: PetSettings, needs: ["get_overlay_config"] },
+            { path: "about", title: "关于", view: About, needs: ["check_app_update"] },
         ],
     },
 ];

@@ -1,0 +1,28 @@
+#include "app/gateway_watchdog.hpp"
+
+#include "app/gateway_control.hpp"
+#include "core/log.hpp"
+#include "gateway/health.hpp"
+
+namespace ravo::app {
+
+namespace log = core::log;
+
+net::Task<void> watch_gateway(AppRuntime& runtime, net::Sleep sleep) {
+    for (;;) {
+        co_await sleep(std::chrono::seconds(20));
+        if (!runtime.config_store->config()->gateway_watchdog_enabled) continue;
+        if (!runtime.gateway_wanted) continue;
+        const settings::AppConfig config = co_await runtime.config_with_listen_port();
+        const bool answers = co_await gateway::is_reachable(config.client_host(), config.port);
+        if (answers || !runtime.gateway_wanted) continue;
+        log::warning("gateway watchdog: unreachable, attempting recovery");
+        const auto running = co_await ensure_gateway_running(runtime);
+        if (running)
+            log::info("gateway watchdog: recovery succeeded");
+        else
+            log::warning("gateway watchdog recovery failed", {{"error", running.error().message}});
+    }
+}
+
+}  // namespace ravo::app

@@ -1,0 +1,189 @@
+#include "desktop/gtk_shell.hpp"
+
+#include "desktop/bridge.hpp"
+#include "desktop/main_thread.hpp"
+#include "desktop/pages.hpp"
+
+namespace ravo::desktop {
+
+using core::Result, windows::Window;
+
+namespace {
+
+core::Error ending() {
+    return {"程序正在退出"};
+}
+
+// What pages remember, such as a dark look, stays with the settings.
+WebKitWebContext* page_context(const std::filesystem::path& config_dir) {
+    const std::string folder = config_dir / "pages";
+    const Object<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
+        "base-data-directory", folder.c_str(), "base-cache-directory", folder.c_str(), nullptr));
+    return webkit_web_context_new_with_website_data_manager(data.get());
+}
+
+windows::Monitors list_monitors() {
+    GdkDisplay* display = gdk_display_get_default();
+    windows::Monitors monitors;
+    for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
+        GdkMonitor* monitor = gdk_display_get_monitor(display, i);
+        const int scale = gdk_monitor_get_scale_factor(monitor);
+        GdkRectangle area;
+        gdk_monitor_get_geometry(monitor, &area);
+        monitors.push_back(
+            {{{area.x * scale, area.y * scale}, {area.width * scale, area.height * scale}},
+             static_cast<double>(scale),
+             static_cast<bool>(gdk_monitor_is_primary(monitor))});
+    }
+    return monitors;
+}
+
+// The menu goes when something else gets the focus, but not while it still opens.
+void close_when_left(GtkShell& shell, PageWindow& menu) {
+    struct Guard {
+        GtkShell& shell;
+        gint64 opened = g_get_monotonic_time();
+        bool had_focus = false;
+    };
+    const auto on_focus = [](GtkWidget*, GdkEventFocus* event, void* data) -> gboolean {
+        constexpr gint64 kGrace = 400'000;
+        auto& guard = *static_cast<Guard*>(data);
+        if (event->in)
+            guard.had_focus = true;
+        else if (guard.had_focus && g_get_monotonic_time() - guard.opened >= kGrace)
+            on_main_thread([&shell = guard.shell] {
+                (void)shell.close(Window::PetMenu);
+                shell.emit("ravo://pet-menu-closed");
+            });
+        return FALSE;
+    };
+    auto* guard = new Guard{shell};
+    g_signal_connect(menu.window(), "focus-in-event", G_CALLBACK(+on_focus), guard);
+    g_signal_connect_data(
+        menu.window(), "focus-out-event", G_CALLBACK(+on_focus), guard,
+        [](void* guard, GClosure*) { delete static_cast<Guard*>(guard); }, GConnectFlags(0));
+}
+
+}  // namespace
+
+GtkShell::GtkShell(app::AppRuntime& runtime, std::function<void()> quit)
+    : context_{runtime, *this}, quit_(std::move(quit)), pages_(page_context(runtime.config_dir())) {
+    serve_pages(pages_.get());
+}
+
+void GtkShell::emit(std::string_view event, json::value payload) {
+    on_main_thread([this, event = std::string(event), payload = std::move(payload)] {
+        for (const auto& [kind, window] : windows_) send_event(window->view(), event, payload);
+    });
+}
+
+bool GtkShell::is_open(Window window) {
+    return ask_main_thread([this, window] { return find(window) != nullptr; }).value_or(false);
+}
+
+Result<windows::Frame> GtkShell::frame(Window window) {
+    auto look = [this, window]() -> Result<windows::Frame> {
+        const PageWindow* found = find(window);
+        if (!found) return core::Error{"没有这个窗口"};
+        return found->frame();
+    };
+    return ask_main_thread(look).value_or(ending());
+}
+
+Result<windows::Monitors> GtkShell::monitors() {
+    auto monitors = ask_main_thread(list_monitors);
+    if (!monitors) return ending();
+    return std::move(*monitors);
+}
+
+Result<windows::Point> GtkShell::pointer() {
+    const auto look = []() -> Result<windows::Point> {
+        GdkDisplay* display = gdk_display_get_default();
+        GdkDevice* device = gdk_seat_get_pointer(gdk_display_get_default_seat(display));
+        if (!device) return core::Error{"没有指针设备"};
+        int x = 0, y = 0;
+        gdk_device_get_position(device, nullptr, &x, &y);
+        const int scale =
+            gdk_monitor_get_scale_factor(gdk_display_get_monitor_at_point(display, x, y));
+        return windows::Point{x * scale, y * scale};
+    };
+    return ask_main_thread(look).value_or(ending());
+}
+
+Result<void> GtkShell::open(Window window, double width, double height, windows::Point at) {
+    const auto done = ask_main_thread([this, window, width, height, at] {
+        PageWindow& opened = create(window);
+        opened.resize(width, height);
+        gtk_widget_show_all(GTK_WIDGET(opened.window()));
+        opened.move(at);
+        return true;
+    });
+    if (!done) return ending();
+    return {};
+}
+
+Result<void> GtkShell::change(Window window, std::function<void(PageWindow&)> work) {
+    auto change = [this, window, work = std::move(work)]() -> Result<void> {
+        PageWindow* found = find(window);
+        if (!found) return core::Error{"没有这个窗口"};
+        work(*found);
+        return {};
+    };
+    return ask_main_thread(change).value_or(ending());
+}
+
+Result<void> GtkShell::resize(Window window, double width, double height) {
+    return change(window, [=](PageWindow& found) { found.resize(width, height); });
+}
+
+Result<void> GtkShell::move(Window window, windows::Point at) {
+    return change(window, [=](PageWindow& found) { found.move(at); });
+}
+
+Result<void> GtkShell::take_clicks(Window window, bool taken) {
+    return change(window, [=](PageWindow& found) { found.take_clicks(taken); });
+}
+
+Result<void> GtkShell::start_drag(Window window) {
+    auto start = [this, window]() -> Result<void> {
+        PageWindow* found = find(window);
+        if (!found || !found->start_drag()) return core::Error{"没有按下鼠标"};
+        return {};
+    };
+    return ask_main_thread(start).value_or(ending());
+}
+
+Result<void> GtkShell::close(Window window) {
+    const auto done = ask_main_thread([this, window] {
+        // The call may come from the page in this window: it is answered first.
+        on_main_thread([closing = std::shared_ptr<PageWindow>(std::move(windows_[window]))] {});
+        windows_.erase(window);
+        return true;
+    });
+    if (!done) return ending();
+    return {};
+}
+
+void GtkShell::activate_window(Window window) {
+    on_main_thread([this, window] {
+        if (PageWindow* found = find(window)) found->activate();
+    });
+}
+
+void GtkShell::request_quit() {
+    on_main_thread(quit_);
+}
+
+PageWindow* GtkShell::find(Window window) {
+    const auto found = windows_.find(window);
+    return found == windows_.end() ? nullptr : found->second.get();
+}
+
+PageWindow& GtkShell::create(Window window) {
+    auto& created = windows_[window];
+    created = std::make_unique<PageWindow>(pages_.get(), window, context_);
+    if (window == Window::PetMenu) close_when_left(*this, *created);
+    return *created;
+}
+
+}  // namespace ravo::desktop

@@ -1,0 +1,159 @@
+#include "desktop/page_window.hpp"
+
+#include <cmath>
+
+#include "desktop/bridge.hpp"
+#include "desktop/pages.hpp"
+#include "platform/opener.hpp"
+
+namespace ravo::desktop {
+namespace {
+
+struct Look {
+    const char* page;
+    const char* title;
+};
+
+Look look_of(windows::Window kind) {
+    switch (kind) {
+        case windows::Window::Main:
+            return {"index.html", "RAVO"};
+        case windows::Window::Overlay:
+            return {"overlay.html", "RAVO 小ra"};
+        case windows::Window::PetMenu:
+            break;
+    }
+    return {"menu.html", "小ra"};
+}
+
+// Addresses elsewhere belong into the user's browser, never into a window that may call commands.
+gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
+                void* runtime) {
+    if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
+    WebKitNavigationAction* action = webkit_navigation_policy_decision_get_navigation_action(
+        WEBKIT_NAVIGATION_POLICY_DECISION(decision));
+    const std::string address =
+        webkit_uri_request_get_uri(webkit_navigation_action_get_request(action));
+    if (type == WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION && is_own_page(address.c_str()))
+        return FALSE;
+    webkit_policy_decision_ignore(decision);
+    if (address.starts_with("https://") || address.starts_with("http://")) {
+        auto& app = *static_cast<app::AppRuntime*>(runtime);
+        app.loops().start([address, environment = app.environment()]() -> net::Task<void> {
+            auto open = [address, environment] { (void)platform::open_path(address, environment); };
+            co_await net::run_blocking(std::move(open));
+        });
+    }
+    return TRUE;
+}
+
+// Copying and pasting belong to texts; a page is no web site that one reloads.
+gboolean hide_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* hit, void*) {
+    return !webkit_hit_test_result_context_is_editable(hit) &&
+           !webkit_hit_test_result_context_is_selection(hit);
+}
+
+void make_transparent(GtkWidget* window, WebKitWebView* view) {
+    GdkScreen* screen = gtk_widget_get_screen(window);
+    GdkVisual* visual = gdk_screen_get_rgba_visual(screen);
+    if (!visual || !gdk_screen_is_composited(screen)) return;
+    gtk_widget_set_visual(window, visual);
+    gtk_widget_set_app_paintable(window, TRUE);
+    const GdkRGBA clear{0, 0, 0, 0};
+    webkit_web_view_set_background_color(view, &clear);
+}
+
+}  // namespace
+
+PageWindow::PageWindow(WebKitWebContext* pages, windows::Window kind,
+                       const commands::Context& context)
+    : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)), framed_(kind == windows::Window::Main) {
+    WebKitUserContentManager* manager = webkit_user_content_manager_new();
+    view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", pages,
+                                         "user-content-manager", manager, nullptr));
+    add_bridge(manager, view_, context);
+    g_object_unref(manager);
+
+    const Look look = look_of(kind);
+    gtk_window_set_title(window(), look.title);
+    gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
+    if (!framed_) {
+        gtk_window_set_decorated(window(), FALSE);
+        gtk_window_set_resizable(window(), FALSE);
+        gtk_window_set_skip_taskbar_hint(window(), TRUE);
+        gtk_window_set_skip_pager_hint(window(), TRUE);
+        gtk_window_set_type_hint(window(), GDK_WINDOW_TYPE_HINT_UTILITY);
+        gtk_window_set_keep_above(window(), TRUE);
+        // Without a frame nobody but us places the window.
+        gtk_window_set_gravity(window(), GDK_GRAVITY_STATIC);
+        make_transparent(window_, view_);
+    }
+    if (kind == windows::Window::Overlay) gtk_window_set_accept_focus(window(), FALSE);
+
+    g_signal_connect(view_, "decide-policy", G_CALLBACK(decide), &context.runtime);
+    g_signal_connect(view_, "context-menu", G_CALLBACK(hide_menu), nullptr);
+    const auto pressed = [](GtkWidget*, GdkEventButton* event, Press* press) -> gboolean {
+        *press = {event->button, int(std::lround(event->x_root)), int(std::lround(event->y_root)),
+                  event->time};
+        return FALSE;
+    };
+    const auto released = [](GtkWidget*, GdkEventButton*, Press* press) -> gboolean {
+        press->button = 0;
+        return FALSE;
+    };
+    g_signal_connect(view_, "button-press-event", G_CALLBACK(+pressed), &press_);
+    g_signal_connect(view_, "button-release-event", G_CALLBACK(+released), &press_);
+    webkit_web_view_load_uri(view_, page_address(look.page).c_str());
+}
+
+PageWindow::~PageWindow() {
+    gtk_widget_destroy(window_);
+}
+
+windows::Frame PageWindow::frame() const {
+    int x = 0, y = 0, width = 0, height = 0;
+    gtk_window_get_position(window(), &x, &y);
+    gtk_window_get_size(window(), &width, &height);
+    const int factor = scale();
+    return {{x * factor, y * factor}, {width * factor, height * factor}};
+}
+
+void PageWindow::resize(double width, double height) {
+    const int w = static_cast<int>(std::lround(width)), h = static_cast<int>(std::lround(height));
+    if (framed_)
+        gtk_window_resize(window(), w, h);
+    else  // A window that the user can't size is as large as what it holds.
+        gtk_widget_set_size_request(GTK_WIDGET(view_), w, h);
+}
+
+void PageWindow::move(windows::Point at) {
+    gtk_window_move(window(), at.x / scale(), at.y / scale());
+}
+
+void PageWindow::take_clicks(bool taken) {
+    cairo_region_t* nothing = taken ? nullptr : cairo_region_create();
+    gtk_widget_input_shape_combine_region(window_, nothing);
+    if (nothing) cairo_region_destroy(nothing);
+}
+
+bool PageWindow::start_drag() {
+    if (press_.button == 0) return false;
+    gtk_window_begin_move_drag(window(), static_cast<int>(press_.button), press_.x, press_.y,
+                               press_.time);
+    press_.button = 0;
+    return true;
+}
+
+void PageWindow::activate() {
+    gtk_window_deiconify(window());
+    if (framed_) gtk_window_set_skip_taskbar_hint(window(), FALSE);
+    gtk_widget_show_all(window_);
+    gtk_window_present(window());
+}
+
+void PageWindow::hide() {
+    gtk_widget_hide(window_);
+    gtk_window_set_skip_taskbar_hint(window(), TRUE);
+}
+
+}  // namespace ravo::desktop

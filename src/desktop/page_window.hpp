@@ -1,0 +1,45 @@
+// A window that shows one page.
+#pragma once
+
+#include <gtk/gtk.h>
+#include <webkit2/webkit2.h>
+
+#include "commands/command.hpp"
+#include "windows/shell.hpp"
+
+namespace ravo::desktop {
+
+class PageWindow {
+public:
+    // Sizes and places as in windows/shell.hpp. Only the main window has a frame; the others are as
+    // transparent as the screen allows, and stay above.
+    PageWindow(WebKitWebContext* pages, windows::Window kind, const commands::Context& context);
+    ~PageWindow();
+    PageWindow(const PageWindow&) = delete;
+
+    GtkWindow* window() const { return GTK_WINDOW(window_); }
+    WebKitWebView* view() const { return view_; }
+
+    windows::Frame frame() const;
+    int scale() const { return gtk_widget_get_scale_factor(window_); }
+    void resize(double width, double height);
+    void move(windows::Point at);
+    void take_clicks(bool taken);
+    // False when no button is pressed on the page.
+    bool start_drag();
+    void activate();
+    void hide();
+
+private:
+    GtkWidget* window_;
+    WebKitWebView* view_;
+    bool framed_;
+    // Of the button that is pressed: a drag begins with it.
+    struct Press {
+        guint button = 0;
+        int x = 0, y = 0;
+        guint32 time = 0;
+    } press_;
+};
+
+}  // namespace ravo::desktop

@@ -1,0 +1,212 @@
+#include "desktop/program.hpp"
+
+#include <fmt/format.h>
+#include <glib-unix.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <thread>
+
+#include "app/start_up.hpp"
+#include "app/takeovers.hpp"
+#include "core/log.hpp"
+#include "desktop/gtk_shell.hpp"
+#include "desktop/main_thread.hpp"
+#include "desktop/start_up.hpp"
+#include "desktop/tray.hpp"
+#include "platform/logging.hpp"
+#include "webui/console.hpp"
+#include "windows/overlay.hpp"
+#include "windows/single_instance.hpp"
+#include "windows/window_size.hpp"
+
+namespace ravo::desktop {
+namespace {
+
+using namespace std::chrono_literals;
+using windows::Window;
+namespace log = core::log;
+
+constexpr auto kCleanUpWithin = 3s, kEndWithin = 6s;
+
+// Ends the program even when something in it hangs. The thread is nobody's: it must not be waited
+// for.
+void end_at_the_latest() {
+    std::thread([] {
+        std::this_thread::sleep_for(kEndWithin);
+        log::warning("quit fallback: app.exit did not terminate within 6s, forcing exit");
+        std::this_thread::sleep_for(100ms);  // for the line above
+        std::_Exit(0);
+    }).detach();
+}
+
+// The main window with what belongs to it: its size, closing to the tray, quitting.
+class Desktop {
+public:
+    explicit Desktop(app::AppRuntime& runtime)
+        : runtime_(runtime),
+          shell_(runtime, [this] { quit(); }),
+          context_{runtime, shell_},
+          tray_(context_),
+          console_(std::make_unique<webui::Console>(context_)),
+          following_(app::keep_agents_following(runtime)) {
+        runtime.console = console_.get();
+        PageWindow& window = shell_.create(Window::Main);
+        GtkWindow* main = window.window();
+        GdkGeometry limits{};
+        limits.min_width = int(windows::kSmallestWindow.width);
+        limits.min_height = int(windows::kSmallestWindow.height);
+        limits.max_width = int(windows::kLargestWindow.width);
+        limits.max_height = int(windows::kLargestWindow.height);
+        gtk_window_set_geometry_hints(main, nullptr, &limits,
+                                      GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
+        size_ = windows::load_window_size(runtime.config_dir()).value_or(windows::WindowSize());
+        if (const auto monitors = shell_.monitors(); monitors && !monitors->empty())
+            size_ = windows::size_on(monitors->front(), size_);
+        gtk_window_set_default_size(main, int(size_.width), int(size_.height));
+        g_signal_connect(main, "configure-event", G_CALLBACK(resized), this);
+        g_signal_connect(main, "delete-event", G_CALLBACK(close_requested), this);
+        window.activate();
+    }
+
+    commands::Context context() const { return context_; }
+
+    // What works on the runtime ends before it does.
+    void leave_runtime() {
+        runtime_.console = nullptr;
+        console_.reset();
+        following_ = {};
+    }
+
+    // Cleans up for a while, then ends the main loop.
+    void quit() {
+        if (std::exchange(quitting_, true)) return;
+        const auto done = [](const char* warning) {
+            if (warning) log::warning(warning);
+            end_at_the_latest();
+            gtk_main_quit();
+        };
+        g_timeout_add(
+            std::chrono::milliseconds(kCleanUpWithin).count(),
+            [](void*) -> gboolean {
+                log::warning("quit cleanup timed out after 3s; exiting anyway");
+                end_at_the_latest();
+                gtk_main_quit();
+                return G_SOURCE_REMOVE;
+            },
+            nullptr);
+        runtime_.loops().start([&runtime = runtime_, done]() -> net::Task<void> {
+            const auto cleaned = co_await app::apply_quit_behavior(runtime);
+            if (!cleaned) log::warning("quit cleanup failed", {{"error", cleaned.error().message}});
+            on_main_thread([done] { done(nullptr); });
+        });
+    }
+
+private:
+    // Many sizes come while the user drags an edge: the last one counts.
+    static gboolean resized(GtkWidget* widget, GdkEventConfigure*, void* data) {
+        auto& self = *static_cast<Desktop*>(data);
+        int width = 0, height = 0;
+        gtk_window_get_size(GTK_WINDOW(widget), &width, &height);
+        const bool changed = width != int(self.size_.width) || height != int(self.size_.height);
+        self.size_ = {double(width), double(height)};
+        if (!changed || std::exchange(self.saving_, true)) return FALSE;
+        g_timeout_add(
+            350,
+            [](void* data) -> gboolean {
+                auto& self = *static_cast<Desktop*>(data);
+                self.saving_ = false;
+                self.runtime_.loops().start(
+                    [size = self.size_, &runtime = self.runtime_]() -> net::Task<void> {
+                        co_await net::run_blocking([size, &runtime] {
+                            windows::save_window_size(runtime.config_dir(), size);
+                        });
+                    });
+                return G_SOURCE_REMOVE;
+            },
+            data);
+        return FALSE;
+    }
+
+    static gboolean close_requested(GtkWidget*, GdkEvent*, void* data) {
+        auto& self = *static_cast<Desktop*>(data);
+        if (!self.runtime_.config_store->config()->close_to_tray) {
+            self.quit();
+        } else if (self.tray_.is_shown()) {
+            self.shell_.emit("ravo://close-to-tray");
+            self.shell_.find(Window::Main)->hide();
+        } else {  // a hidden window could not be found again
+            gtk_window_iconify(self.shell_.find(Window::Main)->window());
+        }
+        return TRUE;
+    }
+
+    app::AppRuntime& runtime_;
+    GtkShell shell_;
+    commands::Context context_;
+    Tray tray_;
+    std::unique_ptr<webui::Console> console_;
+    std::jthread following_;
+    windows::WindowSize size_;
+    bool saving_ = false;
+    bool quitting_ = false;
+};
+
+// Tests run several programs on one machine.
+std::uint16_t instance_port(const core::Environment& environment) {
+    const int port = std::atoi(environment.get("RAVO_INSTANCE_PORT").value_or("").c_str());
+    return port > 0 && port < 65536 ? port : windows::kInstancePort;
+}
+
+int fatal(std::string_view what, const core::Error& error) {
+    fmt::print(stderr, "{}: {}\n", what, error.chain());
+    return 1;
+}
+
+}  // namespace
+
+int run_program(int argc, char** argv, const core::Environment& environment) {
+    auto loaded =
+        app::AppRuntime::load_runtime(environment, settings::UserFolders::find(environment));
+    if (!loaded) return fatal("failed to initialize RAVO runtime", loaded.error());
+    std::shared_ptr<app::AppRuntime> runtime = std::move(*loaded);
+    const std::shared_ptr<settings::ConfigStore> config_store = runtime->config_store;
+    const auto& paths = config_store->paths();
+    const auto sink = platform::init_logging(paths.log_file, environment);
+    if (!sink) return fatal("failed to initialize logging", sink.error());
+    const auto pruning = platform::keep_logs_pruned(
+        paths.log_file, [config_store] { return config_store->config()->log_retention_days; });
+
+    windows::SingleInstance instance(paths.config_dir, instance_port(environment));
+    if (instance.outcome() == windows::SingleInstance::Outcome::AlreadyRunning) {
+        log::info("已有 RAVO 实例在运行，已请求其显示主窗口，本进程退出");
+        return 0;
+    }
+    if (instance.outcome() == windows::SingleInstance::Outcome::PortBusy)
+        log::warning("单实例控制口被占用且无 RAVO 应答，跳过单实例保护继续启动");
+
+    // On no other display may a program place its own windows.
+    gdk_set_allowed_backends("x11");
+    if (!gtk_init_check(&argc, &argv)) return fatal("error while building RAVO", {"no display"});
+    enter_main_thread();
+    Desktop desktop(*runtime);
+    windows::Shell& shell = desktop.context().shell;
+    instance.serve([&shell] { shell.activate_window(Window::Main); });
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+        g_unix_signal_add(
+            signal,
+            [](void* shell) -> gboolean {
+                static_cast<windows::Shell*>(shell)->request_quit();
+                return G_SOURCE_CONTINUE;
+            },
+            &shell);
+    start_up(desktop.context());
+    gtk_main();
+    leave_main_thread();
+    desktop.leave_runtime();
+    // Whatever still runs may ask for windows: it ends before they do.
+    runtime.reset();
+    return 0;
+}
+
+}  // namespace ravo::desktop

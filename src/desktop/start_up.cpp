@@ -1,0 +1,63 @@
+#include "desktop/start_up.hpp"
+
+#include "app/gateway_watchdog.hpp"
+#include "app/program_settings.hpp"
+#include "app/skills.hpp"
+#include "app/start_up.hpp"
+#include "core/log.hpp"
+#include "store/repo_sync.hpp"
+#include "windows/overlay.hpp"
+
+namespace ravo::desktop {
+namespace {
+
+using commands::Context;
+namespace log = core::log;
+
+void start_console(app::AppRuntime& runtime) {
+    const auto config = runtime.config_store->config();
+    if (!config->webui_enabled || config->webui_port == 0) return;
+    const auto started = runtime.console->start(config->webui_port);
+    if (started)
+        log::info("WebUI 已按配置启动，同网段可通过浏览器管理", {{"addr", *started}});
+    else
+        log::warning("按配置启动 WebUI 失败，GUI 主流程不受影响",
+                     {{"error", started.error().message}});
+}
+
+void restore_mascot(const Context& context) {
+    const auto restored = windows::restore_overlay(context.runtime, context.shell);
+    if (!restored) log::warning("恢复流量悬浮窗失败", {{"error", restored.error().message}});
+}
+
+// So that the store has something to show when somebody opens it.
+void warm_skills(const Context& context) {
+    const auto warmed = store::ensure_preferred_repo_cached(app::skill_store(context.runtime));
+    if (!warmed) {
+        log::warning("preferred skill repo warm failed", {{"error", warmed.error().message}});
+    } else if (warmed->warmed) {
+        log::info("preferred skill repo warmed", {{"message", warmed->message}});
+        context.shell.emit("ravo://skills-catalog-changed");
+    }
+}
+
+net::Task<void> bring_back(Context context) {
+    co_await app::maybe_autostart_gateway(context.runtime);
+    co_await net::run_blocking([context] {
+        start_console(context.runtime);
+        restore_mascot(context);
+    });
+    context.shell.emit("ravo://status-changed");
+    auto warm = [context](std::stop_token) { warm_skills(context); };
+    co_await context.runtime.threads().run(std::move(warm));
+}
+
+}  // namespace
+
+void start_up(const Context& context) {
+    net::Loops& loops = context.runtime.loops();
+    loops.start([&runtime = context.runtime] { return app::watch_gateway(runtime); });
+    loops.start([context] { return bring_back(context); });
+}
+
+}  // namespace ravo::desktop

@@ -1,0 +1,35 @@
+#include "windows/single_instance.hpp"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "core/testing.hpp"
+#include "net/testing.hpp"
+
+using namespace ravo;
+using windows::SingleInstance;
+using Outcome = SingleInstance::Outcome;
+
+TEST(SingleInstance, TheSecondStartShowsTheWindowOfTheFirst) {
+    const core::TempDir config;
+    const std::uint16_t port = net::ClosedPort().port();
+    std::atomic<int> shown = 0;
+    {
+        SingleInstance first(config.path(), port);
+        ASSERT_EQ(first.outcome(), Outcome::Acquired);
+        first.serve([&] { ++shown; });
+        for (int i = 1; i <= 3; ++i) {
+            EXPECT_EQ(SingleInstance(config.path(), port).outcome(), Outcome::AlreadyRunning);
+            EXPECT_TRUE(net::eventually([&] { return shown == i; }));
+        }
+    }
+    EXPECT_EQ(SingleInstance(config.path(), port).outcome(), Outcome::Acquired);
+}
+
+TEST(SingleInstance, AStrangerOnThePortIsNoInstance) {
+    const core::TempDir config;
+    net::ScriptedUpstream stranger;
+    stranger.answers({{.body = "hello"}});
+    EXPECT_EQ(SingleInstance(config.path(), stranger.port()).outcome(), Outcome::PortBusy);
+}

@@ -1,0 +1,78 @@
+// 设置 › 桌面精灵
+import type { OverlayConfig } from "../commands";
+import { onEvent } from "../events";
+import { invoke } from "../invoke";
+import { Latest, useFresh } from "../latest";
+import { Mascot } from "../parts/Mascot";
+import { SavedNumber } from "../parts/SavedField";
+import { Group, Setting, settings } from "../parts/Settings";
+import { Switch } from "../parts/Switch";
+import { View } from "../parts/View";
+import * as css from "./pet-settings.module.css";
+
+const overlay = new Latest("get_overlay_config");
+onEvent("overlay-config-changed", (changed) => overlay.tell(changed));
+
+const change = (patch: Partial<OverlayConfig>) => invoke("patch_overlay_config", { patch });
+
+type Truth = { [K in keyof OverlayConfig]: OverlayConfig[K] extends boolean ? K : never };
+type SwitchName = Truth[keyof OverlayConfig];
+
+const habits: [SwitchName, string, string?][] = [
+    ["pet_quiet", "安静", "不说话，也不走动"],
+    ["pet_roam", "偶尔走动"],
+    ["pet_gaze", "看着鼠标"],
+    ["pet_blink", "眨眼"],
+    ["pet_snap", "拖到边上就贴住"],
+    ["pet_click_through", "点不到他", "点击落到他下面的窗口"],
+];
+
+export function PetSettings() {
+    useFresh(overlay);
+    const now = overlay.value;
+    if (!now) return <View class={settings}>{null}</View>;
+    const turn = (name: SwitchName) => (on: boolean) => change({ [name]: on });
+    return (
+        <View class={`${settings} ${css.pet}`}>
+            <div>
+                <Group title="小ra">
+                    <Setting name="在桌面上" hint="他守着网关：在忙、出错、停了，看他就知道">
+                        <Switch label="在桌面上" on={now.enabled} turn={turn("enabled")} />
+                    </Setting>
+                    <Setting name="不透明度">
+                        <input
+                            type="range"
+                            aria-label="不透明度"
+                            min={0.1}
+                            max={1}
+                            step={0.05}
+                            value={now.opacity}
+                            onChange={({ currentTarget: { valueAsNumber } }) =>
+                                change({ opacity: valueAsNumber })
+                            }
+                        />
+                    </Setting>
+                </Group>
+                <Group title="习惯">
+                    {habits.map(([name, title, hint]) => (
+                        <Setting key={name} name={title} hint={hint}>
+                            <Switch label={title} on={now[name]} turn={turn(name)} />
+                        </Setting>
+                    ))}
+                    <Setting name="没事多久睡着" hint="秒">
+                        <SavedNumber
+                            label="没事多久睡着"
+                            value={now.pet_sleep_after_secs}
+                            min={10}
+                            max={86400}
+                            save={(pet_sleep_after_secs) => change({ pet_sleep_after_secs })}
+                        />
+                    </Setting>
+                </Group>
+            </div>
+            <div style={{ opacity: now.enabled ? now.opacity : 0.25 }}>
+                <Mascot state={now.pet_quiet ? "sleep" : "idle"} width={176} />
+            </div>
+        </View>
+    );
+}
