@@ -24,8 +24,9 @@ net::Task<core::Result<Reply>> ask(settings::ProviderConfig provider,
                    time_limit);
     auto answer = co_await net::send(std::move(call));
     if (!answer) co_return answer.error();
-    const auto body = co_await net::read_all(*answer->body);
-    co_return Reply{answer->status, core::to_utf8(body ? *body : "")};
+    constexpr std::size_t kLongestReply = 1024 * 1024;  // to a question of a few words
+    const std::string body = co_await net::read_beginning(*answer->body, kLongestReply);
+    co_return Reply{answer->status, core::to_utf8(body)};
 }
 
 }  // namespace ravo::free_models

@@ -1,6 +1,7 @@
 #include "gateway/bodies.hpp"
 
 #include "gateway/protocol/model_rewriter.hpp"
+#include "gateway/protocol/sse_lines.hpp"
 
 namespace ravo::gateway {
 namespace {
@@ -21,6 +22,31 @@ private:
     std::vector<std::string> pieces_;
     std::size_t next_ = 0;
     net::BodyPtr rest_;
+};
+
+class Limited : public net::Body {
+public:
+    explicit Limited(net::BodyPtr body) : body_(std::move(body)) {}
+
+    net::Task<core::Result<std::string>> next() override {
+        auto piece = co_await body_->next();
+        if (!piece) co_return piece;
+        const auto line_end = piece->rfind('\n');
+        line_ = line_end == piece->npos ? line_ + piece->size() : piece->size() - line_end - 1;
+        all_ += piece->size();
+        if (line_ > protocol::kLongestLine || all_ > kLongestAnswer)
+            co_return core::Error{"上游回复过长"};
+        co_return piece;
+    }
+    std::optional<std::uint64_t> length() const override { return body_->length(); }
+
+private:
+    // Streams say the same with many more bytes than a whole answer.
+    static constexpr std::size_t kLongestAnswer = 2 * protocol::kLongestLine;
+
+    net::BodyPtr body_;
+    std::size_t line_ = 0;  // so much of the last one
+    std::size_t all_ = 0;
 };
 
 class Converted : public net::Body {
@@ -54,6 +80,10 @@ private:
 
 net::BodyPtr replay(std::vector<std::string> pieces, net::BodyPtr rest) {
     return std::make_unique<Replay>(std::move(pieces), std::move(rest));
+}
+
+net::BodyPtr limit_answer(net::BodyPtr answer) {
+    return std::make_unique<Limited>(std::move(answer));
 }
 
 net::BodyPtr convert(net::BodyPtr body, Converter converter) {

@@ -14,6 +14,10 @@ namespace ravo::gateway {
 // These pieces, then what still comes. `rest` may be null.
 net::BodyPtr replay(std::vector<std::string> pieces, net::BodyPtr rest);
 
+// The same bytes, as long as they can be the answer of a model. Whoever holds or converts it would
+// run out of memory with one that has no end; this one breaks off.
+net::BodyPtr limit_answer(net::BodyPtr answer);
+
 // A body that passes through a converter: `feed` turns each piece into what the client gets, and
 // `finish` says what is left when the upstream has ended or broken off.
 struct Converter {

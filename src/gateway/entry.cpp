@@ -135,10 +135,13 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
     const std::string client = admission.client.name;
     const bool for_messages = protocol == ClientProtocol::Messages;
     if (!admission.admitted) {
-        log::warning("inbound request denied", {{"request_id", id},
-                                                {"client", client},
-                                                {"path", path},
-                                                {"reason", "invalid gateway api key"}});
+        if (const auto left_out = state.refusals.tell(state.clock.steady())) {
+            log::warning("inbound request denied", {{"request_id", id},
+                                                    {"client", client},
+                                                    {"path", path},
+                                                    {"reason", "invalid gateway api key"}});
+            if (*left_out > 0) log::warning("others were denied before", {{"count", *left_out}});
+        }
         count_unserved(state, admission.client, path);
         co_return for_messages ? protocol::messages_error(401, kRefusedText)
                                : protocol::json_error(401, kRefusedText);

@@ -28,15 +28,16 @@ net::Task<core::Result<std::vector<std::string>>> list_openai_models(std::string
         log::warning("list_openai_models request failed", {{"models_url", url}, {"error", hint}});
         co_return core::Error{hint};
     }
-    const auto body = co_await net::read_all(*answer->body);
+    constexpr std::size_t kLongestList = 16 * 1024 * 1024;
+    const std::string body = co_await net::read_beginning(*answer->body, kLongestList);
     if (answer->status < 200 || answer->status > 299) {
-        const std::string text = core::mask_secret_in(core::to_utf8(body ? *body : ""), api_key);
+        const std::string text = core::mask_secret_in(core::to_utf8(body), api_key);
         log::warning("list_openai_models http error",
                      {{"models_url", url}, {"status", answer->status}, {"body", text}});
         co_return core::Error{policy::classify_http_error(answer->status, text)};
     }
 
-    const auto list = body ? core::parse_json(*body) : core::Result<json::value>(body.error());
+    const auto list = core::parse_json(body);
     if (!list) co_return core::Error{"解析模型列表失败: " + list.error().message};
     std::vector<std::string> models = model_ids(*list);
     if (models.empty()) {

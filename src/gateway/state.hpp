@@ -13,6 +13,7 @@
 #include <string>
 
 #include "core/guarded.hpp"
+#include "core/sparingly.hpp"
 #include "gateway/policy/member_order.hpp"
 #include "gateway/policy/stores.hpp"
 #include "gateway/policy/traffic_stats.hpp"
@@ -75,6 +76,7 @@ public:
     policy::GatewayStatsCollector stats;
     core::Guarded<std::optional<ProxyHit>> last_hit;
     std::atomic<std::uint64_t> active_requests{0};
+    core::Sparingly refusals;  // of clients, as the log tells them
 
 private:
     // The settings as requests see them, made again whenever the file or the port changes.

@@ -86,6 +86,10 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
         answer.report = std::make_shared<AnswerReport>();
         answer.mode = call.texts.mode;
         answer.response = std::move(*response);
+        // Everything else passes by, and may be a file of any size.
+        if (request.protocol != protocol::ClientProtocol::Chat ||
+            request.path.ends_with("chat/completions"))
+            answer.response.body = limit_answer(std::move(answer.response.body));
         answer.response.body =
             tap_answer(std::move(answer.response.body), answer.response.headers.get("content-type"),
                        request.request_id, answer.report);

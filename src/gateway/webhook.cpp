@@ -16,8 +16,9 @@ net::Task<core::Result<void>> send_to_webhook(std::string url, std::string title
                    core::write_sorted(protocol::webhook_markdown_payload(title, text)), 15s);
     auto answer = co_await net::send(std::move(call));
     if (!answer) co_return core::Error{"webhook 请求失败"};
-    const auto read = co_await net::read_all(*answer->body);
-    const std::string said = core::to_utf8(read ? *read : "");
+    constexpr std::size_t kLongestVerdict = 64 * 1024;
+    const std::string read = co_await net::read_beginning(*answer->body, kLongestVerdict);
+    const std::string said = core::to_utf8(read);
     if (answer->status < 200 || answer->status > 299)
         co_return core::Error{fmt::format("webhook 返回 HTTP {}: {}", answer->status, said)};
     // Chat robots answer 200 to everything and say in the body what they think of it.

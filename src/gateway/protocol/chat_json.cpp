@@ -71,7 +71,7 @@ bool StreamedToolCall::is_cut_off() const {
     return !core::trim(arguments).empty() && !core::parse_json(arguments);
 }
 
-std::uint64_t ToolCallNumbering::number_of(const json::value& fragment) {
+std::optional<std::uint64_t> ToolCallNumbering::number_of(const json::value& fragment) {
     StreamedToolCall more;
     more.add(fragment);
     const auto index = core::as_count(find(&fragment, "index"));
@@ -79,7 +79,9 @@ std::uint64_t ToolCallNumbering::number_of(const json::value& fragment) {
 
     const auto known = latest_.find(index_);
     if (known == latest_.end() || begins_another_call(more, known->second.call, !index)) {
-        std::uint64_t number = index_;
+        constexpr std::size_t kMostCalls = 1000;
+        if (taken_.size() >= kMostCalls) return std::nullopt;
+        std::uint64_t number = known == latest_.end() ? index_ : known->second.number + 1;
         while (!taken_.insert(number).second) ++number;
         latest_[index_] = {number, std::move(more)};
         return number;

@@ -53,7 +53,8 @@ struct StreamedToolCall {
 // number, with or without ids: then a call ends where its arguments are whole and a name follows.
 class ToolCallNumbering {
 public:
-    std::uint64_t number_of(const json::value& fragment);
+    // Nothing when there are more calls than a model could mean.
+    std::optional<std::uint64_t> number_of(const json::value& fragment);
 
 private:
     struct Numbered {
@@ -64,6 +65,8 @@ private:
     std::map<std::uint64_t, Numbered> latest_;  // by the upstream's index
     std::set<std::uint64_t> taken_;
 };
+
+inline constexpr std::string_view kTooManyToolCalls = "上游的工具调用过多";
 
 // The message of an error that an upstream sent in place of an answer or of a chunk.
 std::optional<std::string> upstream_error(const json::value& answer);

@@ -35,7 +35,7 @@ TEST(ChatJson, FragmentsFindTheirToolCall) {
         std::vector<std::uint64_t> numbers;
         const json::value fragments = parsed(c.fragments);
         for (const auto& fragment : fragments.get_array())
-            numbers.push_back(numbering.number_of(fragment));
+            numbers.push_back(*numbering.number_of(fragment));
         EXPECT_EQ(numbers, c.numbers) << c.name;
     }
 }

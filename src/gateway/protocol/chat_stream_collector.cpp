@@ -27,9 +27,16 @@ public:
                 grow(key, piece);
         }
         if (const auto* fragments = core::as_array(delta->if_contains("tool_calls")))
-            for (const auto& fragment : *fragments)
-                calls_[numbering_.number_of(fragment)].add(fragment);
+            for (const auto& fragment : *fragments) {
+                const auto number = numbering_.number_of(fragment);
+                if (number)
+                    calls_[*number].add(fragment);
+                else
+                    calls_too_often_ = true;
+            }
     }
+
+    bool calls_too_often() const { return calls_too_often_; }
 
     // Without a finish reason the stream may have ended anywhere.
     bool ends_inside_call() const {
@@ -69,6 +76,7 @@ private:
     json::object message_;
     std::map<std::uint64_t, StreamedToolCall> calls_;
     ToolCallNumbering numbering_;
+    bool calls_too_often_ = false;
     json::value finish_reason_;
 };
 
@@ -108,6 +116,7 @@ core::Result<std::string> collect_chat_stream(std::string_view events) {
 
     json::array whole;
     for (auto& [index, choice] : choices) {
+        if (choice.calls_too_often()) return core::Error{kTooManyToolCalls};
         if (choice.ends_inside_call()) return core::Error{"上游在工具调用中途中断"};
         whole.push_back(std::move(choice).whole(index));
     }

@@ -73,6 +73,7 @@ std::string MessagesStream::handle_openai_line(std::string_view line) {
     if (finish_reason_.empty()) {
         const json::value* choice = first_choice(*chunk);
         events += content_events(delta_of(choice, next_block_ == 0));
+        if (finished_) return events;
         if (const auto reason = finish_reason(choice)) {
             finish_reason_ = *reason;
             events += close_open_blocks();
@@ -124,14 +125,16 @@ std::string MessagesStream::content_events(const json::value* delta) {
 }
 
 std::string MessagesStream::tool_call_events(const json::value& fragment) {
-    const std::uint64_t number = numbering_.number_of(fragment);
-    ToolCallStreamState& call = tool_calls_[number];
+    if (finished_) return {};
+    const auto number = numbering_.number_of(fragment);
+    if (!number) return error_event(kTooManyToolCalls);
+    ToolCallStreamState& call = tool_calls_[*number];
     const std::size_t held = call.arguments.size();
     call.add(fragment);
 
     std::string events;
     // A block can't be renamed once it is open, so it waits for the name.
-    if (!call.block && !call.name.empty()) events = open_tool_block(number, call, held);
+    if (!call.block && !call.name.empty()) events = open_tool_block(*number, call, held);
     if (call.block)
         events += input_delta(*call.block, std::string_view(call.arguments).substr(held));
     return events;

@@ -8,6 +8,7 @@
 #include "core/text.hpp"
 #include "gateway/protocol/chat_stream_collector.hpp"
 #include "gateway/protocol/messages_answer.hpp"
+#include "gateway/protocol/testing.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -245,6 +246,12 @@ TEST(MessagesStream, NeverEndsHalfACallAsAMessage) {
         chunk(R"({"tool_calls":[{"id":"c","function":{"name":"run","arguments":"{\"a"}}]})");
     EXPECT_NE(Client(converted(half)).error, "");
     EXPECT_FALSE(collect_chat_stream(half));
+}
+
+TEST(MessagesStream, FailsWhenNobodyCouldMeanAllTheCalls) {
+    EXPECT_EQ(Client(converted(stream_of_calls(500))).error, "");
+    EXPECT_EQ(Client(converted(stream_of_calls(5000))).error, kTooManyToolCalls);
+    EXPECT_EQ(collect_chat_stream(stream_of_calls(5000)).error().message, kTooManyToolCalls);
 }
 
 TEST(MessagesStream, TellsWhetherTheUpstreamHadFinished) {

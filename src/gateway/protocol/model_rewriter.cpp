@@ -4,6 +4,7 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/protocol/sse_lines.hpp"
 #include "settings/provider.hpp"
 
 namespace ravo::protocol {
@@ -79,6 +80,11 @@ std::string ModelRewriter::push(std::string_view bytes) {
             line_start_ = pending_.size();
     }
     pending_ += bytes;
+    // No event is that long: it is a file, and passes as it is.
+    if (pending_.size() > kLongestLine) {
+        out += std::exchange(pending_, {});
+        line_start_ = 0;
+    }
     return out;
 }
 

@@ -92,5 +92,14 @@ TEST(ModelRewriter, PassesEventsOnAsSoonAsTheyAreComplete) {
     }
 }
 
+TEST(ModelRewriter, KeepsNoFileBack) {
+    ModelRewriter rewriter("me");
+    const std::string piece(1'000'000, 'x');
+    std::size_t passed = 0;
+    for (int i = 0; i < 100; ++i) passed += rewriter.push(piece).size();
+    EXPECT_GT(passed, 50 * piece.size());
+    EXPECT_EQ(passed + rewriter.finish().size(), 100 * piece.size());
+}
+
 }  // namespace
 }  // namespace ravo::protocol

@@ -49,6 +49,7 @@ std::string ResponsesStream::feed(std::string_view bytes) {
 
 std::string ResponsesStream::finish() {
     read(data_of_line(lines_.take_rest()));
+    report_unreadable();
     end();
     report();
     return take_events();
@@ -56,6 +57,7 @@ std::string ResponsesStream::finish() {
 
 std::string ResponsesStream::fail(std::string_view reason) {
     if (has_finish_reason_) return finish();  // nothing was lost
+    report_unreadable();
     break_off(reason);
     return take_events();
 }
@@ -66,9 +68,8 @@ void ResponsesStream::read(std::string_view data) {
     if (samples_.size() < kMostSamples) samples_.push_back(sample_of(data));
     const auto chunk = core::parse_json(data);
     if (!chunk) {
-        log::warning(
-            "跳过无法解析的上游 SSE 分片",
-            {{"error", chunk.error().message}, {"payload", core::first_characters(data, 120)}});
+        if (unreadable_++ == 0)
+            first_unreadable_ = {chunk.error().message, core::first_characters(data, 120)};
         return;
     }
     if (const auto usage = core::extract_usage_from_json(*chunk)) usage_ = *usage;
@@ -88,6 +89,7 @@ void ResponsesStream::read_choice(const json::value& choice) {
     };
     if (const auto* fragments = core::as_array(find(part(calls_.empty()), "tool_calls")))
         for (const auto& fragment : *fragments) read_tool_call(fragment);
+    if (finished_) return;
 
     if (const auto reasoning = reasoning_text(part(reasoning_.empty())); !reasoning.empty()) {
         reasoning_ += reasoning;
@@ -104,17 +106,22 @@ void ResponsesStream::read_choice(const json::value& choice) {
 }
 
 void ResponsesStream::read_tool_call(const json::value& fragment) {
-    const std::uint64_t number = numbering_.number_of(fragment);
+    if (finished_) return;
+    const auto number = numbering_.number_of(fragment);
+    if (!number) {
+        calls_.clear();  // nobody means to run them
+        return break_off(kTooManyToolCalls);
+    }
     auto call = std::find_if(calls_.begin(), calls_.end(),
-                             [&](const auto& known) { return known.number == number; });
+                             [&](const auto& known) { return known.number == *number; });
     if (call == calls_.end()) {
         call = calls_.emplace(calls_.end());
-        call->number = number;
+        call->number = *number;
         call->output_index = next_output_index_++;
     }
     const std::size_t known = call->arguments.size();
     call->add(fragment);
-    if (call->id.empty()) call->id = "call_" + ids_.response + "_" + std::to_string(number);
+    if (call->id.empty()) call->id = "call_" + ids_.response + "_" + std::to_string(*number);
     if (call->arguments.size() > known) call->pending.push_back(call->arguments.substr(known));
     if (!call->name.empty()) announce(*call);
 }
@@ -365,6 +372,13 @@ json::object ResponsesStream::envelope(std::string_view status) const {
 
 std::string ResponsesStream::take_events() {
     return std::exchange(events_, {});
+}
+
+void ResponsesStream::report_unreadable() const {
+    if (unreadable_ == 0) return;
+    log::warning("跳过无法解析的上游 SSE 分片", {{"count", unreadable_},
+                                                 {"error", first_unreadable_.message},
+                                                 {"payload", first_unreadable_.causes[0]}});
 }
 
 void ResponsesStream::report() const {

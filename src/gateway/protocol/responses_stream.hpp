@@ -73,6 +73,7 @@ private:
     void announce(ToolCallAccum& call);
     json::object envelope(std::string_view status) const;
     std::string take_events();
+    void report_unreadable() const;
     void report() const;
 
     const ResponseIds ids_;
@@ -96,6 +97,8 @@ private:
     bool finished_ = false;  // from here on, only the usage may still follow
 
     std::vector<std::string> samples_;  // of what came, to explain an empty answer
+    std::uint64_t unreadable_ = 0;      // events
+    core::Error first_unreadable_;      // why, and what it said
 };
 
 }  // namespace ravo::protocol

@@ -277,8 +277,10 @@ TEST(ResponsesStream, NeverDeliversHalfACall) {
 
 TEST(ResponsesStream, FailsWhenThereIsNothingToKeep) {
     const struct {
-        const char *upstream, *message;
+        std::string upstream;
+        const char* message;
     } cases[] = {
+        {stream_of_calls(5000), "上游的工具调用过多"},
         {"", "上游返回空流式响应（无正文/工具/推理）"},
         {"data: [DONE]\n\n", "上游返回空流式响应（无正文/工具/推理）"},
         {"data: {\"error\":{\"message\":\"no\"}}\n\n", "no"},

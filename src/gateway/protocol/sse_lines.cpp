@@ -17,6 +17,7 @@ std::vector<std::string> SseLineParser::push(std::string_view bytes) {
         buffer_.clear();
     }
     buffer_ += bytes;
+    if (buffer_.size() > kLongestLine) buffer_ = {};
     return lines;
 }
 

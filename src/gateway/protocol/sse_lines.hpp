@@ -13,9 +13,13 @@
 
 namespace ravo::protocol {
 
+// More than any event needs, also one with a picture in it.
+inline constexpr std::size_t kLongestLine = 64 * 1024 * 1024;
+
 class SseLineParser {
 public:
-    // The lines that these bytes complete, without their ends and without empty ones.
+    // The lines that these bytes complete, without their ends and without empty ones. One that is
+    // too long loses its beginning.
     std::vector<std::string> push(std::string_view bytes);
     // What followed the last line end: the last line of an upstream that left its end out.
     std::string take_rest();

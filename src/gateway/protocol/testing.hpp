@@ -20,6 +20,17 @@ inline ChatToolMeta declare_tools(std::initializer_list<const char*> tools) {
     return meta;
 }
 
+// A Chat event stream with so many tool calls, all under the same number.
+inline std::string stream_of_calls(int count) {
+    std::string events;
+    for (int i = 0; i < count; ++i)
+        events += R"(data: {"choices":[{"delta":{"tool_calls":[{"index":0,"id":"c)" +
+                  std::to_string(i) +
+                  R"(","function":{"name":"run","arguments":"{}"}}]}}]})"
+                  "\n\n";
+    return events + "data: [DONE]\n\n";
+}
+
 // Why a strict upstream would refuse this Chat body; empty when it would take it.
 inline std::string refusal_of(const json::value& body) {
     using core::as_array;

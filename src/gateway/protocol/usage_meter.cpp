@@ -22,6 +22,7 @@ std::optional<core::TokenUsage> UsageMeter::push(std::string_view bytes) {
     }
     if (form_ == Form::Json) {
         json_ += bytes;
+        if (json_.size() > kLongestLine) json_ = {};  // no answer of a model
         return std::nullopt;
     }
     const core::TokenUsage before = total_;

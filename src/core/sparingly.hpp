@@ -1,0 +1,40 @@
+// For events that outsiders can cause as often as they like: the first ten of a minute are told,
+// the others counted.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <utility>
+
+#include "core/clock.hpp"
+#include "core/guarded.hpp"
+
+namespace ravo::core {
+
+class Sparingly {
+public:
+    // Nothing for an event that is left out; else how many were before it.
+    std::optional<std::uint64_t> tell(SteadyTime now) {
+        return state_.write([&](State& state) -> std::optional<std::uint64_t> {
+            if (now - state.since >= std::chrono::minutes(1)) state = {now, 0, state.left_out};
+            if (state.told == kMost) {
+                ++state.left_out;
+                return std::nullopt;
+            }
+            ++state.told;
+            return std::exchange(state.left_out, 0);
+        });
+    }
+
+private:
+    static constexpr int kMost = 10;
+
+    struct State {
+        SteadyTime since;
+        int told = 0;
+        std::uint64_t left_out = 0;
+    };
+    Guarded<State> state_;
+};
+
+}  // namespace ravo::core
