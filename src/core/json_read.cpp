@@ -13,6 +13,8 @@ namespace ravo::core {
 namespace {
 
 constexpr std::size_t kMaxDepth = 128;
+// In memory a value takes twelve times the room of the two characters that can stand for it.
+constexpr std::size_t kMostValues = 4'000'000;
 
 // Whether a number that no double can hold is too large for one, and not too small.
 bool is_too_large(std::string_view number) {
@@ -81,6 +83,7 @@ private:
     bool read_value(std::size_t depth) {
         skip_blanks();
         if (at_ == end_) return fail_here();
+        if (++values_ > kMostValues) return fail("too many values in JSON");
         switch (*at_) {
             case '{':
                 return read_object(depth + 1);
@@ -303,6 +306,7 @@ private:
     const bool numbers_as_written_;
     std::string_view fault_;
     std::size_t keys_read_ = 0;
+    std::size_t values_ = 0;
     std::unique_ptr<char[]> unescaped_;
     json::value_stack stack_;
 };
