@@ -201,7 +201,9 @@ Result<std::optional<FileLock>> FileLock::where_possible(const fs::path& lock_fi
             return std::optional<FileLock>();
     auto lock = acquire(lock_file, patience);
     if (lock) return std::optional<FileLock>(std::move(*lock));
-    if (lock.error().is(std::errc::timed_out)) return lock.error();
+    for (const auto passing : {std::errc::timed_out, std::errc::too_many_files_open,
+                               std::errc::too_many_files_open_in_system})
+        if (lock.error().is(passing)) return lock.error();
     return std::optional<FileLock>();
 }
 

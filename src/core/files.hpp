@@ -71,7 +71,7 @@ public:
     static Result<FileLock> acquire(const std::filesystem::path& lock_file,
                                     std::chrono::milliseconds patience = kPatience);
     // File systems without locks exist, and a directory that can't be written to may still be read:
-    // there one goes on without a lock. Only waiting in vain is a failure.
+    // there one goes on without a lock. What may be over in a moment is a failure.
     static Result<std::optional<FileLock>> where_possible(
         const std::filesystem::path& lock_file, std::chrono::milliseconds patience = kPatience);
 

@@ -64,7 +64,7 @@ public:
         const auto lock = lock_file(kPatience);
         if (!lock) return lock.error();
         const std::lock_guard one_at_a_time(edits_);
-        follow_file(Look::Again);
+        if (auto newest = follow_file(Look::Again); !newest) return newest.error();
         return save(change);
     }
 
@@ -88,13 +88,11 @@ public:
         const auto unsaved = [&] {
             return state_.read([](const State& state) { return state.unsaved > 0; });
         };
-        follow_file(Look::Again);
-        if (!unsaved()) return {};
+        if (auto newest = follow_file(Look::Again); !newest || !unsaved()) return newest;
         const auto lock = lock_file(patience);
         if (!lock) return lock.error();
         const std::lock_guard one_at_a_time(edits_);
-        follow_file(Look::Again);
-        if (!unsaved()) return {};
+        if (auto newest = follow_file(Look::Again); !newest || !unsaved()) return newest;
         return save([](Content&) -> Result<void> { return {}; });
     }
 
@@ -117,17 +115,21 @@ private:
             path_.parent_path() / ("." + path_.filename().string() + ".lock"), patience);
     }
 
-    // Takes over what other programs wrote.
-    void follow_file(Look look = Look::Once) const {
-        if (path_.empty()) return;
+    // Takes over what other programs wrote. Fails when it is there and can't be read now: then
+    // nothing may take its place either.
+    Result<void> follow_file(Look look = Look::Once) const {
+        Result<void> newest;
+        if (path_.empty()) return newest;
         for (;; look = Look::Once) {
             const auto stamp = FileStamp::of(path_);
             const auto [known, seen] = state_.read([&](const State& state) {
                 const bool given_up = stamp == state.unreadable && look == Look::Once;
                 return std::pair(stamp == state.seen || given_up || state.saving, state.seen);
             });
-            if (known) return;
+            if (known) return newest;
             auto theirs = read_store<Content>(path_, Content::texts);
+            const bool hidden = !theirs && theirs.error().code && hides_a_store(theirs.error());
+            newest = hidden ? Result<void>(theirs.error()) : Result<void>();
             if constexpr (requires { theirs->complete(); })
                 if (theirs) theirs->complete();
             state_.write([&, &seen = seen](State& state) {

@@ -56,6 +56,11 @@ T load_store(const std::filesystem::path& path, const StoreTexts& texts, T when_
     return store ? std::move(*store) : std::move(when_missing);
 }
 
+// Whether there may be a whole store in a file that can't be read.
+inline bool hides_a_store(const Error& error) {
+    return !error.is(std::errc::no_such_file_or_directory) && !error.is(std::errc::is_a_directory);
+}
+
 template <class T>
 Result<void> save_store(const std::filesystem::path& path, const T& store) {
     if (auto made = make_directories(path.parent_path()); !made)
@@ -65,8 +70,7 @@ Result<void> save_store(const std::filesystem::path& path, const T& store) {
     const std::string text = to_utf8(write_json_file(store));
     const auto old = read_file(path);
     if (old && !read_json<T>(*old)) return replace_invalid_file(path, text);
-    if (!old && !old.error().is(std::errc::no_such_file_or_directory) &&
-        !old.error().is(std::errc::is_a_directory))
+    if (!old && hides_a_store(old.error()))
         return wrap(fmt::format("无法读取 {}", path.string()), old.error());
     return replace_file(path, text);
 }
