@@ -75,9 +75,9 @@ public:
         return state_.write([&](State& state) {
             Content saved = state.saved;
             if (!change(saved)) return false;
+            state.amendments.push_back(std::move(change));  // the last to be applied
             replace_saved(state, std::move(saved), state.saved);
             ++state.unsaved;
-            state.amendments.push_back(std::move(change));
             return true;
         });
     }

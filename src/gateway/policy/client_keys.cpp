@@ -15,11 +15,7 @@ constexpr std::size_t kMaxClients = 32;
 constexpr std::string_view kPrimaryId = "local";
 constexpr std::string_view kPrimaryName = "默认";
 constexpr std::string_view kOldPrimaryName = "本机默认密钥";
-
-std::string primary_text(std::string_view gateway_key) {
-    const auto text = trim(gateway_key);
-    return text.empty() ? new_client_key() : std::string(text);
-}
+constexpr std::string_view kGenerated = "sk-ravo-";
 
 ClientUsage& client_of(std::vector<ClientUsage>& clients, std::string_view label,
                        std::string_view ip) {
@@ -86,42 +82,34 @@ void ClientKeysFile::add_usage(const ClientKeysFile& now, const ClientKeysFile& 
 }
 
 bool ensure_primary(std::vector<ClientKey>& keys, std::string_view gateway_key) {
+    const auto text = trim(gateway_key);
     if (keys.empty()) {
         ClientKey key;
         key.id = kPrimaryId;
         key.name = kPrimaryName;
-        key.key = primary_text(gateway_key);
+        key.key = text.empty() ? new_client_key() : std::string(text);
         key.primary = true;
         keys.push_back(std::move(key));
         return true;
     }
-    if (std::none_of(keys.begin(), keys.end(), [](const auto& key) { return key.primary; })) {
-        keys.front().enabled = keys.front().primary = true;
-        return true;
-    }
     bool changed = false;
+    if (std::none_of(keys.begin(), keys.end(), [](const auto& key) { return key.primary; }))
+        changed = keys.front().enabled = keys.front().primary = true;
     for (auto& key : keys) {
         if (!key.primary) continue;
         if (key.name == kOldPrimaryName) {
             key.name = kPrimaryName;
             changed = true;
         }
-        // The configuration may have been edited while no gateway ran.
-        const auto text = trim(gateway_key);
-        if (key.id == kPrimaryId && !text.empty() && trim(key.key) != text) {
-            key.key = text;
+        // Written by hand, it is known by its value. From then on it follows.
+        if (!text.empty() && trim(key.key) == text && !core::find_by_id(keys, kPrimaryId)) {
+            key.id = kPrimaryId;
             changed = true;
         }
-    }
-    return changed;
-}
-
-bool replace_primary_key(std::vector<ClientKey>& keys, std::string_view gateway_key) {
-    bool changed = ensure_primary(keys, gateway_key);
-    const std::string text = primary_text(gateway_key);
-    for (auto& key : keys) {
-        if (!key.primary || key.key == text) continue;
-        key.key = text;
+        if (key.id != kPrimaryId) continue;
+        // Without a gateway key, the last one must not go on opening the gateway.
+        if (text.empty() ? key.key.starts_with(kGenerated) : trim(key.key) == text) continue;
+        key.key = text.empty() ? new_client_key() : std::string(text);
         changed = true;
     }
     return changed;
@@ -156,7 +144,7 @@ std::vector<std::string> enabled_key_strings(const std::vector<ClientKey>& keys)
 }
 
 std::string new_client_key() {
-    return "sk-ravo-" + core::new_uuid_digits();
+    return std::string(kGenerated) + core::new_uuid_digits();
 }
 
 }  // namespace ravo::policy

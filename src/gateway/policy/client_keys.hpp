@@ -91,14 +91,11 @@ struct ClientKeysFile {
     };
 };
 
-// Makes sure that there is a primary key; the first one is made from the configured gateway key.
-// For the start of the gateway. Tells whether anything changed.
+// Makes sure that there is a primary key, and that the one that stands for the configured gateway
+// key has its value: the old one is worth nothing from then on. Keys that the user wrote into the
+// file keep theirs. For the start of the gateway and for every change of its key, by
+// SharedStore::amend, which can't fail. Tells whether anything changed.
 bool ensure_primary(std::vector<ClientKey>& keys, std::string_view gateway_key);
-
-// The configured gateway key got a new value: the primary key takes it too, and the old one is
-// worth nothing from then on. Use it with SharedStore::amend, which can't fail. Tells whether
-// anything changed.
-bool replace_primary_key(std::vector<ClientKey>& keys, std::string_view gateway_key);
 
 // Stores a key under its id, or as a new one. A stored key keeps its usage. Returns what is stored.
 ClientKey upsert(std::vector<ClientKey>& keys, ClientKey key);

@@ -110,7 +110,7 @@ TEST(ClientKeys, ThePrimaryKeyFollowsTheConfiguredOne) {
     Store store(dir.path());
     store.amend([](auto& file) { return ensure_primary(file.keys, "built-in"); });
     ASSERT_TRUE(store.sync());
-    EXPECT_TRUE(store.amend([](auto& file) { return replace_primary_key(file.keys, "strong"); }));
+    EXPECT_TRUE(store.amend([](auto& file) { return ensure_primary(file.keys, "strong"); }));
     EXPECT_EQ(enabled_key_strings(store.copy().keys), std::vector<std::string>{"strong"});
     ASSERT_TRUE(store.sync());
     EXPECT_EQ(text_of(Store(dir.path()), "local"), "strong");
@@ -119,6 +119,23 @@ TEST(ClientKeys, ThePrimaryKeyFollowsTheConfiguredOne) {
     Store next_run(dir.path());
     EXPECT_TRUE(next_run.amend([](auto& file) { return ensure_primary(file.keys, "stronger"); }));
     EXPECT_EQ(text_of(next_run, "local"), "stronger");
+
+    // No longer configured: it gets a value of its own, once.
+    EXPECT_TRUE(next_run.amend([](auto& file) { return ensure_primary(file.keys, " "); }));
+    EXPECT_EQ(text_of(next_run, "local").size(), 40u);
+    EXPECT_FALSE(next_run.amend([](auto& file) { return ensure_primary(file.keys, ""); }));
+}
+
+TEST(ClientKeys, ThoseOfTheUserKeepTheirValues) {
+    std::vector<ClientKey> keys = {key("a", "alice"), key("b", "bob")};
+    for (const char* configured : {"first", "second", ""}) {
+        ensure_primary(keys, configured);
+        EXPECT_EQ(enabled_key_strings(keys), (std::vector<std::string>{"alice", "bob"}));
+    }
+    // Unless one of them is the gateway's.
+    ensure_primary(keys, "alice");
+    ensure_primary(keys, "third");
+    EXPECT_EQ(enabled_key_strings(keys), (std::vector<std::string>{"third", "bob"}));
 }
 
 TEST(ClientKeys, StoringAKeyAgainKeepsItsPlaceAndUsage) {
