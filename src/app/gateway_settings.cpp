@@ -142,7 +142,7 @@ Result<settings::ConfigSnapshot> edit_gateway_access(
     if (!saved) return saved;
     const bool new_key =
         runtime.stores->client_keys.amend([store = runtime.config_store](auto& file) {
-            return policy::replace_primary_key(file.keys, store->config()->gateway_client_api_key);
+            return policy::ensure_primary(file.keys, store->config()->gateway_client_api_key);
         });
     if (new_key)  // When it can't be written now, the gateway does so later.
         if (const auto kept = runtime.stores->client_keys.sync(); !kept)

@@ -76,6 +76,10 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
     };
     if (!response) co_return no_answer(response.error());
     if (response->status >= 200 && response->status < 300) {
+        // Everything else passes by, and may be a file of any size.
+        if (request.protocol != protocol::ClientProtocol::Chat ||
+            request.path.ends_with("chat/completions"))
+            response->body = limit_answer(std::move(response->body));
         const auto events = co_await sends_events(request, *response);
         if (!events) co_return no_answer(events.error());
         answer.is_events = *events;
@@ -86,10 +90,6 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
         answer.report = std::make_shared<AnswerReport>();
         answer.mode = call.texts.mode;
         answer.response = std::move(*response);
-        // Everything else passes by, and may be a file of any size.
-        if (request.protocol != protocol::ClientProtocol::Chat ||
-            request.path.ends_with("chat/completions"))
-            answer.response.body = limit_answer(std::move(answer.response.body));
         answer.response.body =
             tap_answer(std::move(answer.response.body), answer.response.headers.get("content-type"),
                        request.request_id, answer.report);
