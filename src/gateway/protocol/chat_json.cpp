@@ -21,13 +21,20 @@ bool begins_another_call(const StreamedToolCall& more, const StreamedToolCall& c
     return arguments.ends_with('}') && core::parse_json(arguments);
 }
 
+// Many deltas hold a role and an empty text.
+bool says_nothing(const json::value* delta) {
+    const auto* calls = core::as_array(find(delta, "tool_calls"));
+    return (!calls || calls->empty()) && reasoning_text(delta).empty() &&
+           content_value_to_text(find(delta, "content")).empty() &&
+           as_text(find(delta, "text")).value_or("").empty();
+}
+
 }  // namespace
 
 const json::value* delta_of(const json::value* choice, bool nothing_yet) {
     const json::value* delta = find(choice, "delta");
-    const auto* members = core::as_object(delta);
     const bool repeats = !nothing_yet && finish_reason(choice);
-    if (!repeats && (!members || members->empty()))
+    if (!repeats && says_nothing(delta))
         if (const json::value* message = find(choice, "message")) return message;
     return delta;
 }

@@ -16,8 +16,9 @@
 
 namespace ravo::protocol {
 
-// What a chunk adds to the answer. Some upstreams write `message` in place of `delta`. Beside the
-// finish reason it is the whole answer, which counts only when `nothing_yet` came before.
+// What a chunk adds to the answer. Some upstreams write `message` in place of `delta`, or beside
+// one that says nothing. Beside the finish reason it is the whole answer, of which only those parts
+// count that `nothing_yet` came of before.
 const json::value* delta_of(const json::value* choice, bool nothing_yet);
 
 // Nothing while the answer goes on, which some upstreams write as "" or "null".

@@ -18,15 +18,14 @@ class CollectedChoice {
 public:
     void add(const json::value& choice) {
         if (const auto reason = finish_reason(&choice)) finish_reason_ = *reason;
-        const auto* delta = core::as_object(delta_of(&choice, message_.empty() && calls_.empty()));
-        if (!delta) return;
-        for (const auto& [key, piece] : *delta) {
-            if (key == "content")
-                grow(key, json::value(content_value_to_text(&piece)));
-            else if (key != "role" && key != "tool_calls")
-                grow(key, piece);
-        }
-        if (const auto* fragments = core::as_array(delta->if_contains("tool_calls")))
+        const json::value* called = delta_of(&choice, calls_.empty());
+        const json::value* said = delta_of(&choice, !message_.contains("content"));
+        const json::value* rest = delta_of(&choice, message_.empty() && calls_.empty());
+        grow("content", json::value(content_value_to_text(find(said, "content"))));
+        if (const auto* members = core::as_object(rest))
+            for (const auto& [key, piece] : *members)
+                if (key != "role" && key != "content" && key != "tool_calls") grow(key, piece);
+        if (const auto* fragments = core::as_array(find(called, "tool_calls")))
             for (const auto& fragment : *fragments) {
                 const auto number = numbering_.number_of(fragment);
                 if (number)

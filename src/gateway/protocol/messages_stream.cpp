@@ -72,7 +72,7 @@ std::string MessagesStream::handle_openai_line(std::string_view line) {
     if (!started_) events = message_start_event() + format_sse_data(json::object{{"type", "ping"}});
     if (finish_reason_.empty()) {
         const json::value* choice = first_choice(*chunk);
-        events += content_events(delta_of(choice, next_block_ == 0));
+        events += content_events(choice);
         if (finished_) return events;
         if (const auto reason = finish_reason(choice)) {
             finish_reason_ = *reason;
@@ -101,9 +101,10 @@ std::string MessagesStream::message_start_event() {
     });
 }
 
-std::string MessagesStream::content_events(const json::value* delta) {
+std::string MessagesStream::content_events(const json::value* choice) {
     std::string events;
-    if (const auto thinking = reasoning_text(delta); !thinking.empty()) {
+    const auto thinking = reasoning_text(delta_of(choice, next_block_ == 0));
+    if (!thinking.empty()) {
         if (!thinking_block_) {
             thinking_block_ = next_block_++;
             events += block_start(*thinking_block_,
@@ -111,7 +112,8 @@ std::string MessagesStream::content_events(const json::value* delta) {
         }
         events += block_delta(*thinking_block_, "thinking_delta", "thinking", thinking);
     }
-    if (const auto text = content_value_to_text(find(delta, "content")); !text.empty()) {
+    const json::value* said = delta_of(choice, text_characters_ == 0);
+    if (const auto text = content_value_to_text(find(said, "content")); !text.empty()) {
         if (!text_block_) {
             text_block_ = next_block_++;
             events += block_start(*text_block_, {{"text", ""}, {"type", "text"}});
@@ -119,7 +121,8 @@ std::string MessagesStream::content_events(const json::value* delta) {
         text_characters_ += core::count_characters(text);
         events += block_delta(*text_block_, "text_delta", "text", text);
     }
-    if (const auto* fragments = core::as_array(find(delta, "tool_calls")))
+    const json::value* called = delta_of(choice, tool_calls_.empty());
+    if (const auto* fragments = core::as_array(find(called, "tool_calls")))
         for (const auto& fragment : *fragments) events += tool_call_events(fragment);
     return events;
 }

@@ -45,7 +45,7 @@ private:
 
     std::string handle_openai_line(std::string_view line);
     std::string message_start_event();
-    std::string content_events(const json::value* delta);
+    std::string content_events(const json::value* choice);
     std::string tool_call_events(const json::value& fragment);
     std::string open_tool_block(std::uint64_t number, ToolCallStreamState& call, std::size_t held);
     std::string close_text_block_if_open();

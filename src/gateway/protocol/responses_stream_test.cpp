@@ -164,6 +164,11 @@ const Transcript kTranscripts[] = {
      "{\"choices\":[{\"delta\":{\"content\":\"Hi\"}}]}\r\n: note\r\ndata: {broken\r\n"
      "{\"choices\":[{\"message\":{\"content\":\"Hi\"},\"finish_reason\":\"stop\"}]}",
      {R"([{"content":[{"annotations":[],"text":"Hi",)"}},
+    {"an answer beside deltas that say nothing",
+     chunks({R"({"delta":{"role":"assistant","content":""},"message":{"content":"Hi"}})",
+             R"({"delta":{"content":""},"finish_reason":"tool_calls","message":{"content":"Hi",
+                 "tool_calls":[{"id":"a","function":{"name":"f","arguments":"{}"}}]}})"}),
+     {R"("text":"Hi")", R"("arguments":"{}","call_id":"a")"}},
     {"messages in place of deltas",
      chunks({R"({"message":{"content":"ha"}})", R"({"message":{"content":"ha"}})"}),
      {R"("text":"haha")"}},
