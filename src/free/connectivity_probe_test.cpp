@@ -123,7 +123,7 @@ TEST_F(ConnectivityProbe, ExplainsWhatWentWrong) {
         const char* error;
     } cases[] = {
         {port_closed, {}, "无法连接上游服务器"},
-        {upstream.url(), net::Answer::hang_up(), "响应解析失败："},
+        {upstream.url(), net::Answer::hang_up(), "网络请求失败："},
         // There was an answer, so the connection is not to blame.
         {upstream.url(), {.body = "{", .end = net::Answer::End::Cut}, "响应不是合法 JSON："},
         {upstream.url(), {.status = 429}, "请求过于频繁 (429)"},

@@ -40,7 +40,7 @@ TEST_F(ModelList, SaysWhyThereIsNone) {
         {{.body = R"({"data":[)", .end = net::Answer::End::Cut}, "解析模型列表失败: "},
         {{.status = 401}, "鉴权失败 (401)"},
         {{.status = 418, .body = "no key sk-secret-1"}, "上游返回 HTTP 418：no key sk-s****et-1"},
-        {net::Answer::hang_up(), "响应解析失败："},
+        {net::Answer::hang_up(), "网络请求失败："},
     };
     for (const auto& c : cases) {
         upstream.answers({c.answer});

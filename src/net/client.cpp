@@ -180,8 +180,12 @@ void Exchange::prepare_method() {
 }
 
 core::Error Exchange::failure_text() const {
-    const char* text = error_text_[0] ? error_text_.data() : curl_easy_strerror(transfer_.result);
-    return failure(kind_of(transfer_.result), text);
+    const auto result = transfer_.result;
+    const char* text = error_text_[0] ? error_text_.data() : curl_easy_strerror(result);
+    const bool hung_up =
+        head_size_ == 0 &&
+        (result == CURLE_GOT_NOTHING || result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR);
+    return failure(hung_up ? std::errc::connection_aborted : kind_of(result), text);
 }
 
 Task<core::Result<Response>> Exchange::head() {

@@ -34,6 +34,7 @@ struct Call {
 // the body closes the exchange. Failures carry a code for whoever must tell them apart:
 //   std::errc::timed_out           no answer in time
 //   std::errc::connection_refused  no connection: name, network, TLS or the server itself
+//   std::errc::connection_aborted  the server hung up before it said anything
 //   std::errc::connection_reset    the connection broke off, or what came was no HTTP
 //   std::errc::invalid_argument    the call itself can't be sent (address, header value)
 Task<core::Result<Response>> send(Call call);

@@ -88,7 +88,7 @@ TEST_F(NetClient, TellsFailuresApart) {
          {"GET", upstream.url(), {}, {}, limit},
          {.body = "da", .end = Answer::End::Silence},
          std::errc::timed_out},
-        {"hangs up", {"GET", upstream.url()}, Answer::hang_up(), std::errc::connection_reset},
+        {"hangs up", {"GET", upstream.url()}, Answer::hang_up(), std::errc::connection_aborted},
         {"breaks off",
          {"GET", upstream.url()},
          {.pieces = {"data"}, .end = Answer::End::Cut},
