@@ -112,6 +112,13 @@ TEST_F(Entry, RefusalsSpeakTheClientsProtocol) {
     EXPECT_EQ(gateway.state->traffic_stats().failed_count, 4u);
 }
 
+TEST_F(Entry, TheLogSaysWhyARequestIsNoJson) {
+    const core::LogCapture log;
+    gateway.post("/v1/messages", R"({"model":)");
+    EXPECT_TRUE(log.has("请求体不是合法 JSON"));
+    EXPECT_TRUE(log.has("at byte 9"));
+}
+
 TEST_F(Entry, TokensAreNotCounted) {
     const auto answer = gateway.post("/v1/messages/count_tokens", kWhole);
     EXPECT_EQ(answer.status(), 404);

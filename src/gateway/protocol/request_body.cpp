@@ -11,7 +11,10 @@ constexpr std::size_t kAdded = 4096;
 RequestBody::RequestBody(std::string text) : text_(std::move(text)), size_(text_.size()) {
     auto json = core::parse_json(text_);
     is_json_ = json.has_value();
-    if (json) json_ = std::move(*json);
+    if (json)
+        json_ = std::move(*json);
+    else
+        why_no_json_ = json.error().message;
 }
 
 const json::value* RequestEdit::find(std::string_view key) const {

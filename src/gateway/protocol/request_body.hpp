@@ -15,6 +15,7 @@ public:
 
     // When the client sent no JSON, its bytes go on as they came, and `json` is null.
     bool is_json() const { return is_json_; }
+    const std::string& why_no_json() const { return why_no_json_; }
     const json::value& json() const { return json_; }
     std::string text() const {
         return is_json_ && text_.empty() ? core::write_sorted(json_) : text_;
@@ -33,6 +34,7 @@ private:
     std::string text_;      // empty when only the JSON counts
     std::size_t size_ = 0;  // of what the client sent
     bool is_json_ = true;
+    std::string why_no_json_;
     json::value json_;
 };
 
