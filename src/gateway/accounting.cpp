@@ -20,9 +20,9 @@ std::uint64_t milliseconds_since(const GatewayState& state, core::SteadyTime sta
 class TappedAnswer : public net::Body {
 public:
     TappedAnswer(net::BodyPtr answer, std::string_view content_type, std::string request_id,
-                 ReportPtr report)
+                 ReportPtr report, net::SharedText question)
         : answer_(std::move(answer)),
-          meter_(content_type, std::move(request_id)),
+          meter_(content_type, std::move(request_id), std::move(question)),
           report_(std::move(report)) {}
 
     net::Task<core::Result<std::string>> next() override {
@@ -106,9 +106,9 @@ void AnswerReport::tell(Listener listener) {
 }
 
 net::BodyPtr tap_answer(net::BodyPtr answer, std::string_view content_type, std::string request_id,
-                        ReportPtr report) {
+                        ReportPtr report, net::SharedText question) {
     return std::make_unique<TappedAnswer>(std::move(answer), content_type, std::move(request_id),
-                                          std::move(report));
+                                          std::move(report), std::move(question));
 }
 
 void count_client(GatewayState& state, const Client& client, std::string_view request_id) {

@@ -36,9 +36,9 @@ private:
 using ReportPtr = std::shared_ptr<AnswerReport>;
 
 // The same bytes, with every token that they report in `report`. Whatever the upstream repeats is
-// counted once.
+// counted once. Given the question, the log has an estimate when a whole answer reports nothing.
 net::BodyPtr tap_answer(net::BodyPtr answer, std::string_view content_type, std::string request_id,
-                        ReportPtr report);
+                        ReportPtr report, net::SharedText question);
 
 // How an attempt ends that has an answer.
 struct Answered {

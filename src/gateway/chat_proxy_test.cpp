@@ -149,6 +149,11 @@ TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
     } cases[] = {
         {"events for a whole answer", events, kHello, R"("message":{"content":"Hello")"},
         {"a whole answer for events", {200, kAnswer}, kStreamed, R"("delta":{"content":"Hello"})"},
+        {"a whole answer called events", typed({200, kAnswer}, "text/event-stream"), kStreamed,
+         R"("delta":{"content":"Hello"})"},
+        {"events in lines of bare JSON",
+         typed(Answer::events({event.substr(6), event.substr(6)}), "text/event-stream"), kHello,
+         R"("message":{"content":"HelloHello")"},
         {"events without a type", typed(events, ""), kStreamed, R"("delta":{"content":"Hello"})"},
         {"events called a page", typed(events, "text/html"), kStreamed,
          R"("delta":{"content":"Hello"})"},
@@ -166,21 +171,30 @@ TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
         EXPECT_THAT(body, HasSubstr(R"("model":"mine")")) << c.name;
         EXPECT_EQ(body.starts_with("data: "), c.request != kHello) << c.name;
     }
-    EXPECT_EQ(asked(), Asked(7, 0));
+    EXPECT_EQ(asked(), Asked(std::size(cases), 0));
     first.answers({typed(Answer::events({"\n", "<!doctype html>", "Please log in"}), "text/html")});
     EXPECT_THAT(chat(kStreamed), HasSubstr(R"("delta":{"content":"Hello"})"));
-    EXPECT_EQ(asked(), Asked(1, 1));
+    EXPECT_THAT(chat(kHello), HasSubstr(R"("message":{"content":"Hello"})"));
+    EXPECT_EQ(asked(), Asked(2, 2));
 }
 
 TEST_F(ChatProxy, OtherPathsOfAnUpstreamAreRelayed) {
+    edit(gateway.state->stores->request_rules, [](auto& file) {
+        policy::upsert(
+            file.rules,
+            {"", "for talk", policy::GlobalScope(), true, {policy::SetDefaultMaxTokens{9}}});
+    });
     first.answers({Answer::events({"data: {\"audio\":1}\n\n"})});
     EXPECT_EQ(gateway.post("/v1/audio/speech?a=b", R"({"model":"m"})").body,
               "data: {\"audio\":1}\n\n");
-    first.answers({{200, "\1\2 \n\nraw"}});
-    EXPECT_EQ(gateway.get("/v1/files/7/content").body, "\1\2 \n\nraw");
+    for (const char* file : {"<html>a page", "\1\2 \n\nraw"}) {
+        first.answers({{200, file}});
+        EXPECT_EQ(gateway.get("/v1/files/7/content").body, file);
+    }
     const auto requests = first.requests();
-    ASSERT_EQ(requests.size(), 2u);
+    ASSERT_EQ(requests.size(), 3u);
     EXPECT_EQ(requests[0].path + requests[0].query, "/v1/audio/speech?a=b");
+    EXPECT_EQ(requests[0].body, R"({"model":"up-a"})");
     EXPECT_EQ(requests[1].method + requests[1].path, "GET/v1/files/7/content");
     EXPECT_EQ(requests[1].body, "");
 }

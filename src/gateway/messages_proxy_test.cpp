@@ -47,8 +47,9 @@ TEST_F(MessagesProxy, UpstreamsMayIgnoreTheWishForAStream) {
         EXPECT_THAT(ask(kStreamed), HasSubstr(R"("delta":{"text":"Hello","type":"text_delta"})"));
     }
     first.answers({{200, "<html>Please log in", {{"content-type", "text/html"}}}});
-    for (const char* request : {kHello, kStreamed})
-        EXPECT_THAT(ask(request), HasSubstr("上游暂时不可用"));
+    asked();
+    for (const char* request : {kHello, kStreamed}) EXPECT_THAT(ask(request), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(2, 2)) << "a web page is no answer";
 }
 
 TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
@@ -77,6 +78,12 @@ TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
     const auto stats = gateway.state->traffic_stats();
     EXPECT_EQ(stats.total_input_tokens, 100u);
     EXPECT_EQ(stats.total_output_tokens, 45u);
+
+    ask(R"({"messages":[{"role":"assistant","content":[{"type":"text","text":"a"},)"
+        R"({"type":"thinking","thinking":"of a Chat model","signature":""}]}]})");
+    EXPECT_EQ(first.requests().at(1).body,
+              R"({"messages":[{"content":[{"text":"a","type":"text"}],"role":"assistant"}],)"
+              R"("model":"up-a"})");
 }
 
 TEST_F(MessagesProxy, TheAccessModeDecidesTheWay) {

@@ -5,6 +5,7 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/bodies.hpp"
+#include "gateway/protocol/tool_calls.hpp"
 #include "net/client.hpp"
 
 namespace ravo::gateway {
@@ -14,30 +15,34 @@ namespace log = core::log;
 namespace {
 
 // Reads on until the answer says something and puts everything back. Empty when it says nothing.
-net::Task<core::Result<std::string>> first_character(net::BodyPtr& answer) {
+// With `whole_line`, JSON is read to the end of its line, unless that is too long for one event.
+net::Task<core::Result<std::string>> beginning_of(net::BodyPtr& answer, bool whole_line) {
+    constexpr std::size_t kLongestEvent = 64 * 1024;
     std::vector<std::string> read;
-    std::string first;
-    while (first.empty()) {
+    std::string beginning;
+    for (bool enough = false; !enough;) {
         auto piece = co_await answer->next();
         if (!piece) co_return piece.error();
         if (piece->empty()) break;
-        first = core::trim(*piece).substr(0, 1);
+        beginning += *piece;
+        beginning.erase(0, beginning.find_first_not_of(" \t\r\n"));
+        const bool may_be_event =
+            whole_line && beginning.starts_with('{') && beginning.size() < kLongestEvent;
+        enough = !beginning.empty() && (!may_be_event || core::contains(beginning, "\n"));
         read.push_back(std::move(*piece));
     }
     answer = replay(std::move(read), std::move(answer));
-    co_return first;
+    co_return beginning.substr(0, beginning.find('\n'));
 }
 
-// Some upstreams send events under any type or none. But JSON may come under any type too, and
-// logins and wrong addresses answer with a web page, which would pass for a stream in which the
-// model says nothing.
-net::Task<core::Result<bool>> sends_events(const ProxyRequest& request, net::Response& answer) {
-    const std::string type = core::ascii_lower(answer.headers.get("content-type"));
-    const bool is_called_events = core::contains(type, "event-stream");
-    if (!request.wants_stream) co_return is_called_events;
-    const auto first = co_await first_character(answer.body);
-    if (!first) co_return first.error();
-    co_return is_called_events || (!first->empty() && !core::contains("{[<", *first));
+// Whether an answer that begins with this line is an event stream. Any type or none may stand above
+// events and above JSON, and some streams are JSON in lines.
+bool begins_events(const std::string& line, bool is_called_events) {
+    if (line.empty()) return is_called_events;
+    if (!core::contains("{[<", line.substr(0, 1))) return true;
+    if (!is_called_events) return false;
+    const auto chunk = core::parse_json(line);
+    return chunk && core::find(protocol::first_choice(*chunk), "delta");
 }
 
 }  // namespace
@@ -62,6 +67,8 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
                                    {"mode", call.texts.mode}});
 
     net::Call upstream(call.method, std::move(call.url), std::move(*headers));
+    net::SharedText question;
+    if (call.is_conversation && !request.wants_stream) question = call.body;
     upstream.body = std::move(call.body);
     count_asked(request, attempt);
     auto response = co_await net::send(std::move(upstream));
@@ -76,13 +83,16 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
     };
     if (!response) co_return no_answer(response.error());
     if (response->status >= 200 && response->status < 300) {
-        // Everything else passes by, and may be a file of any size.
-        if (request.protocol != protocol::ClientProtocol::Chat ||
-            request.path.ends_with("chat/completions"))
-            response->body = limit_answer(std::move(response->body));
-        const auto events = co_await sends_events(request, *response);
-        if (!events) co_return no_answer(events.error());
-        answer.is_events = *events;
+        // A file may have any size.
+        if (call.is_conversation) response->body = limit_answer(std::move(response->body));
+        const std::string type = core::ascii_lower(response->headers.get("content-type"));
+        const bool is_called_events = core::contains(type, "event-stream");
+        const auto line = co_await beginning_of(response->body, is_called_events);
+        if (!line) co_return no_answer(line.error());
+        // Logins and wrong addresses answer with a web page.
+        if (line->starts_with('<') && call.is_conversation)
+            co_return no_answer(core::Error{"上游返回的是网页"});
+        answer.is_events = begins_events(*line, is_called_events);
     }
     answer.status = response->status;
     answer.retry_after = readable_header(response->headers, "retry-after").value_or("");
@@ -91,8 +101,8 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
         answer.mode = call.texts.mode;
         answer.response = std::move(*response);
         answer.response.body =
-            tap_answer(std::move(answer.response.body), answer.response.headers.get("content-type"),
-                       request.request_id, answer.report);
+            tap_answer(std::move(answer.response.body), answer.is_events ? "text/event-stream" : "",
+                       request.request_id, answer.report, std::move(question));
         co_return answer;
     }
     const std::string error = co_await net::read_beginning(*response->body, kLongestError);

@@ -23,6 +23,7 @@ struct UpstreamCall {
     std::string url;
     Credentials credentials = Credentials::Bearer;
     net::SharedText body;
+    bool is_conversation = true;  // no model answers with a web page, but a file may be one
 };
 
 struct UpstreamAnswer {
@@ -38,8 +39,8 @@ struct UpstreamAnswer {
     std::string failure() const;  // "HTTP 503 busy", or why nothing came
 };
 
-// Sends one request with the attempt's key and counts it for the key. A stream that breaks off
-// before its first word is no answer. Fails when the key can't be sent.
+// Sends one request with the attempt's key and counts it for the key. An answer that breaks off
+// before its first word is none. Fails when the key can't be sent.
 net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request,
                                                      const Attempt& attempt, UpstreamCall call);
 

@@ -5,11 +5,13 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/protocol/token_estimate.hpp"
 
 namespace ravo::protocol {
 
-UsageMeter::UsageMeter(std::string_view content_type, std::string request_id)
-    : request_id_(std::move(request_id)) {
+UsageMeter::UsageMeter(std::string_view content_type, std::string request_id,
+                       std::shared_ptr<const std::string> question)
+    : request_id_(std::move(request_id)), question_(std::move(question)) {
     if (core::contains(core::ascii_lower(content_type), "event-stream")) form_ = Form::Events;
 }
 
@@ -32,27 +34,33 @@ std::optional<core::TokenUsage> UsageMeter::push(std::string_view bytes) {
 
 std::optional<core::TokenUsage> UsageMeter::finish() {
     const core::TokenUsage before = total_;
-    read(std::exchange(json_, {}));
+    const std::string json = std::exchange(json_, {});
+    if (!read(json) && question_ && !json.empty())
+        core::log::info("usage missing, not counted; estimated value is log-only",
+                        {{"request_id", request_id_},
+                         {"estimated_input_tokens", estimate_chat_input_tokens(*question_)},
+                         {"estimated_output_tokens", estimate_output_tokens(json)}});
     read(data_of_line(lines_.take_rest()));
     return added_since(before);
 }
 
-void UsageMeter::read(std::string_view data) {
+bool UsageMeter::read(std::string_view data) {
     // All counts have names like "input_tokens". Hardly any event holds one, and only those that
     // do are worth the parser.
-    if (!core::contains(data, "_tokens\"")) return;
+    if (!core::contains(data, "_tokens\"")) return false;
     const auto answer = core::parse_json(data);
     const auto usage = answer ? core::extract_usage_from_json(*answer) : std::nullopt;
-    if (!usage) return;
+    if (!usage) return false;
     if (usage->estimated) {
         core::log::debug("usage is an estimated fallback; not counted in usage stats",
                          {{"request_id", request_id_},
                           {"estimated_input_tokens", usage->input},
                           {"estimated_output_tokens", usage->output}});
-        return;
+        return true;
     }
     total_.input = std::max(total_.input, usage->input);
     total_.output = std::max(total_.output, usage->output);
+    return true;
 }
 
 std::optional<core::TokenUsage> UsageMeter::added_since(const core::TokenUsage& before) const {

@@ -4,6 +4,7 @@
 // meter hands out only what is new, so that whoever adds it up counts each token once.
 #pragma once
 
+#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -15,8 +16,10 @@ namespace ravo::protocol {
 
 class UsageMeter {
 public:
-    // One for each answer, with its content type; `request_id` is for the log.
-    UsageMeter(std::string_view content_type, std::string request_id);
+    // One for each answer, with its content type; `request_id` is for the log, and so is an
+    // estimate when a whole answer to `question` reports nothing.
+    UsageMeter(std::string_view content_type, std::string request_id,
+               std::shared_ptr<const std::string> question = nullptr);
 
     // What these bytes add to the counts; nothing for most. Bytes may be cut anywhere.
     std::optional<core::TokenUsage> push(std::string_view bytes);
@@ -29,10 +32,11 @@ public:
 private:
     enum class Form { Unknown, Json, Events };
 
-    void read(std::string_view data);
+    bool read(std::string_view data);  // true when a usage stands there
     std::optional<core::TokenUsage> added_since(const core::TokenUsage& before) const;
 
     std::string request_id_;
+    std::shared_ptr<const std::string> question_;
     Form form_ = Form::Unknown;
     std::string json_;
     SseLineParser lines_;

@@ -68,6 +68,13 @@ TEST(UsageMeter, NeverCountsEstimates) {
     meter.push(R"({"usage":{"input_tokens":10,"output_tokens":5,"ravo_estimated":true}})");
     EXPECT_EQ(meter.finish(), std::nullopt);
     EXPECT_TRUE(log.has("request_id=id estimated_input_tokens=10 estimated_output_tokens=5"));
+
+    const auto question =
+        std::make_shared<const std::string>(R"({"messages":[{"content":"12345678"}]})");
+    UsageMeter silent("", "id", question);
+    silent.push(R"({"text":"12345"})");
+    EXPECT_EQ(silent.finish(), std::nullopt);
+    EXPECT_TRUE(log.has("request_id=id estimated_input_tokens=6 estimated_output_tokens=4"));
 }
 
 }  // namespace
