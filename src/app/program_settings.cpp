@@ -5,6 +5,7 @@
 #include "core/log.hpp"
 #include "platform/lan.hpp"
 #include "platform/login_item.hpp"
+#include "platform/opener.hpp"
 #include "platform/processes.hpp"
 
 namespace ravo::app {
@@ -54,6 +55,10 @@ Result<void> set_autostart(AppRuntime& runtime, bool enabled) {
     if (auto set = platform::set_autostart(enabled, *program, user.home, user.environment); !set)
         return set;
     return store(runtime, &AppConfig::autostart, enabled);
+}
+
+Result<void> open_config_dir(AppRuntime& runtime) {
+    return platform::open_path(runtime.config_dir(), runtime.environment());
 }
 
 Result<void> follow_console_settings(AppRuntime& runtime) {

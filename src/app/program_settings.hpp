@@ -14,6 +14,9 @@ core::Result<void> set_autostart_gateway(AppRuntime& runtime, bool enabled);
 // Whether this program starts when its user logs in.
 core::Result<void> set_autostart(AppRuntime& runtime, bool enabled);
 
+// In the user's file manager.
+core::Result<void> open_config_dir(AppRuntime& runtime);
+
 // ---- The web console
 
 // Its listener lives above this folder, in webui/.

@@ -39,6 +39,7 @@ std::span<const Command> gateway_commands() {
         command<app::set_quit_behavior>("set_quit_behavior", "behavior").window_only(),
         command<app::set_autostart_gateway>("set_autostart_gateway", "enabled").window_only(),
         command<set_autostart>("set_autostart", "enabled").window_only(),
+        command<app::open_config_dir>("open_config_dir").window_only(),
 
         command<app::get_maintenance_settings>("get_maintenance_settings"),
         command<app::set_maintenance_settings>("set_maintenance_settings", "input"),

@@ -1,12 +1,12 @@
 #include "desktop/tray.hpp"
 
 #include "app/gateway_control.hpp"
+#include "app/program_settings.hpp"
 #include "app/takeovers.hpp"
 #include "core/by_id.hpp"
 #include "desktop/glib.hpp"
 #include "desktop/main_thread.hpp"
 #include "desktop/tray_icon.hpp"
-#include "platform/opener.hpp"
 
 namespace ravo::desktop {
 namespace {
@@ -51,9 +51,7 @@ net::Task<void> uninstall_clients(Context context) {
     (void)co_await app::uninstall_clients_env(context.runtime, "all");
 }
 net::Task<void> open_config_dir(Context context) {
-    auto open = [&runtime = context.runtime] {
-        (void)platform::open_path(runtime.config_dir(), runtime.environment());
-    };
+    auto open = [&runtime = context.runtime] { (void)app::open_config_dir(runtime); };
     co_await net::run_blocking(std::move(open));
 }
 net::Task<void> nothing(Context) {

@@ -4,6 +4,9 @@ import { marked } from "marked";
 import { useMemo } from "preact/hooks";
 import * as css from "./Markdown.module.css";
 
+// Tags that it wrote are shown as text: it may be talking about them.
+marked.use({ tokenizer: { html: () => undefined, tag: () => undefined } });
+
 const allowed = {
     ALLOWED_TAGS:
         "a b blockquote br code del em h1 h2 h3 h4 h5 h6 hr i li ol p pre s strong table tbody td th thead tr ul".split(

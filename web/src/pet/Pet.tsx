@@ -34,17 +34,20 @@ export function Pet() {
     };
 
     // How the gateway is doing. Worry stays until something goes well again.
-    useRepeated(async () => {
-        await status.ask();
-        if (!status.value || !looks) return;
-        const now = performance.now();
-        const { seen: next, feeling } = feel(status.value, seen.current, now);
-        seen.current = next;
-        const calm = feeling.mood === "idle";
-        if (mood.value === "happy" || (mood.value === "worried" && calm)) return;
-        const tired = calm && now - next.activeAt > looks.pet_sleep_after_secs * 1000;
-        await show(tired ? "sleep" : feeling.mood, feeling.says);
-    }, () => (mood.value === "sleep" ? 5000 : 2000));
+    useRepeated(
+        async () => {
+            await status.ask();
+            if (!status.value || !looks) return;
+            const now = performance.now();
+            const { seen: next, feeling } = feel(status.value, seen.current, now);
+            seen.current = next;
+            const calm = feeling.mood === "idle";
+            if (mood.value === "happy" || (mood.value === "worried" && calm)) return;
+            const tired = calm && now - next.activeAt > looks.pet_sleep_after_secs * 1000;
+            await show(tired ? "sleep" : feeling.mood, feeling.says);
+        },
+        () => (mood.value === "sleep" ? 5000 : 2000),
+    );
 
     // He is glad for two seconds, and then himself again.
     useEffect(() => {
@@ -53,55 +56,69 @@ export function Pet() {
         return () => clearTimeout(timer);
     }, [mood.value]);
 
-    useRepeated(async () => {
-        if (mood.value !== "idle" || !looks?.pet_blink) return;
-        blinking.value = true;
-        await wait(200);
-        blinking.value = false;
-    }, () => between(3000, 7000));
+    useRepeated(
+        async () => {
+            if (mood.value !== "idle" || !looks?.pet_blink) return;
+            blinking.value = true;
+            await wait(200);
+            blinking.value = false;
+        },
+        () => between(3000, 7000),
+    );
 
     // The pointer: eyes follow it, and the window takes clicks where he is.
     const clickable = useRef<boolean | undefined>(undefined);
     const near = useRef(false);
     const gazed = useRef("0 0");
-    useRepeated(async () => {
-        const [x = 0, y = 0] = (await invoke("pet_global_cursor")).map((n) => n / devicePixelRatio);
-        const dx = x - innerWidth / 2;
-        const dy = y - innerHeight * 0.55;
-        near.current = Math.hypot(dx, dy) < 400;
-        const look = (way: number) => (looks?.pet_gaze && near.current ? round(way / 160) : "0");
-        const gaze = `${look(dx)} ${look(dy)}`;
-        if (gaze !== gazed.current) {
-            gazed.current = gaze;
-            const [right = "", down = ""] = gaze.split(" ");
-            box.current?.style.setProperty("--gaze-x", right);
-            box.current?.style.setProperty("--gaze-y", down);
-        }
+    useRepeated(
+        async () => {
+            const [x = 0, y = 0] = (await invoke("pet_global_cursor")).map(
+                (n) => n / devicePixelRatio,
+            );
+            const dx = x - innerWidth / 2;
+            const dy = y - innerHeight * 0.55;
+            near.current = Math.hypot(dx, dy) < 400;
+            const look = (way: number) =>
+                looks?.pet_gaze && near.current ? round(way / 160) : "0";
+            const gaze = `${look(dx)} ${look(dy)}`;
+            if (gaze !== gazed.current) {
+                gazed.current = gaze;
+                const [right = "", down = ""] = gaze.split(" ");
+                box.current?.style.setProperty("--gaze-x", right);
+                box.current?.style.setProperty("--gaze-y", down);
+            }
 
-        const over = near.current && !!document.elementFromPoint(x, y)?.closest(`.${css.lion}`);
-        const takes = !!looks?.edit || (over && !!looks?.pet_interactive && !looks.pet_click_through);
-        if (over && mood.value === "sleep") {
-            mood.value = "idle";
-            if (seen.current) seen.current.activeAt = performance.now();
-        }
-        if (takes === clickable.current) return;
-        clickable.current = takes;
-        await invoke("pet_set_clickable", { enabled: takes });
-    }, () => (near.current ? 80 : mood.value === "sleep" ? 1000 : 500));
+            const over = near.current && !!document.elementFromPoint(x, y)?.closest(`.${css.lion}`);
+            const takes =
+                !!looks?.edit || (over && !!looks?.pet_interactive && !looks.pet_click_through);
+            if (over && mood.value === "sleep") {
+                mood.value = "idle";
+                if (seen.current) seen.current.activeAt = performance.now();
+            }
+            if (takes === clickable.current) return;
+            clickable.current = takes;
+            await invoke("pet_set_clickable", { enabled: takes });
+        },
+        () => (near.current ? 80 : mood.value === "sleep" ? 1000 : 500),
+    );
 
     // Now and then he takes a walk.
-    useRepeated(async () => {
-        if (!looks?.pet_roam || looks.pet_quiet || mood.value !== "idle" || near.current) return;
-        let [x = 0, y = 0] = [looks.x, looks.y];
-        const step = (Math.random() < 0.5 ? -6 : 6) * devicePixelRatio;
-        for (let i = 0; i < 20 && mood.value === "idle"; i++) {
-            const [stands = x] = await invoke("pet_roam_to", { x: x + Math.round(step), y });
-            if (stands === x) break;
-            x = stands;
-            await wait(50);
-        }
-        overlay.tell({ ...looks, x, y });
-    }, () => between(60_000, 180_000));
+    useRepeated(
+        async () => {
+            if (!looks?.pet_roam || looks.pet_quiet || mood.value !== "idle" || near.current)
+                return;
+            let [x = 0, y = 0] = [looks.x, looks.y];
+            const step = (Math.random() < 0.5 ? -6 : 6) * devicePixelRatio;
+            for (let i = 0; i < 20 && mood.value === "idle"; i++) {
+                const [stands = x] = await invoke("pet_roam_to", { x: x + Math.round(step), y });
+                if (stands === x) break;
+                x = stands;
+                await wait(50);
+            }
+            overlay.tell({ ...looks, x, y });
+        },
+        () => between(60_000, 180_000),
+    );
 
     const drag = useDrag(() => invoke("pet_finish_drag", { snap: !!looks?.pet_snap }));
     if (!looks) return null;
@@ -135,7 +152,11 @@ function useRepeated(work: () => Promise<unknown>, pause: () => number) {
     useEffect(() => {
         let timer = 0;
         const next = () => (timer = window.setTimeout(turn, latest.current.pause()));
-        const turn = () => latest.current.work().catch(() => {}).then(next);
+        const turn = () =>
+            latest.current
+                .work()
+                .catch(() => {})
+                .then(next);
         turn();
         return () => clearTimeout(timer);
     }, []);

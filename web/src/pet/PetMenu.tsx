@@ -75,7 +75,9 @@ export function PetMenu() {
             </button>
             <button
                 type="button"
-                onClick={() => invoke("patch_overlay_config", { patch: { enabled: false } }).then(close)}
+                onClick={() =>
+                    invoke("patch_overlay_config", { patch: { enabled: false } }).then(close)
+                }
             >
                 收起小ra
             </button>

@@ -31,10 +31,14 @@ export function feel(status: RuntimeStatus, before: Seen | undefined, now: numbe
     return { seen, feeling: feeling() };
 
     function feeling(): Feeling {
-        if (before && before.running && !status.running) return { mood: "worried", says: "网关停了" };
+        if (before && before.running && !status.running)
+            return { mood: "worried", says: "网关停了" };
         if (before && !before.running && status.running) return { mood: "happy", says: "网关好了" };
         if (lost > 0 && lost >= asked)
-            return { mood: "worried", says: lost > 1 ? `刚才 ${lost} 次请求都失败了` : "刚才的请求失败了" };
+            return {
+                mood: "worried",
+                says: lost > 1 ? `刚才 ${lost} 次请求都失败了` : "刚才的请求失败了",
+            };
         return { mood: active_requests > 0 ? "working" : "idle" };
     }
 }

@@ -53,7 +53,11 @@ export function About() {
                     ) : (
                         <div>
                             {info.asset_url && (
-                                <Button kind="primary" busyText="正在更新…" act={() => install(info)}>
+                                <Button
+                                    kind="primary"
+                                    busyText="正在更新…"
+                                    act={() => install(info)}
+                                >
                                     更新并重新打开
                                 </Button>
                             )}

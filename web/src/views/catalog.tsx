@@ -6,9 +6,11 @@ import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Badge } from "../parts/Badge";
 import { Button } from "../parts/Button";
+import { Notice } from "../parts/Notice";
 import { useSeen } from "../parts/rows";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
+import { path } from "../route";
 import * as css from "./catalog.module.css";
 import { skills } from "./skills";
 
@@ -18,17 +20,16 @@ export function Catalog() {
     useFresh(catalog);
     useEvent("skills-catalog-changed", catalog.ask);
     const [filter, setFilter] = useState("");
-    const [state, tell] = useState("");
+    const [fetching, setFetching] = useState(true);
+    const [failure, fail] = useState("");
     // The recommended repository is fetched when somebody looks for the first time.
     useEffect(() => {
-        tell("正在取推荐的仓库…");
-        invoke("store_ensure_preferred_repo").then(
-            ({ warmed }) => {
-                tell("");
-                if (warmed) catalog.ask();
-            },
-            (reason) => tell(String(reason)),
-        );
+        invoke("store_ensure_preferred_repo")
+            .then(async ({ warmed }) => {
+                if (warmed) await catalog.ask();
+            })
+            .catch((reason) => fail(String(reason)))
+            .finally(() => setFetching(false));
     }, []);
     const words = filter.trim().toLowerCase();
     const found = (catalog.value ?? []).filter((skill) =>
@@ -48,8 +49,11 @@ export function Catalog() {
                     value={filter}
                     onInput={(event) => setFilter(event.currentTarget.value)}
                 />
-                <small>{state || `${found.length} 个`}</small>
+                <small>{fetching ? "正在取推荐的仓库…" : `${found.length} 个`}</small>
             </div>
+            {failure && (
+                <Notice way={<a href={path("skills", "repos")}>看看仓库</a>}>{failure}</Notice>
+            )}
             <div class={css.list} ref={list}>
                 <ul style={{ paddingTop: `${above}px`, paddingBottom: `${below}px` }}>
                     {found.slice(from, to).map((skill) => (

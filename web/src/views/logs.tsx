@@ -1,7 +1,10 @@
 // 概览 › 日志: the newest at the bottom.
 import { useEffect, useMemo, useRef, useState } from "preact/hooks";
+import { invoke, offers } from "../invoke";
 import { Latest, useFresh } from "../latest";
+import { Button } from "../parts/Button";
 import { Segment } from "../parts/Fields";
+import { Icon } from "../parts/Icon";
 import { View } from "../parts/View";
 import * as css from "./logs.module.css";
 
@@ -65,7 +68,17 @@ export function Logs() {
         (atEnd.current = at.scrollHeight - at.scrollTop - at.clientHeight < 20);
 
     return (
-        <View class={css.logs}>
+        <View
+            class={css.logs}
+            actions={
+                offers("open_config_dir") && (
+                    <Button act={() => invoke("open_config_dir")}>
+                        <Icon name="folder" size={14} />
+                        打开目录
+                    </Button>
+                )
+            }
+        >
             <div class={css.bar}>
                 <input
                     type="search"

@@ -43,11 +43,16 @@ export function Plugins() {
                     </Group>
                     <Group title={now.guide.title}>
                         <p>{now.guide.summary}</p>
-                        {now.guide.commands.map((command) => (
-                            <Setting key={command} name={<code>{command}</code>}>
-                                <CopyButton value={command} what={command} />
-                            </Setting>
-                        ))}
+                        {now.guide.commands.map((line) => {
+                            // "在终端执行：claude plugin install …"
+                            const [, where = "", command = line] =
+                                line.match(/^(.*?：)(.*)$/) ?? [];
+                            return (
+                                <Setting key={line} name={<code>{command}</code>} hint={where}>
+                                    <CopyButton value={command} what={command} />
+                                </Setting>
+                            );
+                        })}
                         {now.guide.docs_url && (
                             <a href={now.guide.docs_url} target="_blank" rel="noreferrer">
                                 说明文档

@@ -29,6 +29,7 @@ const numbers = ["", "一", "两", "三"];
 
 export function Start() {
     useFresh(profiles);
+    const free = providers.value?.find((one) => one.experimental);
     const found = (profiles.value ?? []).filter((one) => one.discovered).map((one) => one.name);
     const running = gateway.value?.running === true;
     const left = [running, hasModel.value, hasAgent.value].filter((done) => !done).length;
@@ -51,8 +52,13 @@ export function Start() {
                     done={hasModel.value === true}
                     icon="layers"
                     title="添加一个模型"
-                    hint="填上服务商给你的 API Key"
+                    hint="填上服务商给你的 API Key；没有的话，先试试免费通道"
                 >
+                    {free && (
+                        <Button kind="quiet" act={() => go("models", "list", free.id)}>
+                            免费通道
+                        </Button>
+                    )}
                     <Button kind="primary" act={() => go("models", "list", "new")}>
                         添加模型
                     </Button>

@@ -1,0 +1,48 @@
+// The assistant in the window: he looks around by himself, and writes when he is told to.
+
+import assert from 'node:assert/strict';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startUpstream, upstreamKey } from '../clients/upstream.js';
+import { makeHome, open, start } from './program.js';
+
+test('nothing is written before a nod', async (t) => {
+    const vendor = await startUpstream(t, [
+        { text: '先看看有什么。\n```bash\nls\n```' },
+        { text: '我来记一笔。\n```bash\necho milk > list.txt\n```' },
+        { text: '记好了。<img src=x onerror=alert(1)>\n[[RAVO_ROUTE]]models[[/RAVO_ROUTE]]' },
+    ]);
+    const home = await makeHome();
+    const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
+    const page = await open(t, address);
+    await page.evaluate(
+        ([base_url, api_key]) =>
+            window.ravo.invoke('save_provider', {
+                input: {
+                    name: 'House',
+                    provider: 'custom',
+                    base_url,
+                    api_key,
+                    model_name: 'upstream-model',
+                    enabled: true,
+                },
+            }),
+        [`${vendor.url}/v1`, upstreamKey],
+    );
+
+    await page.getByRole('link', { name: '助手' }).click();
+    await page.getByRole('textbox').fill('买牛奶');
+    await page.keyboard.press('Enter');
+    await page.getByText('等你点头').waitFor();
+    const list = join(home, 'ravo/projects/default/list.txt');
+    await assert.rejects(readFile(list));
+    await page.keyboard.press('Control+Enter');
+    await page.getByText('记好了。').waitFor();
+    assert.equal(await readFile(list, 'utf8'), 'milk\n');
+
+    // What a model says is text, and may lead somewhere.
+    await page.getByText('<img src=x onerror=alert(1)>').waitFor();
+    await page.getByRole('link', { name: '模型配置' }).click();
+    await page.getByRole('heading', { name: '模型' }).waitFor();
+});

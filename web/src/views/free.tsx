@@ -1,0 +1,106 @@
+// 模型 › 模型配置 › the free channel: its routes, and what the user agrees to.
+import type { ProviderView } from "../commands";
+import { changeSettings, config, providers } from "../data";
+import { invoke } from "../invoke";
+import { Latest, useFresh } from "../latest";
+import { Button } from "../parts/Button";
+import { Confirm } from "../parts/Confirm";
+import { Group, Setting } from "../parts/Settings";
+import { Sheet } from "../parts/Sheet";
+import { Switch } from "../parts/Switch";
+import { go, path } from "../route";
+import { duration } from "../words";
+import * as css from "./registry.module.css";
+
+const candidates = new Latest("list_experimental_free_candidates");
+
+export function FreeSheet({
+    route,
+    probes,
+}: {
+    route: ProviderView;
+    probes: Latest<"list_experimental_free_probe_cache">;
+}) {
+    useFresh(candidates);
+    const now = config.value;
+    const use = async (model_name: string) =>
+        providers.tell(await invoke("save_provider", { input: { ...route, model_name } }));
+    return (
+        <Sheet title={route.name} back={path("models", "list")}>
+            {now && (
+                <Group title="约定">
+                    <Setting
+                        name="我知道它是公共的"
+                        hint="请求会经过别人的服务器，随时可能变慢或停掉。别发密码、密钥和公司的代码。"
+                    >
+                        <Switch
+                            label="我知道它是公共的"
+                            on={now.experimental_free_disclaimer_accepted}
+                            turn={(on) =>
+                                changeSettings({ experimentalFreeDisclaimerAccepted: on })
+                            }
+                        />
+                    </Setting>
+                    <Setting name="自动换到最快的线路">
+                        <Switch
+                            label="自动换到最快的线路"
+                            on={now.experimental_free_auto_rotate}
+                            turn={(on) => changeSettings({ experimentalFreeAutoRotate: on })}
+                        />
+                    </Setting>
+                    <Setting
+                        name="闲着的时候重测"
+                        hint={`每 ${Math.round(now.experimental_free_idle_probe_interval_secs / 60)} 分钟一次`}
+                    >
+                        <Switch
+                            label="闲着的时候重测"
+                            on={now.experimental_free_idle_probe_enabled}
+                            turn={(on) => changeSettings({ experimentalFreeIdleProbeEnabled: on })}
+                        />
+                    </Setting>
+                </Group>
+            )}
+            <Group title="线路">
+                <ul>
+                    {candidates.value?.map(({ model, host }) => {
+                        const probe = probes.value?.find((one) => one.name === model);
+                        const current = model.toLowerCase() === route.model_name.toLowerCase();
+                        return (
+                            <li key={`${model} ${host}`} class={css.model}>
+                                <span title={host}>{model}</span>
+                                <small class={probe?.available === false ? css.bad : undefined}>
+                                    {!probe
+                                        ? "没测过"
+                                        : !probe.available
+                                          ? "不可用"
+                                          : [
+                                                probe.latencyMs !== null &&
+                                                    duration(probe.latencyMs).join(" "),
+                                                probe.chatOnly && "不会用工具",
+                                            ]
+                                                .filter(Boolean)
+                                                .join(" · ")}
+                                </small>
+                                <Button disabled={current} act={() => use(model)}>
+                                    {current ? "在用" : "用它"}
+                                </Button>
+                            </li>
+                        );
+                    })}
+                </ul>
+            </Group>
+            <Confirm
+                kind="danger"
+                ask="收起免费通道？"
+                lost="以后在列表底下可以找回来。"
+                yes="收起"
+                act={async () => {
+                    providers.tell(await invoke("delete_provider", { id: route.id }));
+                    go("models", "list");
+                }}
+            >
+                收起
+            </Confirm>
+        </Sheet>
+    );
+}
