@@ -5,13 +5,27 @@ import { computed, signal } from "@preact/signals";
 const address = signal(location.hash);
 addEventListener("hashchange", () => (address.value = location.hash));
 
+function decoded(text: string) {
+    try {
+        return decodeURIComponent(text);
+    } catch {
+        return text; // typed by hand
+    }
+}
+
 export const route = computed(() => {
     const [place = "", tab = "", ...item] = address.value.replace(/^#\/?/, "").split("/");
-    return { place, tab, item: item.map(decodeURIComponent).join("/") };
+    return { place, tab, item: decoded(item.join("/")) };
 });
 
-/** path(“models”, "list", id) */
+/** path("models", "list", id) */
 export const path = (place: string, tab = "", item = "") =>
     "#/" + [place, tab, encodeURIComponent(item)].join("/").replace(/\/+$/, "");
 
 export const go = (...where: Parameters<typeof path>) => (location.hash = path(...where));
+
+/** In the place of `from`, unless one has gone elsewhere while a command was at work. */
+export function choose(from: string, to = "") {
+    const { place, tab, item } = route.value;
+    if (item === from) go(place, tab, to);
+}

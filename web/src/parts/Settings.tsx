@@ -1,6 +1,7 @@
 // Settings in groups. Every change is saved at once.
 import type { ComponentChildren } from "preact";
 import * as css from "./Settings.module.css";
+import { Switch } from "./Switch";
 
 export const Group = ({ title, children }: { title: string; children: ComponentChildren }) => (
     <section class={css.group}>
@@ -23,6 +24,19 @@ export const Setting = ({ name, hint, children }: SettingProps) => (
         </span>
         {children}
     </div>
+);
+
+interface SwitchSettingProps {
+    name: string;
+    hint?: ComponentChildren;
+    on: boolean;
+    turn: (on: boolean) => Promise<unknown>;
+}
+
+export const SwitchSetting = ({ name, hint, on, turn }: SwitchSettingProps) => (
+    <Setting name={name} hint={hint}>
+        <Switch label={name} on={on} turn={turn} />
+    </Setting>
 );
 
 export const settings = css.settings as string;

@@ -10,7 +10,7 @@ import { Notice } from "../parts/Notice";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
 import { Writes } from "../parts/Writes";
-import { go, path } from "../route";
+import { choose, path } from "../route";
 import { AgentFolders } from "./agent-folders";
 
 interface AgentSheetProps {
@@ -67,7 +67,7 @@ export function AgentSheet({ profile, drift, changed }: AgentSheetProps) {
                             act={async () => {
                                 await invoke("delete_takeover_profile", { profileId: id });
                                 changed();
-                                go("takeover", "agents");
+                                choose(id);
                             }}
                         >
                             拿掉

@@ -5,8 +5,7 @@ import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Segment } from "../parts/Fields";
 import { SavedNumber } from "../parts/SavedField";
-import { Group, Setting, settings } from "../parts/Settings";
-import { Switch } from "../parts/Switch";
+import { Group, Setting, settings, SwitchSetting } from "../parts/Settings";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
 import { theme } from "../theme";
@@ -40,33 +39,26 @@ export function ApplicationSettings() {
             {now && (
                 <Group title="启动和关闭">
                     {offers("set_autostart") && (
-                        <Setting name="开机时打开 RAVO">
-                            <Switch
-                                label="开机时打开 RAVO"
-                                on={now.autostart}
-                                turn={(enabled) => then(invoke("set_autostart", { enabled }))}
-                            />
-                        </Setting>
+                        <SwitchSetting
+                            name="开机时打开 RAVO"
+                            on={now.autostart}
+                            turn={(enabled) => then(invoke("set_autostart", { enabled }))}
+                        />
                     )}
                     {offers("set_close_to_tray") && (
-                        <Setting name="关掉窗口后留在托盘里" hint="网关照常运行">
-                            <Switch
-                                label="关掉窗口后留在托盘里"
-                                on={now.close_to_tray}
-                                turn={(enabled) => then(invoke("set_close_to_tray", { enabled }))}
-                            />
-                        </Setting>
+                        <SwitchSetting
+                            name="关掉窗口后留在托盘里"
+                            hint="网关照常运行"
+                            on={now.close_to_tray}
+                            turn={(enabled) => then(invoke("set_close_to_tray", { enabled }))}
+                        />
                     )}
-                    <Setting
+                    <SwitchSetting
                         name="自动接管 Claude Code"
                         hint="接管过 Codex 的话，也一起；关掉会还原所有 Agent"
-                    >
-                        <Switch
-                            label="自动接管 Claude Code"
-                            on={now.auto_takeover_enabled}
-                            turn={(enabled) => then(invoke("set_auto_takeover", { enabled }))}
-                        />
-                    </Setting>
+                        on={now.auto_takeover_enabled}
+                        turn={(enabled) => then(invoke("set_auto_takeover", { enabled }))}
+                    />
                 </Group>
             )}
             <Group title="日志和缓存">

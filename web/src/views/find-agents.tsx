@@ -7,7 +7,7 @@ import { Button } from "../parts/Button";
 import { Field, Fields, FieldSet } from "../parts/Fields";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
-import { go, path } from "../route";
+import { choose, path } from "../route";
 import * as css from "./agent-folders.module.css";
 
 export function FindAgents() {
@@ -34,13 +34,13 @@ export function FindAgents() {
         };
         await invoke("add_discovered_agents", { items: [item] });
         await profiles.ask();
-        go("takeover", "agents", agent.id);
+        choose("find", agent.id);
     };
     const read = async () => {
         const profile = await invoke("parse_takeover_config_path", { path: file, save: true });
         await profiles.ask();
         toast(`认出了 ${profile.name}`);
-        go("takeover", "agents", profile.id);
+        choose("find", profile.id);
     };
     const fresh = found?.filter((agent) => !agent.already_added);
     return (

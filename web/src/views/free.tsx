@@ -5,10 +5,9 @@ import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
-import { Group, Setting } from "../parts/Settings";
+import { Group, SwitchSetting } from "../parts/Settings";
 import { Sheet } from "../parts/Sheet";
-import { Switch } from "../parts/Switch";
-import { go, path } from "../route";
+import { choose, path } from "../route";
 import { duration } from "../words";
 import * as css from "./registry.module.css";
 
@@ -29,35 +28,23 @@ export function FreeSheet({
         <Sheet title={route.name} back={path("models", "list")}>
             {now && (
                 <Group title="约定">
-                    <Setting
+                    <SwitchSetting
                         name="我知道它是公共的"
                         hint="请求会经过别人的服务器，随时可能变慢或停掉。别发密码、密钥和公司的代码。"
-                    >
-                        <Switch
-                            label="我知道它是公共的"
-                            on={now.experimental_free_disclaimer_accepted}
-                            turn={(on) =>
-                                changeSettings({ experimentalFreeDisclaimerAccepted: on })
-                            }
-                        />
-                    </Setting>
-                    <Setting name="自动换到最快的线路">
-                        <Switch
-                            label="自动换到最快的线路"
-                            on={now.experimental_free_auto_rotate}
-                            turn={(on) => changeSettings({ experimentalFreeAutoRotate: on })}
-                        />
-                    </Setting>
-                    <Setting
+                        on={now.experimental_free_disclaimer_accepted}
+                        turn={(on) => changeSettings({ experimentalFreeDisclaimerAccepted: on })}
+                    />
+                    <SwitchSetting
+                        name="自动换到最快的线路"
+                        on={now.experimental_free_auto_rotate}
+                        turn={(on) => changeSettings({ experimentalFreeAutoRotate: on })}
+                    />
+                    <SwitchSetting
                         name="闲着的时候重测"
                         hint={`每 ${Math.round(now.experimental_free_idle_probe_interval_secs / 60)} 分钟一次`}
-                    >
-                        <Switch
-                            label="闲着的时候重测"
-                            on={now.experimental_free_idle_probe_enabled}
-                            turn={(on) => changeSettings({ experimentalFreeIdleProbeEnabled: on })}
-                        />
-                    </Setting>
+                        on={now.experimental_free_idle_probe_enabled}
+                        turn={(on) => changeSettings({ experimentalFreeIdleProbeEnabled: on })}
+                    />
                 </Group>
             )}
             <Group title="线路">
@@ -96,7 +83,7 @@ export function FreeSheet({
                 yes="收起"
                 act={async () => {
                     providers.tell(await invoke("delete_provider", { id: route.id }));
-                    go("models", "list");
+                    choose(route.id);
                 }}
             >
                 收起

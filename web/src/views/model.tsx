@@ -12,7 +12,7 @@ import { beside, Field, Fields, FieldSet, Secret, Segment, Tick, tickCount } fro
 import { TestResult } from "../parts/Result";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
-import { go, path } from "../route";
+import { choose, path } from "../route";
 import { vendorName, vendorOf, vendors } from "../vendors";
 import { ModelRegistry } from "./registry";
 
@@ -63,7 +63,7 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
             await invoke("set_active_provider", { id: added.id });
         config.ask();
         gatewayState.ask();
-        if (added) go("models", "list", added.id);
+        if (added) choose("new", added.id);
     };
 
     return (
@@ -223,7 +223,7 @@ function Connection({ model, draft }: { model?: ProviderView; draft: Draft }) {
                     act={async () => {
                         providers.tell(await invoke("delete_provider", { id: model.id }));
                         draft.drop();
-                        go("models", "list");
+                        choose(model.id);
                     }}
                 >
                     删除

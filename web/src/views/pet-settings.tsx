@@ -5,8 +5,7 @@ import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Mascot } from "../parts/Mascot";
 import { SavedNumber } from "../parts/SavedField";
-import { Group, Setting, settings } from "../parts/Settings";
-import { Switch } from "../parts/Switch";
+import { Group, Setting, settings, SwitchSetting } from "../parts/Settings";
 import { View } from "../parts/View";
 import * as css from "./pet-settings.module.css";
 
@@ -36,9 +35,12 @@ export function PetSettings() {
         <View class={`${settings} ${css.pet}`}>
             <div>
                 <Group title="小ra">
-                    <Setting name="在桌面上" hint="他守着网关：在忙、出错、停了，看他就知道">
-                        <Switch label="在桌面上" on={now.enabled} turn={turn("enabled")} />
-                    </Setting>
+                    <SwitchSetting
+                        name="在桌面上"
+                        hint="他守着网关：在忙、出错、停了，看他就知道"
+                        on={now.enabled}
+                        turn={turn("enabled")}
+                    />
                     <Setting name="不透明度">
                         <input
                             type="range"
@@ -55,9 +57,13 @@ export function PetSettings() {
                 </Group>
                 <Group title="习惯">
                     {habits.map(([name, title, hint]) => (
-                        <Setting key={name} name={title} hint={hint}>
-                            <Switch label={title} on={now[name]} turn={turn(name)} />
-                        </Setting>
+                        <SwitchSetting
+                            key={name}
+                            name={title}
+                            hint={hint}
+                            on={now[name]}
+                            turn={turn(name)}
+                        />
                     ))}
                     <Setting name="没事多久睡着" hint="秒">
                         <SavedNumber

@@ -17,7 +17,7 @@ import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
 import { Usage } from "../parts/Usage";
 import { View } from "../parts/View";
-import { go, path, route } from "../route";
+import { choose, go, path, route } from "../route";
 import { count, masked } from "../words";
 import * as css from "./pools.module.css";
 
@@ -85,7 +85,7 @@ function PoolSheet({ pool }: { pool: Pool }) {
         draft.drop();
         toast(`「${saved.name}」已保存`);
         await pools.ask();
-        go("models", "pools", saved.id);
+        choose(pool.id || "new", saved.id);
     };
     const put = (place: number, key: Partial<Key>) =>
         set(
@@ -110,7 +110,7 @@ function PoolSheet({ pool }: { pool: Pool }) {
                             await invoke("delete_api_key_pool", { input: { pool_id: pool.id } });
                             draft.drop();
                             await pools.ask();
-                            go("models", "pools");
+                            choose(pool.id);
                         }}
                     >
                         删除

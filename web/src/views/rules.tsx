@@ -7,8 +7,7 @@ import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Icon } from "../parts/Icon";
-import { Setting } from "../parts/Settings";
-import { Switch } from "../parts/Switch";
+import { SwitchSetting } from "../parts/Settings";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
 import * as css from "./rules.module.css";
@@ -39,13 +38,12 @@ function Editor({ rules }: { rules: WorkspaceRules }) {
         <>
             <section>
                 <h2>规则</h2>
-                <Setting name="把规则交给每个 Agent" hint="写在请求最前面，不用改它们自己的配置">
-                    <Switch
-                        label="把规则交给每个 Agent"
-                        on={rules.enabled}
-                        turn={turn("enabled")}
-                    />
-                </Setting>
+                <SwitchSetting
+                    name="把规则交给每个 Agent"
+                    hint="写在请求最前面，不用改它们自己的配置"
+                    on={rules.enabled}
+                    turn={turn("enabled")}
+                />
                 <textarea
                     rows={8}
                     aria-label="规则"
@@ -56,24 +54,22 @@ function Editor({ rules }: { rules: WorkspaceRules }) {
             </section>
             <section>
                 <h2>先读的文档</h2>
-                <Setting name="让它先读项目里的文档" hint="只在项目里真有这个文件时才读">
-                    <Switch
-                        label="让它先读项目里的文档"
-                        on={rules.docs_enabled}
-                        turn={turn("docs_enabled")}
-                    />
-                </Setting>
+                <SwitchSetting
+                    name="让它先读项目里的文档"
+                    hint="只在项目里真有这个文件时才读"
+                    on={rules.docs_enabled}
+                    turn={turn("docs_enabled")}
+                />
                 <Docs docs={now.doc_habits} change={(docs) => set("doc_habits", docs)} />
             </section>
             <section>
                 <h2>完成时通知</h2>
-                <Setting name="发到群里" hint="钉钉那样的群机器人 Webhook">
-                    <Switch
-                        label="发到群里"
-                        on={rules.notify_enabled}
-                        turn={turn("notify_enabled")}
-                    />
-                </Setting>
+                <SwitchSetting
+                    name="发到群里"
+                    hint="钉钉那样的群机器人 Webhook"
+                    on={rules.notify_enabled}
+                    turn={turn("notify_enabled")}
+                />
                 <input
                     type="url"
                     aria-label="Webhook"

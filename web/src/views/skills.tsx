@@ -15,7 +15,7 @@ import { Popover } from "../parts/Popover";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
-import { go, path, route } from "../route";
+import { choose, path, route } from "../route";
 import { home } from "../words";
 import * as css from "./skills.module.css";
 
@@ -140,7 +140,7 @@ function SkillSheet({ skill }: { skill: LocalSkillView }) {
     const remove = async () => {
         await invoke("store_uninstall_skill", { skillId: skill.id });
         await skills.ask();
-        go("skills", "local");
+        choose(skill.id);
     };
     return (
         <Sheet
@@ -221,11 +221,12 @@ function Add() {
         close();
     };
     const create = async (close: () => void) => {
+        const from = route.value.item;
         const made = await invoke("store_create_local_skill", { name });
         setName("");
         await skills.ask();
         close();
-        go("skills", "local", made.id);
+        choose(from, made.id);
     };
     return (
         <>
