@@ -12,7 +12,7 @@ import { makeHome, open, start } from './program.js';
 const axe = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
 async function look(page, name) {
-    await page.waitForTimeout(300); // what was asked for has come
+    await page.waitForTimeout(150); // what was asked for has come
     if (process.env.PICTURES)
         await page.screenshot({ path: join(process.env.PICTURES, `${name}.png`) });
     const { violations } = await page.evaluate(`${axe}; axe.run()`);

@@ -91,8 +91,11 @@ export function Skills() {
                             <tr>
                                 <th>{shown.length} 个技能</th>
                                 {columns.map((column) => (
-                                    <th key={column.folder} title={home(column.folder)}>
-                                        {column.name}
+                                    <th
+                                        key={column.folder}
+                                        title={`${column.name}\n${home(column.folder)}`}
+                                    >
+                                        <span>{column.name}</span>
                                     </th>
                                 ))}
                                 <th>项目目录</th>

@@ -1,5 +1,5 @@
 // 概览 › 现在, as long as something is missing before an agent can use the gateway.
-import { computed } from "@preact/signals";
+import { computed, signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { gateway, profiles, providers, status, turnGateway } from "../data";
 import { useFresh } from "../latest";
@@ -17,9 +17,19 @@ const hasModel = computed(() =>
 );
 const hasAgent = computed(() => profiles.value?.some((one) => one.configured));
 
+const kept = "ravo-by-hand";
+/** Whether the user enters addresses himself. */
+const byHand = signal(localStorage.getItem(kept) !== null);
+
+function enterByHand() {
+    localStorage.setItem(kept, "");
+    byHand.value = true;
+}
+
 /** Whoever has asked before needs no guide. */
 export const isNew = computed(
     () =>
+        !byHand.value &&
         providers.value !== undefined &&
         !status.value?.traffic.total_requests &&
         (!hasModel.value || hasAgent.value === false),
@@ -73,6 +83,9 @@ export function Start() {
                             : "写入前会先给你看"
                     }
                 >
+                    <Button kind="quiet" act={enterByHand}>
+                        自己填地址
+                    </Button>
                     <Button act={() => go("takeover", "agents", "next")}>预览</Button>
                 </Step>
             </ol>
