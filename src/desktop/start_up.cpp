@@ -1,6 +1,7 @@
 #include "desktop/start_up.hpp"
 
 #include "app/gateway_watchdog.hpp"
+#include "app/idle_probes.hpp"
 #include "app/program_settings.hpp"
 #include "app/skills.hpp"
 #include "app/start_up.hpp"
@@ -57,6 +58,7 @@ net::Task<void> bring_back(Context context) {
 void start_up(const Context& context) {
     net::Loops& loops = context.runtime.loops();
     loops.start([&runtime = context.runtime] { return app::watch_gateway(runtime); });
+    loops.start([&runtime = context.runtime] { return app::probe_while_idle(runtime); });
     loops.start([context] { return bring_back(context); });
 }
 
