@@ -10,7 +10,7 @@ import { Notice } from "../parts/Notice";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
 import { Writes } from "../parts/Writes";
-import { choose, path } from "../route";
+import { choose, go, path } from "../route";
 import { AgentFolders } from "./agent-folders";
 
 interface AgentSheetProps {
@@ -19,8 +19,12 @@ interface AgentSheetProps {
     changed: () => void;
 }
 
+/** Those that can be opened in a terminal from here. */
+const clients: Record<string, string> = { "claude-code": "claude", codex: "codex" };
+
 export function AgentSheet({ profile, drift, changed }: AgentSheetProps) {
     const { id, name, configured } = profile;
+    const client = clients[id];
     const preview = useMemo(() => new Latest("preview_takeover", { profileId: id }), [id]);
     useOwnFresh(preview);
     const [tab, turnTo] = useState<"writes" | "folders">("writes");
@@ -59,6 +63,14 @@ export function AgentSheet({ profile, drift, changed }: AgentSheetProps) {
             beside={
                 <>
                     {configured && <Button act={release}>取消接管</Button>}
+                    {configured && client && offers("store_launch_client") && (
+                        <Button act={() => invoke("store_launch_client", { client })}>
+                            打开 {name}
+                        </Button>
+                    )}
+                    {!profile.builtin && (
+                        <Button act={() => go("takeover", "agents", `${id}/edit`)}>改变量</Button>
+                    )}
                     {!configured && !profile.builtin && (
                         <Confirm
                             kind="danger"

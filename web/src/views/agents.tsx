@@ -14,6 +14,7 @@ import { go, path, route } from "../route";
 import { home } from "../words";
 import { AgentSheet } from "./agent";
 import { FindAgents } from "./find-agents";
+import { OwnAgent } from "./own-agent";
 
 export function Agents() {
     useFresh(profiles);
@@ -22,7 +23,9 @@ export function Agents() {
     const others = all.filter((one) => !one.configured && (one.discovered || !one.builtin));
 
     const chosen = route.value.item;
-    const profile = chosen === "next" ? others[0] : all.find((one) => one.id === chosen);
+    const [, edited] = chosen.match(/^(.*)\/edit$/) ?? [];
+    const profile =
+        chosen === "next" ? others[0] : all.find((one) => one.id === (edited ?? chosen));
     const line = (one: TakeoverProfileView) => (
         <Agent
             key={one.id}
@@ -43,13 +46,11 @@ export function Agents() {
         >
             <Split wide>
                 <List>
-                    {profiles.value &&
-                        all.length === taken.length + others.length &&
-                        !all.length && (
-                            <Empty title="这台机器上还没找到 Agent">
-                                装好 Claude Code 或 Codex 再来看看。
-                            </Empty>
-                        )}
+                    {profiles.value && taken.length + others.length === 0 && (
+                        <Empty title="这台机器上还没找到 Agent">
+                            装好 Claude Code 或 Codex 再来看看。
+                        </Empty>
+                    )}
                     {taken.length > 0 && (
                         <>
                             <ListHead title={`已接管 ${taken.length}`}>
@@ -79,6 +80,8 @@ export function Agents() {
                 </List>
                 {chosen === "find" ? (
                     <FindAgents />
+                ) : chosen === "new" || (edited && profile) ? (
+                    <OwnAgent key={chosen} profile={profile} />
                 ) : (
                     profile && (
                         <AgentSheet

@@ -7,7 +7,7 @@ import { Button } from "../parts/Button";
 import { Field, Fields, FieldSet } from "../parts/Fields";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
-import { choose, path } from "../route";
+import { choose, go, path } from "../route";
 import * as css from "./agent-folders.module.css";
 
 export function FindAgents() {
@@ -107,9 +107,12 @@ export function FindAgents() {
                         onInput={(event) => setFile(event.currentTarget.value)}
                     />
                 </FieldSet>
-                <span>
+                <span class={css.row}>
                     <Button disabled={!file.trim()} act={read}>
                         读一下
+                    </Button>
+                    <Button kind="quiet" act={() => go("takeover", "agents", "new")}>
+                        都不是，自己写一个
                     </Button>
                 </span>
             </Fields>
