@@ -1,5 +1,6 @@
 // The window opens with what it showed last, before the program has answered anything. What is kept
 // for that holds no keys.
+import { version } from "./commands";
 import { profiles, providers, status } from "./data";
 import { inWindow, type Answer, type Name } from "./invoke";
 import type { Latest } from "./latest";
@@ -12,8 +13,9 @@ function remember<N extends Name>(
 ) {
     const kept = `ravo-last-${question.name}`;
     try {
-        const last = localStorage.getItem(kept);
-        if (last && !question.value) question.tell(JSON.parse(last));
+        const last = JSON.parse(localStorage.getItem(kept) ?? "{}");
+        // What another version of the program answered may look otherwise.
+        if (last.version === version) question.tell(last.answer);
     } catch {
         localStorage.removeItem(kept);
     }
@@ -21,7 +23,7 @@ function remember<N extends Name>(
     question.answer.subscribe((answer) => {
         if (!answer || Date.now() - written < everyMs) return;
         written = Date.now();
-        localStorage.setItem(kept, JSON.stringify(withoutKeys(answer)));
+        localStorage.setItem(kept, JSON.stringify({ version, answer: withoutKeys(answer) }));
     });
 }
 

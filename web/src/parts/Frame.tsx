@@ -1,13 +1,17 @@
 // What stands around every view: the side with the gateway's state and the places.
+import type { ComponentChildren } from "preact";
+import { useErrorBoundary } from "preact/hooks";
 import { drifts, failing, profiles, providers } from "../data";
 import { useFresh } from "../latest";
 import { places } from "../places";
 import { path, route } from "../route";
 import lion from "../tray.svg";
 import * as css from "./Frame.module.css";
+import { Button } from "./Button";
 import { GatewayState } from "./GatewayState";
 import { Icon } from "./Icon";
 import { LiveDot, type State } from "./LiveDot";
+import { Notice } from "./Notice";
 import { Palette, palette } from "./Palette";
 import { Toast } from "./Toast";
 import { Here } from "./View";
@@ -29,6 +33,17 @@ function Place({ to, current }: { to: (typeof places)[number]; current: boolean 
             {to.title}
             {needs && <LiveDot bare state={needs[0]} word={needs[1]} />}
         </a>
+    );
+}
+
+/** A view that fails takes nothing else with it. */
+function Guarded({ children }: { children: ComponentChildren }) {
+    const [error, again] = useErrorBoundary((error) => console.error(error));
+    if (!error) return <>{children}</>;
+    return (
+        <Notice bad way={<Button act={again}>再试一次</Button>}>
+            这一页出了岔子：{String(error)}
+        </Notice>
     );
 }
 
@@ -61,7 +76,9 @@ export function Frame() {
             </aside>
             <main class={css.main}>
                 <Here.Provider value={{ title: place.title, tabs }}>
-                    <tab.view key={tab.path} />
+                    <Guarded key={place.path + tab.path}>
+                        <tab.view />
+                    </Guarded>
                 </Here.Provider>
             </main>
             <Toast />
