@@ -1,6 +1,7 @@
 #include "agent/code_fences.hpp"
 
 #include <algorithm>
+#include <cctype>
 
 #include "agent/shell_text.hpp"
 #include "core/text.hpp"
@@ -26,8 +27,10 @@ std::optional<CodeBlock> block_at(std::string_view text, std::size_t begin) {
     std::size_t body = text.find('\n', language);
     std::size_t end = text.find(kFence, language);
     if (end == npos) return std::nullopt;
+    // A command that begins closes nothing.
+    if (!is_command && opens_command(text.substr(end + kFence.size()))) return std::nullopt;
     if (body == npos || end < body) {  // all on one line
-        const auto is_letter = [](char c) { return c >= 'A' && c <= 'z'; };
+        const auto is_letter = [](char c) { return std::isalpha(static_cast<unsigned char>(c)); };
         body = language;
         while (is_command && is_letter(text[body])) ++body;
     } else {
@@ -38,7 +41,7 @@ std::optional<CodeBlock> block_at(std::string_view text, std::size_t begin) {
             if (end == npos || inner == kMostInner) return std::nullopt;
         }
     }
-    return CodeBlock{begin, end + kFence.size(), text.substr(body, end - body), is_command};
+    return CodeBlock{begin, end + kFence.size(), text.substr(body, end - body)};
 }
 
 std::size_t find_command(std::string_view text) {
@@ -51,9 +54,13 @@ std::size_t find_command(std::string_view text) {
 }  // namespace
 
 std::optional<CodeBlock> next_code_block(std::string_view text, std::size_t from) {
-    const std::size_t begin = text.find(kFence, from);
-    if (begin == npos) return std::nullopt;
-    return block_at(text, begin);
+    for (std::size_t begin = from; (begin = text.find(kFence, begin)) != npos;
+         begin += kFence.size()) {
+        if (const auto block = block_at(text, begin)) return block;
+        if (opens_command(text.substr(begin + kFence.size())))
+            return CodeBlock{begin, text.size(), text.substr(begin)};
+    }
+    return std::nullopt;
 }
 
 std::optional<FencedCommand> extract_fence(std::string_view text) {

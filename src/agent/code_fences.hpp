@@ -10,11 +10,10 @@ namespace ravo::agent {
 struct CodeBlock {
     std::size_t begin, end;  // with its fences
     std::string_view body;
-    bool is_command;
 };
 
-// The first closed block that begins at `from` or behind it. Fences that a command writes into a
-// file close nothing; behind a command that isn't closed there are no blocks.
+// The first block that begins at `from` or behind it. Fences that a command writes into a file
+// close nothing, and a command that isn't closed goes on to the end.
 std::optional<CodeBlock> next_code_block(std::string_view text, std::size_t from = 0);
 
 struct FencedCommand {

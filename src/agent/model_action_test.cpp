@@ -28,6 +28,7 @@ TEST(ModelAction, TheFirstCommandIsWhatCounts) {
         {"```bash ls```\nThat's it.", "$ ls"},
         {"```shell\nls\n```", "$ ls"},
         {"```shell ls```", "$ ls"},
+        {"```bash``````", "-"},
         {"```bash\n\uFEFF \n```", "-"},
         {"```bash\n" + repeated(16000) + "\n```", "$ " + repeated(16000)},
         {"```bash\n" + repeated(16001) + "\n```", "-"},
@@ -87,6 +88,8 @@ TEST(Cleaning, ThinkingIsNotForTheUser) {
         {"Thinking:\nstep one\n```bash\nls\n```", "```bash\nls\n```"},
         {"推理：\n一\n二\n回答：\n三", "三"},
         {"a\r\n\r\nb", "a\n\nb"},
+        {"```\nnot closed\n```sh\necho '<think>x</think>'\n```",
+         "```\nnot closed\n```sh\necho '<think>x</think>'\n```"},
         {"```yaml\nreasoning:\n  <think>\n```\n<think>x</think>end",
          "```yaml\nreasoning:\n  <think>\n```\nend"},
     };

@@ -107,7 +107,8 @@ private:
 
     void take_command(const RunCommand& run) {
         nudge_count_ = 0;
-        if (!should_auto_run(task_.mode, run.command)) {
+        const bool writes = command_needs_confirm(run.command);
+        if (writes && !should_auto_run(task_.mode, run.command)) {
             result_ = finish(run.prose.empty() ? std::string(say("这条会改文件，我先放在这里。",
                                                                  "This would change files, so I'm "
                                                                  "holding it here."))
@@ -115,7 +116,7 @@ private:
                              MePending{run.command, run.prose});
             return;
         }
-        if (task_.mode != MeAuthMode::Ask && command_needs_confirm(run.command))
+        if (writes)
             progress_.thinking(
                 fmt::format(fmt::runtime(say("授权模式「{}」：自动同意写入，正在执行…",
                                              "Auth mode「{}」: auto-approving write…")),
