@@ -15,13 +15,14 @@ constexpr std::size_t kLongestImage = (kMostMegabytes * 1024 * 1024 * 4 + 2) / 3
 // "Go ahead!" means the same as "go ahead".
 std::string_view without_punctuation(std::string_view text) {
     constexpr std::string_view kMarks[] = {"!", ".", "?", "。", "？", "！"};
-    for (bool found = true; found;) {
-        found = false;
+    std::size_t before = 0;
+    do {
+        before = text.size();
         for (const std::string_view mark : kMarks) {
-            if (text.starts_with(mark)) text.remove_prefix(mark.size()), found = true;
-            if (text.ends_with(mark)) text.remove_suffix(mark.size()), found = true;
+            if (text.starts_with(mark)) text.remove_prefix(mark.size());
+            if (text.ends_with(mark)) text.remove_suffix(mark.size());
         }
-    }
+    } while (text.size() != before);
     return text;
 }
 
