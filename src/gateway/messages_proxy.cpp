@@ -166,7 +166,7 @@ net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt&
         core::log::warning("anthropic native /v1/messages 不支持, fallback to openai adapter",
                            {{"request_id", request.request_id},
                             {"provider", provider.name},
-                            {"client", client ? protocol::client_name(*client) : ""}});
+                            {"client", client ? protocol::name_of(*client) : ""}});
         request.state.note_no_native_messages(provider.id);
     }
     auto outcome = co_await ask_chat_upstream(request, attempt);

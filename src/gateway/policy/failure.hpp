@@ -14,7 +14,7 @@ namespace ravo::policy {
 
 enum class RetryReason { Quota, Unavailable };
 
-// Why a request ends without an answer; policy/notice.hpp has the words.
+// Why a request ends without an answer; protocol/notice.hpp has the words.
 enum class NoticeKind { Quota, FreeExhausted, ContextTooLong, Auth, BadRequest, UpstreamDown };
 
 struct Retryable {

@@ -4,8 +4,8 @@
 
 namespace ravo::protocol {
 
-std::string_view client_name(MessagesClient kind) {
-    switch (kind) {
+std::string_view name_of(MessagesClient client) {
+    switch (client) {
         case MessagesClient::ClaudeCode:
             return "claude-code";
         case MessagesClient::ClaudeDesktop:

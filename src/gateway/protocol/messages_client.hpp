@@ -10,7 +10,7 @@ namespace ravo::protocol {
 enum class MessagesClient { ClaudeCode, ClaudeDesktop, Other };
 
 // "claude-code", "claude-desktop" or "anthropic-client".
-std::string_view client_name(MessagesClient kind);
+std::string_view name_of(MessagesClient client);
 
 // From the value of `user-agent`; nothing when it names no client of the Anthropic kind.
 std::optional<MessagesClient> detect_messages_client(std::string_view user_agent);
