@@ -12,6 +12,7 @@
 #include <sstream>
 
 #include "core/log.hpp"
+#include "core/sparingly.hpp"
 #include "net/connection.hpp"
 #include "net/loop_parts.hpp"
 
@@ -126,6 +127,7 @@ struct Server::State : std::enable_shared_from_this<State> {
     std::optional<Timer> patience;  // with what still runs after a stop
     std::size_t turn = 0;
     core::SteadyTime made_room;
+    core::Sparingly complaints;
     std::function<void()> drained;
 };
 
@@ -137,8 +139,9 @@ void Server::State::accept() {
             return self->accept();
         self->make_room();
         // The connection keeps waiting; asking for it again at once would only heat the processor.
-        core::log::error("no connection accepted",
-                         {{"error", core::system_error(problem).message}});
+        if (self->complaints.tell(core::Clock::system().steady()))
+            core::log::error("no connection accepted",
+                             {{"error", core::system_error(problem).message}});
         self->pause.emplace(kPauseWithoutFiles, [self = self.get()] { self->accept(); });
     });
 }

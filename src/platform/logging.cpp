@@ -68,7 +68,8 @@ public:
         std::unique_lock lock(shared_->mutex);
         shared_->ending = true;
         shared_->changed.notify_all();
-        shared_->changed.wait_for(lock, kLastWords, [&] { return shared_->ended; });
+        if (!shared_->changed.wait_for(lock, kLastWords, [&] { return shared_->ended; }))
+            shared_->waiting.clear();
     }
 
     void write(std::string_view lines) {

@@ -20,6 +20,18 @@ using testing::IsEmpty;
 
 namespace {
 
+// Sends standard error elsewhere while it lives.
+class ErrorsTo {
+public:
+    explicit ErrorsTo(core::Descriptor file) : own_(::dup(STDERR_FILENO)) {
+        ::dup2(*file, STDERR_FILENO);
+    }
+    ~ErrorsTo() { ::dup2(*own_, STDERR_FILENO); }
+
+private:
+    const core::Descriptor own_;
+};
+
 struct Logging : testing::Test {
     std::string newest_text() { return core::read_text(latest_log_file(log_file).value()); }
 
@@ -84,24 +96,20 @@ TEST_F(Logging, KeepsToItselfWhatOutsidersAndUsersPutIntoTexts) {
 
 // What nobody reads on standard error stays in the file, and nobody waits for a reader.
 TEST_F(Logging, GoesOnWithoutATerminalThatStandsStill) {
-    int terminal[2];
-    ASSERT_EQ(::pipe(terminal), 0);
-    const int own_errors = ::dup(STDERR_FILENO);
-    ::dup2(terminal[1], STDERR_FILENO);
-    ::close(terminal[1]);
-
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    const core::Descriptor reader(ends[0]);
     constexpr std::size_t kEvents = 1000;
-    auto logging = init_logging(log_file, {}).value();
-    for (std::size_t i = 0; i < kEvents; ++i)
-        core::log::info("event", {{"text", std::string(1000, 'x')}});
-    logging.reset();
-    ::dup2(own_errors, STDERR_FILENO);
-    ::close(own_errors);
+    {
+        const ErrorsTo terminal{core::Descriptor(ends[1])};
+        const auto logging = init_logging(log_file, {}).value();
+        for (std::size_t i = 0; i < kEvents; ++i)
+            core::log::info("event", {{"text", std::string(1000, 'x')}});
+    }
     EXPECT_EQ(core::split(core::trim(newest_text()), '\n').size(), kEvents);
     std::string late(64 * 1024, ' ');  // now the thread that still writes can end
-    while (::read(terminal[0], late.data(), late.size()) > 0) {
+    while (::read(*reader, late.data(), late.size()) > 0) {
     }
-    ::close(terminal[0]);
 }
 
 TEST_F(Logging, SaysHowManyEventsAStoppedDiskCost) {
@@ -111,6 +119,7 @@ TEST_F(Logging, SaysHowManyEventsAStoppedDiskCost) {
     ASSERT_EQ(::mkfifo(disk.c_str(), 0600), 0);
     const core::Descriptor reader(::open(disk.c_str(), O_RDWR));
 
+    const ErrorsTo nobody{core::Descriptor(::open("/dev/null", O_WRONLY))};
     constexpr std::uint64_t kEvents = 20'000;
     auto logging = init_logging(log_file, {}).value();
     for (std::uint64_t i = 0; i < kEvents; ++i)
