@@ -22,6 +22,7 @@ protected:
             if (!response) co_return response.error();
             auto text = co_await read_all(*response->body);
             if (!text) co_return text.error();
+            response->body = nullptr;  // it belongs to this loop
             co_return std::pair{std::move(*response), std::move(*text)};
         });
     }
