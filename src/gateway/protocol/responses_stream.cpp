@@ -132,6 +132,7 @@ void ResponsesStream::end() {
     const auto is_cut = [](const auto& call) { return call.is_cut_off(); };
     if (!has_finish_reason_ && std::any_of(calls_.begin(), calls_.end(), is_cut))
         return break_off("上游在工具调用中途中断");
+    if (is_too_long()) return fail_whole("上游回复过长");
     if (!text_.empty() || !reasoning_.empty() || !calls_.empty()) return complete();
     log::warning("上游流式响应为空（无正文/工具/推理），降级为 Responses failed");
     break_off("上游返回空流式响应（无正文/工具/推理）");
@@ -139,15 +140,8 @@ void ResponsesStream::end() {
 
 void ResponsesStream::break_off(std::string_view reason) {
     if (finished_) return;
-    if (text_.empty() && reasoning_.empty() && calls_.empty()) {
-        json::object failed = envelope("failed");
-        failed["error"] = responses_error(reason);
-        failed.erase("output");
-        send({{"response", std::move(failed)}, {"type", "response.failed"}});
-        events_ += "data: [DONE]\n\n";
-        finished_ = true;
-        return;
-    }
+    const bool says_nothing = text_.empty() && reasoning_.empty() && calls_.empty();
+    if (says_nothing || is_too_long()) return fail_whole(reason);
     log::warning("上游流中途断开，收成 completed", {{"error", reason}});
     // The client would run half a call as if it were whole.
     std::erase_if(calls_, [](const ToolCallAccum& call) {
@@ -162,6 +156,22 @@ void ResponsesStream::break_off(std::string_view reason) {
         text_ += kInterruptedAdvice;
     }
     complete();
+}
+
+void ResponsesStream::fail_whole(std::string_view reason) {
+    json::object failed = envelope("failed");
+    failed["error"] = responses_error(reason);
+    failed.erase("output");
+    send({{"response", std::move(failed)}, {"type", "response.failed"}});
+    events_ += "data: [DONE]\n\n";
+    finished_ = true;
+}
+
+// The events that complete a response repeat everything that was said, several times.
+bool ResponsesStream::is_too_long() const {
+    std::size_t said = text_.size() + reasoning_.size();
+    for (const auto& call : calls_) said += call.arguments.size();
+    return said > kLongestLine;
 }
 
 void ResponsesStream::complete() {

@@ -55,6 +55,8 @@ private:
     // How the stream ends.
     void end();
     void break_off(std::string_view reason);
+    void fail_whole(std::string_view reason);
+    bool is_too_long() const;
     void complete();
     core::TokenUsage shown_usage() const;
     void name_the_nameless();
