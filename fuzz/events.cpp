@@ -113,7 +113,8 @@ std::string to_messages(const std::vector<std::string_view>& pieces) {
 }
 
 std::string to_responses(const std::vector<std::string_view>& pieces, bool breaks, bool commands) {
-    protocol::ResponsesStream stream("m", declared(commands), clock_at_start());
+    protocol::ResponsesStream stream("m", clock_at_start());
+    stream.offer(declared(commands));
     std::string events = stream.start();
     for (const auto piece : pieces) events += stream.feed(piece);
     return events += breaks ? stream.fail("gone") : stream.finish();

@@ -106,15 +106,19 @@ net::Task<core::Result<UpstreamAnswer>> ChatCall::ask_once() {
         auto answer = co_await ask_as_messages();
         co_return answer;
     }
-    UpstreamCall call{question_.texts, request_.method, question_.url, Credentials::Bearer, body_};
+    UpstreamCall call{question_.texts,     request_.method, question_.url,
+                      Credentials::Bearer, body_,           question_.accepted};
     auto answer = co_await ask_upstream(request_, attempt_, std::move(call));
     co_return answer;
 }
 
 net::Task<core::Result<UpstreamAnswer>> ChatCall::ask_as_messages() {
-    UpstreamCall call{kMessages, "POST",
+    UpstreamCall call{kMessages,
+                      "POST",
                       policy::build_target_url(attempt_.provider.base_url, "v1/messages"),
-                      Credentials::AnthropicItself, body_};
+                      Credentials::AnthropicItself,
+                      body_,
+                      question_.accepted};
     auto answer = co_await ask_upstream(request_, attempt_, std::move(call));
     if (!answer || !answer->ok()) co_return answer;
 

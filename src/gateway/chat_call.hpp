@@ -21,6 +21,7 @@ struct ChatQuestion {
     const CallTexts& texts;
     std::string url;
     std::function<ChatBody(const protocol::ChatWay&)> write;
+    std::function<void()> accepted{};  // as in UpstreamCall
 };
 
 class ChatCall {

@@ -193,7 +193,11 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
     if (protocol == ClientProtocol::Responses && leans_on_stored_answer(proxied))
         co_return protocol::response_not_stored_error();
     const AnswerForm form = proxied.wants_stream ? AnswerForm::Stream : AnswerForm::Json;
-    auto response = hold_until_ready(serve(std::move(proxied)), form);
+    const auto early_words = std::make_shared<EarlyWords>();
+    if (protocol == ClientProtocol::Responses && proxied.wants_stream)
+        proxied.streamed_response =
+            std::make_shared<StreamedResponse>(proxied.model, state.clock, early_words);
+    auto response = hold_until_ready(serve(std::move(proxied)), form, early_words);
     response.body = std::make_unique<CountedBody>(std::move(response.body), std::move(in_flight));
     co_return response;
 }

@@ -50,7 +50,8 @@ TEST(KeepAlive, FillsTheTimeUntilTheAnswer) {
             co_await pause;
             co_return net::text_body("answer");
         };
-        const auto response = hold_until_ready(work(), c.form, sleepers.sleep);
+        const auto response =
+            hold_until_ready(work(), c.form, std::make_shared<EarlyWords>(), sleepers.sleep);
         EXPECT_EQ(response.status, 200);
         EXPECT_EQ(response.headers.get("content-type"), c.type);
         EXPECT_EQ(begun, 0);
@@ -69,7 +70,8 @@ TEST(KeepAlive, EndsItsWorkWithTheBody) {
         co_await pause;
         co_return net::text_body({});
     };
-    auto response = hold_until_ready(work(), AnswerForm::Stream, sleepers.sleep);
+    auto response = hold_until_ready(work(), AnswerForm::Stream, std::make_shared<EarlyWords>(),
+                                     sleepers.sleep);
     {
         net::Job<core::Result<std::string>> reading(response.body->next());
         EXPECT_EQ(sleepers.count(), 2u);

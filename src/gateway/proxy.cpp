@@ -76,9 +76,15 @@ net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request,
 }
 
 net::BodyPtr notice(const ProxyRequest& request, NoticeKind kind) {
-    return protocol::notice_response(request.protocol, request.model, kind, request.wants_stream,
-                                     request.state.clock)
-        .body;
+    const auto write = [&](protocol::ClientProtocol protocol) {
+        return protocol::notice_response(protocol, request.model, kind, request.wants_stream,
+                                         request.state.clock)
+            .body;
+    };
+    const auto& response = request.streamed_response;
+    if (response && response->is_open())
+        return response->tell(write(protocol::ClientProtocol::Chat));
+    return write(request.protocol);
 }
 
 }  // namespace ravo::gateway

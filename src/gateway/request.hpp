@@ -9,6 +9,7 @@
 #include "gateway/protocol/client_protocol.hpp"
 #include "gateway/protocol/request_body.hpp"
 #include "gateway/state.hpp"
+#include "gateway/streamed_response.hpp"
 #include "gateway/upstreams.hpp"
 
 namespace ravo::gateway {
@@ -24,7 +25,8 @@ struct ProxyRequest {
     protocol::RequestBody body;
     Client client;
     std::string request_id;
-    bool workspace_rules = false;  // the user's rules are in the body
+    bool workspace_rules = false;                           // the user's rules are in the body
+    std::shared_ptr<StreamedResponse> streamed_response{};  // of a client that wants one
 
     // What follows from the above.
     std::string model{};  // as the client calls it

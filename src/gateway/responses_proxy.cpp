@@ -3,7 +3,6 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/answer_forms.hpp"
-#include "gateway/bodies.hpp"
 #include "gateway/chat_body.hpp"
 #include "gateway/chat_upstream.hpp"
 #include "gateway/policy/upstream_url.hpp"
@@ -11,7 +10,6 @@
 #include "gateway/protocol/model_rewriter.hpp"
 #include "gateway/protocol/responses_answer.hpp"
 #include "gateway/protocol/responses_request.hpp"
-#include "gateway/protocol/responses_stream.hpp"
 #include "gateway/protocol/tool_calls.hpp"
 
 namespace ravo::gateway {
@@ -90,21 +88,6 @@ ChatBody write_chat(const ProxyRequest& request, const Attempt& attempt,
     return {body.text()};
 }
 
-net::BodyPtr to_responses_stream(net::BodyPtr chat, const ProxyRequest& request,
-                                 protocol::ChatToolMeta tools) {
-    auto stream = std::make_shared<protocol::ResponsesStream>(request.model, std::move(tools),
-                                                              request.state.clock);
-    auto opening = std::make_shared<std::string>(stream->start());
-    return convert(std::move(chat),
-                   {[stream, opening](std::string_view piece) {
-                        return std::exchange(*opening, {}) + stream->feed(piece);
-                    },
-                    [stream, opening](const core::Error* broken) -> core::Result<std::string> {
-                        const std::string first = std::exchange(*opening, {});
-                        return first + (broken ? stream->fail(broken->message) : stream->finish());
-                    }});
-}
-
 net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
                                                    const Attempt& attempt) {
     Conversation conversation;
@@ -114,6 +97,7 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
             [&](const protocol::ChatWay& way) {
                 return write_chat(request, attempt, way, conversation);
             }};
+        if (request.wants_stream) question.accepted = [&] { request.streamed_response->open(); };
         auto asked = co_await ask_chat(request, attempt, std::move(question));
         if (!asked) co_return asked.error();
         if (const auto* failed = std::get_if<Failed>(&*asked)) co_return Outcome(*failed);
@@ -155,8 +139,8 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
             co_return Outcome(Failed{policy::Switch{}, "", "HTTP 200 " + refusal});
 
         if (request.wants_stream)
-            answered.body = to_responses_stream(std::move(answered.body), request,
-                                                std::move(conversation.tools));
+            answered.body = request.streamed_response->tell(std::move(answered.body),
+                                                            std::move(conversation.tools));
         else
             answered.body = net::text_body(protocol::chat_json_to_responses_body(
                 whole, request.model, conversation.tools, request.state.clock));
@@ -165,8 +149,10 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
 }
 
 net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, const Attempt& attempt) {
-    const bool native =
-        !request.declares_tools && policy::provider_supports_native_responses(attempt.provider);
+    // An answer that comes as it is would open a second response.
+    const bool is_open = request.streamed_response && request.streamed_response->is_open();
+    const bool native = !request.declares_tools && !is_open &&
+                        policy::provider_supports_native_responses(attempt.provider);
     core::log::info("codex responses routing", {{"request_id", request.request_id},
                                                 {"provider", attempt.provider.name},
                                                 {"base_url", attempt.provider.base_url},

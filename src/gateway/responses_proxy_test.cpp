@@ -169,6 +169,36 @@ TEST_F(ResponsesProxy, StreamsAlwaysEndProperly) {
     }
 }
 
+TEST_F(ResponsesProxy, AStreamOpensBeforeTheUpstreamSaysAWord) {
+    gateway.set([&](auto& config) { config.providers[0].base_url = first.url("/v1"); });
+    Answer thinking = Answer::events({});
+    thinking.end = Answer::End::Silence;
+    first.answers({thinking});
+    auto client = net::Wire::to(gateway.port());
+    client.send(post_request("/v1/responses", kStreamed));
+    EXPECT_THAT(client.read_until("event: response.in_progress"),
+                HasSubstr("event: response.created"));
+    EXPECT_THAT(client.read_until("\n\n"), HasSubstr("\"sequence_number\":2"));
+}
+
+// An upstream may take a request and then have nothing to say.
+TEST_F(ResponsesProxy, AStreamOpensOnceWhoeverAnswers) {
+    gateway.set([&](auto& config) {
+        config.providers[0].base_url = first.url("/v1");
+        config.providers[1].base_url = second.url("/volcengine/api/v3");  // takes Responses
+    });
+    const Answer page{200, "<html>Please log in</html>"};
+    first.answers({page});
+    for (const auto& [answer, words] :
+         {std::pair{Answer{200, kAnswer}, "Hello"}, std::pair{page, "上游暂时不可用"}}) {
+        second.answers({answer});
+        const std::string events = ask(kStreamed);
+        EXPECT_THAT(events, HasSubstr(words));
+        const auto response = protocol::final_response(events);
+        EXPECT_EQ(core::as_text(find(&response, "status")), "completed");
+    }
+}
+
 TEST_F(ResponsesProxy, WaitsForCircuitsButOpensNone) {
     first.answers({{401, "no"}});
     EXPECT_THAT(ask(), HasSubstr("上游密钥无效"));

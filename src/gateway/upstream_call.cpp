@@ -83,6 +83,7 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
     };
     if (!response) co_return no_answer(response.error());
     if (response->status >= 200 && response->status < 300) {
+        if (call.accepted) call.accepted();
         // A file may have any size.
         if (call.is_conversation) response->body = limit_answer(std::move(response->body));
         const std::string type = core::ascii_lower(response->headers.get("content-type"));

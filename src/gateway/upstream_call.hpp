@@ -23,7 +23,8 @@ struct UpstreamCall {
     std::string url;
     Credentials credentials = Credentials::Bearer;
     net::SharedText body;
-    bool is_conversation = true;  // no model answers with a web page, but a file may be one
+    std::function<void()> accepted{};  // called when the upstream begins to answer
+    bool is_conversation = true;       // no model answers with a web page, but a file may be one
 };
 
 struct UpstreamAnswer {

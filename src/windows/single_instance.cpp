@@ -68,8 +68,8 @@ bool ready(int socket, short events, int within) {
 bool reads(int socket, std::string_view text) {
     char buffer[32] = {};
     return ready(socket, POLLIN, kAnswerWithin) &&
-           std::string_view(buffer, std::max<ssize_t>(::recv(socket, buffer, sizeof buffer, 0), 0)) ==
-               text;
+           std::string_view(buffer,
+                            std::max<ssize_t>(::recv(socket, buffer, sizeof buffer, 0), 0)) == text;
 }
 
 bool writes(int socket, std::string_view text) {

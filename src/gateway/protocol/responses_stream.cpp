@@ -30,11 +30,10 @@ std::string sample_of(std::string_view data) {
 
 }  // namespace
 
-ResponsesStream::ResponsesStream(std::string model, ChatToolMeta tools, const core::Clock& clock)
+ResponsesStream::ResponsesStream(std::string model, const core::Clock& clock)
     : ids_(new_ids(clock)),
       created_at_(core::unix_seconds(clock.utc())),
-      model_(std::move(model)),
-      tools_(std::move(tools)) {}
+      model_(std::move(model)) {}
 
 std::string ResponsesStream::start() {
     for (const char* type : {"response.created", "response.in_progress"})

@@ -1,8 +1,9 @@
 // The event stream of a Chat Completions upstream, turned into the Responses events that the client
 // expects, while it arrives.
 //
-//     ResponsesStream stream(model, tools, clock);
+//     ResponsesStream stream(model, clock);
 //     send(stream.start());
+//     stream.offer(tools);
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
 //     send(stream.finish());  // or fail(reason), when the upstream broke off
 //
@@ -27,10 +28,12 @@ namespace ravo::protocol {
 class ResponsesStream {
 public:
     // `model` is the name under which the client knows the model.
-    ResponsesStream(std::string model, ChatToolMeta tools, const core::Clock& clock);
+    ResponsesStream(std::string model, const core::Clock& clock);
 
     // The events that open the response. They can go out before the upstream has said a word.
     std::string start();
+    // The tools that the model may call, as the upstream was told of them.
+    void offer(ChatToolMeta tools) { tools_ = std::move(tools); }
     // The events that these bytes complete, ready to send; often none.
     std::string feed(std::string_view bytes);
     std::string finish();
@@ -81,7 +84,7 @@ private:
     const ResponseIds ids_;
     const std::int64_t created_at_;
     const std::string model_;
-    const ChatToolMeta tools_;
+    ChatToolMeta tools_;
     SseLineParser lines_;
     std::string events_;  // not handed out yet
 

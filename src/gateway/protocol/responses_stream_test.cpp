@@ -2,8 +2,6 @@
 
 #include <gmock/gmock.h>
 
-#include <map>
-
 #include "core/testing.hpp"
 #include "gateway/protocol/chat_stream_collector.hpp"
 #include "gateway/protocol/command_mode.hpp"
@@ -41,39 +39,12 @@ std::string chunks(std::initializer_list<const char*> choices) {
 
 std::string convert(std::string_view upstream, std::size_t step = std::string::npos,
                     const ChatToolMeta& meta = declared()) {
-    ResponsesStream stream("m", meta, kClock);
+    ResponsesStream stream("m", kClock);
+    stream.offer(meta);
     std::string events = stream.start();
     for (; !upstream.empty(); upstream.remove_prefix(std::min(step, upstream.size())))
         events += stream.feed(upstream.substr(0, step));
     return events + stream.finish();
-}
-
-// What a careful client checks while it reads. Returns the final response.
-json::value final_response(std::string_view events) {
-    EXPECT_TRUE(events.ends_with("\n\ndata: [DONE]\n\n"));
-    json::value response;
-    std::map<std::uint64_t, std::string> open;  // item ids by output index
-    std::uint64_t last_number = 0;
-    for (const auto& line : SseLineParser().push(events)) {
-        if (!data_of_line(line).starts_with('{')) continue;
-        const auto event = parsed(data_of_line(line));
-        EXPECT_TRUE(response.is_null()) << "after the end: " << line;
-        const std::uint64_t number = *core::as_count(find(&event, "sequence_number"));
-        EXPECT_GE(number, last_number) << line;
-        last_number = number;
-        const auto type = *as_text(find(&event, "type"));
-        const auto index = core::as_count(find(&event, "output_index"));
-        const auto* id = find(&event, "item_id");
-        const auto item_id = as_text(id ? id : find(&event, "item", "id"));
-        if (type == "response.output_item.added") {
-            EXPECT_TRUE(open.emplace(*index, *item_id).second) << line;
-        } else if (index) {
-            EXPECT_EQ(open[*index], item_id) << line;
-        }
-        if (type == "response.completed" || type == "response.failed")
-            response = event.at("response");
-    }
-    return response;
 }
 
 std::string output_of(const json::value& response) {
@@ -255,7 +226,8 @@ TEST(ResponsesStream, NeverDeliversHalfACall) {
         return output;
     };
     for (const auto& c : cases) {
-        ResponsesStream stream("m", declared(), kClock);
+        ResponsesStream stream("m", kClock);
+        stream.offer(declared());
         std::string events = stream.start();
         events += stream.feed(c.upstream);
         events += stream.fail("connection reset");
@@ -269,7 +241,8 @@ TEST(ResponsesStream, NeverDeliversHalfACall) {
             << c.name;
     }
     // A connection that is closed rudely after the last word has lost nothing.
-    ResponsesStream stream("m", declared(), kClock);
+    ResponsesStream stream("m", kClock);
+    stream.offer(declared());
     std::string events = stream.start();
     events += stream.feed(chunks({R"({"delta":{"content":"So"},"finish_reason":"stop"})"}));
     events += stream.fail("connection reset");
@@ -313,14 +286,14 @@ TEST(ResponsesStream, ReportsUsageButNeverItsEstimate) {
         {R"({"usage":{"prompt_tokens":5,"completion_tokens":7}})", R"("total_tokens":12)", {5, 7}},
     };
     for (const auto& c : cases) {
-        ResponsesStream stream("m", {}, kClock);
+        ResponsesStream stream("m", kClock);
         std::string events = stream.feed(chunks({R"({"delta":{"content":"Hello"}})"}) +
                                          "data: " + c.usage + "\ndata: [DONE]\n");
         EXPECT_THAT(events, HasSubstr(c.shown));
         EXPECT_EQ(stream.usage(), c.reported);
     }
     // Some report it when all is said.
-    ResponsesStream stream("m", {}, kClock);
+    ResponsesStream stream("m", kClock);
     stream.feed("data: [DONE]\n");
     EXPECT_EQ(stream.feed("data: {\"usage\":{\"completion_tokens\":7}}\n"), "");
     EXPECT_EQ(stream.usage(), (core::TokenUsage{0, 7}));

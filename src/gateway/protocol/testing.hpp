@@ -1,11 +1,15 @@
-// For tests of the conversions: tools that a client has declared, and how strict Chat Completions
-// upstreams judge a request.
+// For tests of the conversions: tools that a client has declared, how strict Chat Completions
+// upstreams judge a request, and how strict clients read an answer.
 #pragma once
 
+#include <gtest/gtest.h>
+
+#include <map>
 #include <set>
 #include <string>
 
 #include "core/json.hpp"
+#include "gateway/protocol/sse_lines.hpp"
 #include "gateway/protocol/tool_names.hpp"
 
 namespace ravo::protocol {
@@ -105,6 +109,39 @@ inline std::string refusal_without_tools(const json::value& body) {
                 core::as_text(core::find(&message, "role")) == "tool")
                 return "tools is not supported: " + core::write_sorted(message);
     return refusal_of(body);
+}
+
+// What a careful client checks while it reads a stream of Responses. Returns the final response.
+inline json::value final_response(std::string_view events) {
+    using core::as_text;
+    using core::find;
+    EXPECT_TRUE(events.ends_with("\n\ndata: [DONE]\n\n"));
+    json::value opened, response;
+    std::map<std::uint64_t, std::string> open;  // item ids by output index
+    std::uint64_t last_number = 0;
+    for (const auto& line : SseLineParser().push(events)) {
+        if (!data_of_line(line).starts_with('{')) continue;
+        const auto event = core::parse_json(data_of_line(line)).value();
+        EXPECT_TRUE(response.is_null()) << "after the end: " << line;
+        const std::uint64_t number = *core::as_count(find(&event, "sequence_number"));
+        EXPECT_GE(number, last_number) << line;
+        last_number = number;
+        const auto type = *as_text(find(&event, "type"));
+        EXPECT_EQ(type == "response.created", opened.is_null()) << line;
+        if (opened.is_null()) opened = event.at("response");
+        const auto index = core::as_count(find(&event, "output_index"));
+        const auto* id = find(&event, "item_id");
+        const auto item_id = as_text(id ? id : find(&event, "item", "id"));
+        if (type == "response.output_item.added") {
+            EXPECT_TRUE(open.emplace(*index, *item_id).second) << line;
+        } else if (index) {
+            EXPECT_EQ(open[*index], item_id) << line;
+        }
+        if (type == "response.completed" || type == "response.failed")
+            response = event.at("response");
+    }
+    EXPECT_EQ(response.at("id"), opened.at("id"));
+    return response;
 }
 
 }  // namespace ravo::protocol
