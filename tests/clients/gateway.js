@@ -35,7 +35,8 @@ export const clientKey = 'house-key';
 // What the user wants every model to hear, for gateways that say it.
 export const workingRules = { enabled: true, rules_text: 'Whisper.', docs_enabled: true };
 
-// `upstreams` are tried in their order; the test fails when one of them finds fault with a request.
+// `upstreams` are tried in their order, each in its own protocol or the one that is given for all;
+// the test fails when one of them finds fault with a request.
 // Returns the gateway's address, without a slash at its end.
 export async function startGateway(
     t,
@@ -43,15 +44,15 @@ export async function startGateway(
     { protocol = 'openai', settings = {}, rules = {} } = {},
 ) {
     const folder = await makeScratchFolder();
-    const providers = upstreams.map(({ url }, index) => ({
+    const providers = upstreams.map(({ url, protocol: own = protocol }, index) => ({
         id: `provider-${index}`,
         name: `Provider ${index}`,
         provider: 'custom',
-        base_url: protocol === 'openai' ? `${url}/v1` : url,
+        base_url: own === 'openai' ? `${url}/v1` : url,
         api_key: upstreamKey,
         model_name: 'upstream-model',
         model_alias: model,
-        protocol,
+        protocol: own,
         enabled: true,
         status: 'Unknown',
         tool_text_retry_enabled: false,

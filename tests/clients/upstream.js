@@ -9,6 +9,8 @@
 //     usageIn                          where a Chat stream tells it: "last" (a chunk of its own),
 //                                      "finish" (beside finish_reason) or "every" chunk
 //     otherForm: true                  a stream for who wants none, and the other way round
+//     type                             what it is called, whatever it is
+//     page                             a web page in place of an answer
 //     breaksAfter: n                   the connection is cut after n events
 //     status, error                    a refusal
 
@@ -89,6 +91,11 @@ export async function startUpstream(t, script, wish = () => undefined) {
         if (reply.status)
             return refuse(response, reply.status, reply.error ?? 'refused by the script');
 
+        if (reply.page) {
+            response.setHeader('content-type', 'text/html');
+            return response.end(reply.page);
+        }
+
         const said = {
             id: `answer_${requests.length}`,
             thoughts: reply.thoughts,
@@ -100,7 +107,7 @@ export async function startUpstream(t, script, wish = () => undefined) {
         };
         everSaid.push(said);
         if (Boolean(body.stream) === Boolean(reply.otherForm)) {
-            response.setHeader('content-type', 'application/json');
+            response.setHeader('content-type', reply.type ?? 'application/json');
             return response.end(JSON.stringify(protocol.whole(said)));
         }
         response.setHeader('content-type', 'text/event-stream');

@@ -1,7 +1,7 @@
 // Codex, on an upstream that only knows Chat Completions.
 
 import assert from 'node:assert/strict';
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startGateway, workingRules } from '../gateway.js';
@@ -49,4 +49,19 @@ test('Codex runs a command for a model without tools', async (t) => {
     assert.match(await codex('Make a file.'), /There it is\./);
     assert.equal(await readFile(join(folder, 'made.txt'), 'utf8'), 'written\n');
     assert.match(lastOf(upstream).at(-1).content, /exited with code 0/);
+});
+
+test('Codex leaves alone what a model without tools only thought of', async (t) => {
+    const upstream = await startUpstream(t, ({ tools }) =>
+        tools
+            ? { status: 400, error: 'tools is not supported' }
+            : {
+                  thoughts: 'I could run\n```bash\ntouch thought.txt\n```\nbut no.',
+                  text: 'Better not.',
+              },
+    );
+    const { run: codex, folder } = await openCodex(await startGateway(t, [upstream]));
+
+    assert.match(await codex('Tidy up.'), /Better not\./);
+    assert.deepEqual(await readdir(folder), []);
 });

@@ -37,3 +37,17 @@ for (const [wish, refusal] of Object.entries(wishes)) {
         });
     }
 }
+
+for (const [name, { open, call, options }] of Object.entries(agents)) {
+    test(`${name} gets past a login page and reads answers that are called something else`, async (t) => {
+        const login = await startUpstream(t, () => ({ page: '<html>Please log in</html>' }));
+        const type = 'text/event-stream';
+        const upstream = await startUpstream(t, [
+            { calls: [call], otherForm: true, type },
+            { text: 'There it is.', otherForm: true, type },
+        ]);
+        const { run, folder } = await open(await startGateway(t, [login, upstream]));
+        assert.match(await run(...options, 'Make a file.'), /There it is\./);
+        assert.equal(await readFile(join(folder, 'made.txt'), 'utf8'), 'written\n');
+    });
+}
