@@ -77,8 +77,8 @@ net::Task<Result<ModelEntries>> fetch_models(AppRuntime& runtime, std::string id
         co_return log.failed("fetch upstream model list: provider not found", not_found(id));
     std::vector<std::string> models = settings::candidate_models();
     if (!settings::is_experimental_free(*provider)) {
-        const std::string address(core::trim(settings::resolve_provider_base_url(
-            provider->base_url, provider->protocol, provider->auto_adapt_base_url)));
+        const std::string address = settings::resolve_provider_base_url(
+            provider->base_url, provider->protocol, provider->auto_adapt_base_url);
         auto listed = co_await gateway::list_openai_models(
             address, std::string(core::trim(provider->api_key)));
         if (!listed)

@@ -120,9 +120,9 @@ net::Task<Result<std::vector<std::string>>> list_provider_models(AppRuntime&,
     if (const auto* vendor = settings::vendor_by_id(draft.vendor_id.value_or(""))) {
         if (vendor->manual_model_name_only)
             co_return Error{"该服务商需手动填写 Model Name，暂无公开模型列表接口"};
-        address = vendor->openai_base_url;
+        if (settings::is_address_of(*vendor, address)) address = vendor->openai_base_url;
     }
-    co_return co_await gateway::list_openai_models(std::string(trim(address)),
+    co_return co_await gateway::list_openai_models(std::move(address),
                                                    std::string(trim(draft.api_key)));
 }
 

@@ -79,6 +79,8 @@ TEST_F(Models, ADraftIsTriedAsItStandsInTheForm) {
 
     upstream.answers({{.body = R"({"data":[{"id":"y"},{"id":"x"}]})"}});
     EXPECT_THAT(list().value(), ElementsAre("x", "y"));
+    draft.vendor_id = "deepseek";
+    EXPECT_THAT(list().value(), ElementsAre("x", "y")) << "a relay's key is not for the vendor";
     draft.vendor_id = "baichuan";
     EXPECT_EQ(failure_of(list()), "该服务商需手动填写 Model Name，暂无公开模型列表接口");
 }

@@ -62,7 +62,7 @@ Result<void> save(AppConfig& config, const ProviderInput& input) {
         provider->provider = input.provider;
         provider->model_name = input.model_name;
         provider->enabled = input.enabled;
-        if (!masked && !trim(input.api_key).empty()) provider->api_key = input.api_key;
+        if (!masked && !input.api_key.empty()) provider->api_key = input.api_key;
     }
     const std::string alias(trim(input.model_alias.value_or("")));
     provider->model_alias = alias.empty() ? std::nullopt : std::optional(alias);
@@ -116,6 +116,8 @@ ProviderViews list_providers(AppRuntime& runtime) {
 
 net::Task<Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInput input) {
     if (auto sound = validate_provider_input(input); !sound) co_return sound.error();
+    // Pasting brings blanks along, which no upstream understands.
+    for (std::string* text : {&input.api_key, &input.model_name}) *text = std::string(trim(*text));
     auto change = [input, free_routes = runtime.config_store->free_routes()](AppConfig& config) {
         return settings::is_experimental_free_id(input.id.value_or(""))
                    ? save_free_provider(config, free_routes, input)

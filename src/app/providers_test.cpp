@@ -74,8 +74,12 @@ TEST_F(Providers, AnEditKeepsTheKeyThatItDoesNotName) {
     ProviderInput form = input("a");
     form.enabled = false;
     form.model_alias = " fast ";
+    form.base_url += " ";
+    form.api_key += "\n";
+    form.model_name += " ";
     ASSERT_TRUE(save(form));
     const std::string id = id_of("a");
+    EXPECT_EQ(stored(id).base_url + stored(id).model_name, "https://x.example/v1m");
     EXPECT_TRUE(stored(id).enabled) << "whoever adds a model wants to use it";
     EXPECT_EQ(stored(id).model_alias, "fast");
     EXPECT_EQ(active(), id);

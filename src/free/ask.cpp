@@ -3,30 +3,58 @@
 #include "core/text.hpp"
 #include "gateway/forward.hpp"
 #include "gateway/policy/upstream_url.hpp"
+#include "gateway/protocol/chat_way.hpp"
 #include "net/client.hpp"
 
 namespace ravo::free_models {
+namespace {
+
+// What to send in place of a Chat question that was refused; empty when the refusal names nothing
+// that could be written otherwise.
+std::string written_anew(const protocol::RequestBody& question, std::string_view refusal) {
+    for (const auto& way : protocol::ways_after({}, refusal)) {
+        protocol::RequestEdit edit(question);
+        protocol::write_chat_way(edit, way);
+        if (std::string text = edit.text(); text != question.text()) return text;
+    }
+    return "";
+}
+
+net::Task<core::Result<Reply>> exchange(net::Call call, const core::Clock& clock) {
+    Reply reply;
+    reply.asked = clock.steady();
+    auto answer = co_await net::send(std::move(call));
+    if (!answer) co_return answer.error();
+    constexpr std::size_t kLongestReply = 1024 * 1024;  // to a question of a few words
+    const std::string body = co_await net::read_beginning(*answer->body, kLongestReply);
+    reply.status = answer->status;
+    reply.text = core::to_utf8(body);
+    co_return reply;
+}
+
+}  // namespace
 
 net::Task<core::Result<Reply>> ask(settings::ProviderConfig provider,
                                    settings::ProviderProtocol protocol, json::object question,
-                                   std::chrono::milliseconds time_limit) {
+                                   std::chrono::milliseconds time_limit, const core::Clock& clock) {
     const bool anthropic = protocol == settings::ProviderProtocol::Anthropic;
     const auto credentials =
         anthropic ? gateway::Credentials::AnthropicKey : gateway::Credentials::Bearer;
     auto headers = gateway::copy_forward_headers({}, provider.api_key, credentials, {}, {});
     if (!headers) co_return headers.error();
     headers->set("content-type", "application/json");
-    std::string url = anthropic ? policy::build_target_url(provider.base_url, "v1/messages")
-                                : policy::chat_target(provider, "v1/chat/completions");
+    const std::string url = anthropic ? policy::build_target_url(provider.base_url, "v1/messages")
+                                      : policy::chat_target(provider, "v1/chat/completions");
     question["model"] = provider.model_name;
+    const protocol::RequestBody body{json::value(std::move(question))};
 
-    net::Call call("POST", std::move(url), std::move(*headers), core::write_sorted(question),
-                   time_limit);
-    auto answer = co_await net::send(std::move(call));
-    if (!answer) co_return answer.error();
-    constexpr std::size_t kLongestReply = 1024 * 1024;  // to a question of a few words
-    const std::string body = co_await net::read_beginning(*answer->body, kLongestReply);
-    co_return Reply{answer->status, core::to_utf8(body)};
+    net::Call call("POST", url, *headers, body.text(), time_limit);
+    auto reply = co_await exchange(std::move(call), clock);
+    if (anthropic || !reply || reply->ok()) co_return reply;
+    std::string anew = written_anew(body, reply->text);
+    if (anew.empty()) co_return reply;
+    net::Call again("POST", url, *headers, std::move(anew), time_limit);
+    co_return co_await exchange(std::move(again), clock);
 }
 
 }  // namespace ravo::free_models

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <string>
 
+#include "core/clock.hpp"
 #include "core/error.hpp"
 #include "core/json.hpp"
 #include "net/task.hpp"
@@ -13,15 +14,17 @@ namespace ravo::free_models {
 
 struct Reply {
     int status = 0;
-    std::string text;  // empty when it broke off: whoever sent a status has answered
+    std::string text;        // empty when it broke off: whoever sent a status has answered
+    core::SteadyTime asked;  // when the question went out that this answers
 
     bool ok() const { return status >= 200 && status <= 299; }
 };
 
 // Asks for the provider's model in this protocol, whichever its own is. `question` lacks nothing
-// but the model.
+// but the model. An upstream that refuses a member because it wants another one is asked again, as
+// the gateway does.
 net::Task<core::Result<Reply>> ask(settings::ProviderConfig provider,
                                    settings::ProviderProtocol protocol, json::object question,
-                                   std::chrono::milliseconds time_limit);
+                                   std::chrono::milliseconds time_limit, const core::Clock& clock);
 
 }  // namespace ravo::free_models

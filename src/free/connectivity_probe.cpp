@@ -38,14 +38,20 @@ net::Task<Probe> probe(const ProviderConfig& provider, ProviderProtocol protocol
         {"max_tokens", 64}};
     if (!anthropic) question["stream"] = false;
     const auto start = clock.steady();
-    const auto reply = co_await ask(provider, protocol, std::move(question), kTimeLimit);
-    const std::uint64_t latency_ms = duration_cast<milliseconds>(clock.steady() - start).count();
+    const auto reply = co_await ask(provider, protocol, std::move(question), kTimeLimit, clock);
+    const auto latency = clock.steady() - (reply ? reply->asked : start);
+    const std::uint64_t latency_ms = duration_cast<milliseconds>(latency).count();
     if (!reply)
         co_return Probe{0, failure(latency_ms, policy::classify_request_error(reply.error()))};
-    if (reply->ok())
-        co_return Probe{reply->status, report_from_body(reply->text, protocol, latency_ms)};
-
-    const std::string error = core::mask_secret_in(reply->text, provider.api_key);
+    const auto masked = [&](std::string text) {
+        return core::mask_secret_in(std::move(text), provider.api_key);
+    };
+    if (reply->ok()) {
+        ProbeReport report = report_from_body(reply->text, protocol, latency_ms);
+        if (report.error) report.error = masked(*report.error);
+        co_return Probe{reply->status, std::move(report)};
+    }
+    const std::string error = masked(reply->text);
     core::log::warning(anthropic ? "probe_anthropic failed" : "probe_openai failed",
                        {{"provider", provider.name}, {"status", reply->status}, {"body", error}});
     co_return Probe{reply->status,
@@ -58,6 +64,13 @@ std::string reply_in(const json::value& answer, bool anthropic) {
     const auto* message = core::find(protocol::first_choice(answer), "message");
     const std::string text = protocol::content_value_to_text(core::find(message, "content"));
     return core::trim(text).empty() ? std::string(protocol::reasoning_text(message)) : text;
+}
+
+// The model was still thinking when it had spent what it was given. Some vendors keep the thoughts
+// to themselves.
+bool ran_out(const json::value& answer, bool anthropic) {
+    return anthropic ? core::as_text(core::find(&answer, "stop_reason")) == "max_tokens"
+                     : protocol::finish_reason(protocol::first_choice(answer)) == "length";
 }
 
 }  // namespace
@@ -83,13 +96,18 @@ ProbeReport report_from_body(std::string_view body, ProviderProtocol protocol,
                              std::uint64_t latency_ms) {
     const auto answer = core::parse_json(body);
     if (!answer) return failure(latency_ms, "响应不是合法 JSON：" + answer.error().message);
-    const std::string text = reply_in(*answer, protocol == ProviderProtocol::Anthropic);
+    const bool anthropic = protocol == ProviderProtocol::Anthropic;
+    const std::string text = reply_in(*answer, anthropic);
     const std::string_view reply = core::trim(text);
-    if (reply.empty()) return failure(latency_ms, "上游返回 2xx，但没有可读的回复内容");
+    if (reply.empty() && !ran_out(*answer, anthropic)) {
+        const auto error = protocol::upstream_error(*answer);
+        return failure(latency_ms, error ? "上游返回 2xx，但内容是错误：" + *error
+                                         : "上游返回 2xx，但没有可读的回复内容");
+    }
 
     ProbeReport report;
     report.ok = true;
-    report.reply = reply;
+    if (!reply.empty()) report.reply = reply;
     report.latency_ms = latency_ms;
     if (const auto usage = core::extract_usage_from_json(*answer))
         report.completion_tokens = usage->output;

@@ -41,6 +41,15 @@ TEST(ConnectivityReport, TellsWhatTheAnswerHolds) {
          ProviderProtocol::OpenAi, 1000,
          R"({"ok":true,"reply":"The user","latencyMs":1000,"tokensPerSec":64.0,)"
          R"("completionTokens":64,"estimated":false,"error":null})"},
+        {R"({"choices":[{"finish_reason":"length","message":{"content":""}}],)"
+         R"("usage":{"completion_tokens":64}})",
+         ProviderProtocol::OpenAi, 1000,
+         R"({"ok":true,"reply":null,"latencyMs":1000,"tokensPerSec":64.0,)"
+         R"("completionTokens":64,"estimated":false,"error":null})"},
+        {R"({"content":[{"type":"thinking","thinking":"The"}],"stop_reason":"max_tokens"})",
+         ProviderProtocol::Anthropic, 1000,
+         R"({"ok":true,"reply":null,"latencyMs":1000,"tokensPerSec":0.0,)"
+         R"("completionTokens":0,"estimated":true,"error":null})"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(core::write_json(report_from_body(c.body, c.protocol, c.latency_ms)), c.report);
@@ -115,6 +124,26 @@ TEST_F(ConnectivityProbe, AsksInTheProvidersOwnWay) {
     EXPECT_THAT(asked[3].body, HasSubstr(R"("model":"kilo-auto/free")"));
 }
 
+TEST_F(ConnectivityProbe, WritesTheLimitAsTheModelWantsIt) {
+    upstream.answers([&](const net::ScriptedUpstream::Request& request) {
+        clock.advance(250ms);
+        if (request.body.find("max_tokens") == std::string::npos)
+            return net::Answer{.body = kChatAnswer};
+        return net::Answer{.status = 400,
+                           .body =
+                               "Unsupported parameter: 'max_tokens' is not supported with this "
+                               "model. Use 'max_completion_tokens' instead."};
+    });
+    const auto report = test(provider_at(upstream.url("/v1"))).report;
+    EXPECT_EQ(report.reply, "我在");
+    EXPECT_EQ(report.latency_ms, 250u) << "the refusal is not the model's time";
+    EXPECT_THAT(upstream.requests().at(1).body, HasSubstr(R"("max_completion_tokens":64)"));
+
+    upstream.answers({{.status = 400, .body = "max_completion_tokens is too small"}});
+    EXPECT_FALSE(test(provider_at(upstream.url("/v1"))).report.ok);
+    EXPECT_EQ(upstream.requests().size(), 4u) << "a second refusal is the answer";
+}
+
 TEST_F(ConnectivityProbe, ExplainsWhatWentWrong) {
     const std::string port_closed = "http://127.0.0.1:" + std::to_string(closed.port());
     const struct {
@@ -126,6 +155,9 @@ TEST_F(ConnectivityProbe, ExplainsWhatWentWrong) {
         {upstream.url(), net::Answer::hang_up(), "网络请求失败："},
         // There was an answer, so the connection is not to blame.
         {upstream.url(), {.body = "{", .end = net::Answer::End::Cut}, "响应不是合法 JSON："},
+        {upstream.url(),
+         {.body = R"({"error":{"message":"sk-secret-1 has no money"}})"},
+         "上游返回 2xx，但内容是错误：sk-s****et-1 has no money"},
         {upstream.url(), {.status = 429}, "请求过于频繁 (429)"},
         {upstream.url(),
          {.status = 418, .body = "no such key: sk-secret-1"},

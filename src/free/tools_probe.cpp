@@ -32,7 +32,7 @@ net::Task<ToolsVerdict> probe_tools_capability(settings::ProviderConfig provider
         })")
                                 ->as_object();
     const auto reply = co_await ask(std::move(provider), settings::ProviderProtocol::OpenAi,
-                                    std::move(question), 25s);
+                                    std::move(question), 25s, core::Clock::system());
     co_return reply ? tools_verdict(reply->status, reply->text) : ToolsVerdict::Inconclusive;
 }
 
@@ -40,9 +40,12 @@ ToolsVerdict tools_verdict(int status, std::string_view body) {
     if (status >= 200 && status <= 299) {
         const auto answer = core::parse_json(body);
         if (!answer) return ToolsVerdict::Inconclusive;
-        const auto* calls =
-            core::as_array(core::find(protocol::first_choice(*answer), "message", "tool_calls"));
-        return calls && !calls->empty() ? ToolsVerdict::Supported : ToolsVerdict::Unsupported;
+        const auto* choice = protocol::first_choice(*answer);
+        const auto* calls = core::as_array(core::find(choice, "message", "tool_calls"));
+        if (calls && !calls->empty()) return ToolsVerdict::Supported;
+        // A model that thinks first may have come no further.
+        const bool was_cut_off = protocol::finish_reason(choice) == "length";
+        return was_cut_off ? ToolsVerdict::Inconclusive : ToolsVerdict::Unsupported;
     }
     const bool about_tools = core::contains_any(core::ascii_lower(body),
                                                 {"tool", "function", "not support", "unsupported"});

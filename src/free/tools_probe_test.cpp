@@ -20,6 +20,7 @@ TEST(ToolsProbe, MarksOnlyWhatIsKnownToCallNone) {
         {200, R"({"choices":[{"message":{"tool_calls":[{"function":{"name":"other"}}]}}]})", kYes},
         {200, R"({"choices":[{"message":{"content":"ok"}}]})", kNo},
         {200, R"({"choices":[{"message":{"tool_calls":[]}},{"message":{"tool_calls":[1]}}]})", kNo},
+        {200, R"({"choices":[{"finish_reason":"length","message":{"content":""}}]})", kUnknown},
         {200, "", kUnknown},
         {400, "", kNo},
         {422, "TOOLS are not available", kNo},

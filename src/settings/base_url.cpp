@@ -30,7 +30,7 @@ std::string normalize_base_url_for_protocol(std::string_view base_url, ProviderP
 
 std::string resolve_provider_base_url(std::string_view base_url, ProviderProtocol protocol,
                                       bool auto_adapt) {
-    const std::string_view raw = core::trim_end(base_url, '/');
+    const std::string_view raw = core::trim_end(core::trim(base_url), '/');
     const std::string_view name = variant_name(protocol);
     if (!auto_adapt) {
         core::log::debug("provider base_url kept as configured (auto_adapt disabled)",

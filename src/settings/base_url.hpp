@@ -19,7 +19,8 @@ bool openai_base_has_version_suffix(std::string_view base_url);
 
 std::string normalize_base_url_for_protocol(std::string_view base_url, ProviderProtocol protocol);
 
-// The address to store or use. Without `auto_adapt` only the slashes go. Logs what it did.
+// The address to store or use, without the blanks that pasting brings along. Without `auto_adapt`
+// only they and the slashes go. Logs what it did.
 std::string resolve_provider_base_url(std::string_view base_url, ProviderProtocol protocol,
                                       bool auto_adapt);
 

@@ -46,6 +46,14 @@ constexpr VendorEntry kVendors[] = {
      .manual_model_name_only = true},
 };
 
+// The scheme and the host of an address.
+std::string origin_of(std::string_view address) {
+    address = core::trim(address);
+    const auto scheme_end = address.find("://");
+    if (scheme_end == address.npos) return "";
+    return core::ascii_lower(address.substr(0, address.find('/', scheme_end + 3)));
+}
+
 }  // namespace
 
 std::span<const VendorEntry> vendors() {
@@ -65,6 +73,10 @@ const VendorEntry* vendor_of(const ProviderConfig& provider) {
         std::begin(kVendors), std::end(kVendors),
         [&](const VendorEntry& vendor) { return host_of(vendor.openai_base_url) == host; });
     return entry == std::end(kVendors) ? nullptr : entry;
+}
+
+bool is_address_of(const VendorEntry& vendor, std::string_view address) {
+    return origin_of(address) == origin_of(vendor.openai_base_url);
 }
 
 bool is_volcengine_address(std::string_view address) {

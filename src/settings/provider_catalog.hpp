@@ -25,6 +25,10 @@ const VendorEntry* vendor_by_id(std::string_view id);
 // By the id, or else by the address: many users add a vendor as "custom".
 const VendorEntry* vendor_of(const ProviderConfig& provider);
 
+// Whether the address is one of the vendor's own. A relay that serves this vendor's models has keys
+// of its own, which are not for the vendor.
+bool is_address_of(const VendorEntry& vendor, std::string_view address);
+
 // Addresses of this vendor carry their version in a place of their own.
 bool is_volcengine_address(std::string_view address);
 

@@ -13,14 +13,6 @@ std::string_view trim_start(std::string_view text, char unwanted) {
     return text;
 }
 
-// The scheme and the host of an address.
-std::string origin_of(std::string_view address) {
-    address = core::trim(address);
-    const auto scheme_end = address.find("://");
-    if (scheme_end == address.npos) return "";
-    return core::ascii_lower(address.substr(0, address.find('/', scheme_end + 3)));
-}
-
 }  // namespace
 
 std::string build_target_url(std::string_view base_url, std::string_view path,
@@ -45,8 +37,7 @@ std::optional<std::string> native_messages_base(const settings::ProviderConfig& 
     if (provider.protocol == settings::ProviderProtocol::Anthropic) return provider.base_url;
     const auto* vendor = settings::vendor_by_id(provider.provider);
     if (!vendor || !vendor->anthropic_base_url) return std::nullopt;
-    // A relay that serves this vendor's models has a key of its own, which is not for the vendor.
-    if (origin_of(provider.base_url) != origin_of(vendor->openai_base_url)) return std::nullopt;
+    if (!settings::is_address_of(*vendor, provider.base_url)) return std::nullopt;
     return std::string(*vendor->anthropic_base_url);
 }
 
