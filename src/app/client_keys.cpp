@@ -37,7 +37,8 @@ Result<std::string> check_name(const Keys& keys, std::string_view id, std::strin
 
 // Whoever presents a key must be known by it. The text of the gateway's key belongs to the primary
 // key alone.
-Result<void> check_unused(const Keys& keys, const ClientKey& key, std::string_view gateway_key) {
+Result<void> check_text(const Keys& keys, const ClientKey& key, std::string_view gateway_key) {
+    if (auto sound = check_key_text(key.key); !sound) return sound;
     const bool taken = (!key.primary && trim(gateway_key) == key.key) ||
                        std::ranges::any_of(keys, [&](const ClientKey& other) {
                            return other.id != key.id && trim(other.key) == key.key;
@@ -67,7 +68,7 @@ Result<ClientKey> update(Keys& keys, const UpdateClientKeyInput& input,
     if (input.key && !core::is_masked(*input.key)) {
         key.key = trim(*input.key);
         if (key.key.empty()) return Error{"密钥不能为空"};
-        if (auto unused = check_unused(keys, key, gateway_key); !unused) return unused.error();
+        if (auto sound = check_text(keys, key, gateway_key); !sound) return sound.error();
     }
     set_limits(key.quota, input.quota);
     key.enabled = input.enabled.value_or(key.enabled);
@@ -97,7 +98,7 @@ Result<ClientKeyView> create_client_key(AppRuntime& runtime, CreateClientKeyInpu
             return Error{"已存在主密钥"};
         if (core::is_masked(key.key)) return Error{"密钥不能为空"};
         if (key.key.empty()) key.key = policy::new_client_key();
-        if (auto unused = check_unused(file.keys, key, gateway_key); !unused) return unused.error();
+        if (auto sound = check_text(file.keys, key, gateway_key); !sound) return sound.error();
         return ClientKeyView{policy::upsert(file.keys, std::move(key))};
     });
 }

@@ -66,6 +66,8 @@ TEST_F(ClientKeys, RefusesWhatWouldConfuseKeys) {
              {R"({"name":"x","key":"first"})", "密钥已存在: ********"},
              {R"({"name":"x","key":"gateway-key-1"})", "密钥已存在: gate****ey-1"},
              {R"({"name":"x","key":"gate****ey-1"})", "密钥不能为空"},
+             {R"({"name":"x","key":"实习生"})",
+              "密钥只能用英文字母、数字和符号：别的字符客户端发不出来"},
          })
         EXPECT_EQ(failure_of(create(input)), failure) << input;
     for (const auto& [input, failure] : std::initializer_list<std::pair<const char*, const char*>>{

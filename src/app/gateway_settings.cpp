@@ -7,6 +7,7 @@
 #include "core/log.hpp"
 #include "core/random.hpp"
 #include "core/text.hpp"
+#include "gateway/client.hpp"
 #include "gateway/policy/error_hint.hpp"
 
 namespace ravo::app {
@@ -32,6 +33,7 @@ Result<void> apply(const core::Changes<GatewaySettings>& changes, AppConfig& con
         std::string& key = config.gateway_client_api_key;
         key = std::string(core::trim(key));
         if (key.empty()) return Error{"网关 API Key 不能为空"};
+        if (auto sound = check_key_text(key); !sound) return sound;
     }
     if (changes.has("portFallbackPorts"))
         config.port_fallback_ports = usable_ports(std::move(config.port_fallback_ports));
@@ -127,6 +129,11 @@ Result<void> set_failover(AppRuntime& runtime, bool enabled) {
         [&](AppConfig& config) { config.failover_enabled = enabled; });
     if (!saved) return saved.error();
     return {};
+}
+
+Result<void> check_key_text(std::string_view key) {
+    if (gateway::is_readable(key)) return {};
+    return Error{"密钥只能用英文字母、数字和符号：别的字符客户端发不出来"};
 }
 
 Result<settings::ConfigSnapshot> edit_gateway_access(

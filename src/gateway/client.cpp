@@ -89,13 +89,16 @@ bool may_use_gateway(const Client& client, const settings::AppConfig& config,
            std::ranges::find(accepted_keys, *client.key) != accepted_keys.end();
 }
 
+bool is_readable(std::string_view value) {
+    return std::all_of(value.begin(), value.end(),
+                       [](char c) { return (c >= 0x20 && c <= 0x7E) || c == '\t'; });
+}
+
 std::optional<std::string_view> readable_header(const net::Headers& headers,
                                                 std::string_view name) {
     const std::string* value = headers.find(name);
-    if (!value) return std::nullopt;
-    const bool readable = std::all_of(value->begin(), value->end(),
-                                      [](char c) { return (c >= 0x20 && c <= 0x7E) || c == '\t'; });
-    return readable ? std::optional<std::string_view>(*value) : std::nullopt;
+    if (!value || !is_readable(*value)) return std::nullopt;
+    return *value;
 }
 
 }  // namespace ravo::gateway

@@ -34,7 +34,9 @@ bool is_foreign(const std::optional<net::Peer>& peer, const net::Headers& header
 bool may_use_gateway(const Client& client, const settings::AppConfig& config,
                      const std::vector<std::string>& accepted_keys);
 
-// A header's value when every byte of it is visible ASCII, a blank or a tab; others say nothing.
+// Every byte is visible ASCII, a blank or a tab.
+bool is_readable(std::string_view value);
+// A header's value when it is readable; others say nothing.
 std::optional<std::string_view> readable_header(const net::Headers& headers, std::string_view name);
 
 }  // namespace ravo::gateway
