@@ -9,6 +9,7 @@
 #include "gateway/model_list.hpp"
 #include "net/side_by_side.hpp"
 #include "settings/base_url.hpp"
+#include "settings/provider_catalog.hpp"
 
 namespace ravo::app {
 namespace {
@@ -77,10 +78,12 @@ net::Task<Result<ModelEntries>> fetch_models(AppRuntime& runtime, std::string id
         co_return log.failed("fetch upstream model list: provider not found", not_found(id));
     std::vector<std::string> models = settings::candidate_models();
     if (!settings::is_experimental_free(*provider)) {
-        const std::string address = settings::resolve_provider_base_url(
+        std::string address = settings::resolve_provider_base_url(
             provider->base_url, provider->protocol, provider->auto_adapt_base_url);
+        if (provider->protocol == settings::ProviderProtocol::Anthropic)
+            address = settings::resolve_models_base_url(provider->provider, address);
         auto listed = co_await gateway::list_openai_models(
-            address, std::string(core::trim(provider->api_key)));
+            address, std::string(core::trim(provider->api_key)), provider->protocol);
         if (!listed)
             co_return log.failed("fetch upstream model list failed", listed.error(), address);
         models = std::move(*listed);

@@ -113,17 +113,17 @@ net::Task<Result<std::vector<ModelTestResult>>> test_provider_models(AppRuntime&
 net::Task<Result<std::vector<std::string>>> list_provider_models(AppRuntime&,
                                                                  ListModelsInput draft) {
     if (auto complete = check_draft(draft); !complete) co_return complete.error();
-    std::string address = resolved_address(draft);
+    const std::string address = resolved_address(draft);
     core::log::info("list_provider_models", {{"raw", trim(draft.base_url)},
                                              {"resolved", address},
                                              {"auto_adapt", draft.auto_adapt_base_url}});
-    if (const auto* vendor = settings::vendor_by_id(draft.vendor_id.value_or(""))) {
-        if (vendor->manual_model_name_only)
-            co_return Error{"该服务商需手动填写 Model Name，暂无公开模型列表接口"};
-        if (settings::is_address_of(*vendor, address)) address = vendor->openai_base_url;
-    }
-    co_return co_await gateway::list_openai_models(std::move(address),
-                                                   std::string(trim(draft.api_key)));
+    const std::string vendor_id = draft.vendor_id.value_or("");
+    const auto* vendor = settings::vendor_by_id(vendor_id);
+    if (vendor && vendor->manual_model_name_only)
+        co_return Error{"该服务商需手动填写 Model Name，暂无公开模型列表接口"};
+    co_return co_await gateway::list_openai_models(
+        settings::resolve_models_base_url(vendor_id, address), std::string(trim(draft.api_key)),
+        draft.protocol);
 }
 
 }  // namespace ravo::app

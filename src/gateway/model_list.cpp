@@ -4,6 +4,7 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/forward.hpp"
 #include "gateway/policy/error_hint.hpp"
 #include "net/client.hpp"
 #include "settings/provider_catalog.hpp"
@@ -13,16 +14,29 @@ namespace ravo::gateway {
 namespace log = core::log;
 using namespace std::chrono_literals;
 
-net::Task<core::Result<std::vector<std::string>>> list_openai_models(std::string base_url,
-                                                                     std::string api_key) {
+namespace {
+
+net::Task<core::Result<net::Response>> ask(std::string url, std::string api_key,
+                                           Credentials credentials) {
+    auto headers = copy_forward_headers({}, api_key, credentials, {}, {});
+    if (!headers) co_return headers.error();
+    net::Call call("GET", std::move(url), std::move(*headers), {}, 20s);
+    co_return co_await net::send(std::move(call));
+}
+
+}  // namespace
+
+net::Task<core::Result<std::vector<std::string>>> list_openai_models(
+    std::string base_url, std::string api_key, settings::ProviderProtocol protocol) {
     if (const auto reason = settings::models_discovery_unsupported_reason(base_url)) {
         log::warning("model discovery unsupported on plan endpoint",
                      {{"base_url", base_url}, {"reason", *reason}});
         co_return core::Error{*reason};
     }
     const std::string url = settings::resolve_models_list_url(base_url);
-    net::Call call("GET", url, {{"authorization", "Bearer " + api_key}}, {}, 20s);
-    auto answer = co_await net::send(std::move(call));
+    auto answer = co_await ask(url, api_key, Credentials::Bearer);
+    if (answer && answer->status == 401 && protocol == settings::ProviderProtocol::Anthropic)
+        answer = co_await ask(url, api_key, Credentials::AnthropicKey);
     if (!answer) {
         const std::string hint = policy::classify_request_error(answer.error());
         log::warning("list_openai_models request failed", {{"models_url", url}, {"error", hint}});

@@ -30,6 +30,19 @@ TEST_F(ModelList, IsSortedAndSkipsWhatHasNoName) {
     EXPECT_EQ(asked.headers.get("authorization"), "Bearer sk-secret-1");
 }
 
+TEST_F(ModelList, KnowsTheKeyHeaderOfMessages) {
+    upstream.answers([](const net::ScriptedUpstream::Request& request) {
+        return request.headers.get("x-api-key") == "sk-secret-1"
+                   ? net::Answer{.body = R"({"data":[{"id":"a"}]})"}
+                   : net::Answer{.status = 401};
+    });
+    const auto models = loops.run([&] {
+        return gateway::list_openai_models(upstream.url(), "sk-secret-1",
+                                           settings::ProviderProtocol::Anthropic);
+    });
+    EXPECT_EQ(models.value(), Models{"a"});
+}
+
 TEST_F(ModelList, SaysWhyThereIsNone) {
     const struct {
         net::Answer answer;

@@ -72,6 +72,12 @@ TEST(ProviderCatalog, KnowsWhereVendorsListTheirModels) {
         {"", "/v1/models"},
     };
     for (const auto& c : cases) EXPECT_EQ(resolve_models_list_url(c.base), c.list);
+
+    EXPECT_EQ(resolve_models_base_url("deepseek", "https://API.deepseek.com/anthropic"),
+              "https://api.deepseek.com/v1");
+    for (const char* other : {"https://relay.example/v1", "http://api.deepseek.com/v1"})
+        EXPECT_EQ(resolve_models_base_url("deepseek", other), other)
+            << "the key typed for it is not for the vendor";
 }
 
 TEST(ProviderCatalog, RecognisesEndpointsWithoutAList) {

@@ -83,6 +83,12 @@ bool is_volcengine_address(std::string_view address) {
     return core::contains(address, "volces.com");
 }
 
+std::string resolve_models_base_url(std::string_view vendor_id, std::string_view base_url) {
+    const VendorEntry* vendor = vendor_by_id(vendor_id);
+    const bool listed_there = vendor && is_address_of(*vendor, base_url);
+    return std::string(listed_there ? vendor->openai_base_url : base_url);
+}
+
 std::string resolve_models_list_url(std::string_view base_url) {
     const std::string_view base = core::trim_end(core::trim(base_url), '/');
     const bool versioned = base.ends_with("/v1") || base.ends_with("/v4") ||

@@ -32,6 +32,9 @@ bool is_address_of(const VendorEntry& vendor, std::string_view address);
 // Addresses of this vendor carry their version in a place of their own.
 bool is_volcengine_address(std::string_view address);
 
+// A vendor lists its models at its OpenAI-compatible address alone. This is that address, when
+// `base_url` is one of the vendor's, and else `base_url` itself.
+std::string resolve_models_base_url(std::string_view vendor_id, std::string_view base_url);
 // Where an OpenAI-compatible endpoint lists its models.
 std::string resolve_models_list_url(std::string_view base_url);
 // What to tell the user when the endpoint has no such list.
