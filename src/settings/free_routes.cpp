@@ -166,6 +166,8 @@ void FreeRoutes::restore_experimental_free(AppConfig& config) const {
     else
         ensure_experimental_free(config);
     find_free(config)->enabled = false;
+    if (is_experimental_free_id(config.active_provider_id.value_or("")))
+        config.active_provider_id.reset();
     config.experimental_free_disclaimer_accepted = false;
 }
 

@@ -65,6 +65,7 @@ TEST(FreeRoutes, EnsureAddsTheProviderOnce) {
     EXPECT_FALSE(without.providers[0].enabled);
     EXPECT_FALSE(without.experimental_zen_dismissed);
     EXPECT_FALSE(without.experimental_free_disclaimer_accepted);
+    EXPECT_FALSE(without.active_provider_id) << "the next model that the user adds is to be active";
 }
 
 TEST(FreeRoutes, EnsureRenamesTheOldProvider) {
