@@ -1,4 +1,5 @@
-// All skills in the clones of the enabled repositories. Read from disk each time.
+// All skills in the clones of the enabled repositories, and what else the library has. Read from
+// disk each time.
 #pragma once
 
 #include <filesystem>
@@ -48,5 +49,12 @@ std::string make_skill_id(std::string_view repo_id, std::string_view relative_pa
 
 // By weight of the repository, its label, and name.
 core::Result<SkillCatalog> build_catalog(const Store& store);
+
+// A skill of the library as the library knows it, without its repository.
+SkillCatalogItem library_item(const std::string& id, const StagedSkillRecord& record,
+                              const MountedMeta& mounted);
+// The catalogue, and behind it what is in the library alone: skills of the user's own, from other
+// addresses, and those that their repository no longer has.
+core::Result<SkillCatalog> list_all_skills(const Store& store);
 
 }  // namespace ravo::store

@@ -13,6 +13,7 @@
 #include "store/repo_sync.hpp"
 #include "store/settings.hpp"
 #include "store/skill_meta.hpp"
+#include "store/skill_search.hpp"
 
 namespace ravo::store {
 namespace {
@@ -51,41 +52,6 @@ Result<void> check_address(const ParsedGitRepo& address) {
     }
     return {};
 }
-
-// Finds the folders with a SKILL.md, at most one more than may be installed at once.
-class Scan {
-public:
-    explicit Scan(const fs::path& clone) : border_(clone) { scan(clone, 0); }
-
-    const CloneBorder& border() const { return border_; }
-    const std::vector<fs::path>& found() const { return found_; }
-
-private:
-    static constexpr int kDeepest = 4, kMostFolders = 10'000;
-
-    void scan(const fs::path& folder, int depth) {
-        std::error_code error;
-        if (const auto file = border_.resolve(folder / "SKILL.md");
-            file && fs::is_regular_file(*file, error)) {
-            found_.push_back(folder);
-            return;
-        }
-        if (depth > kDeepest) return;
-        for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
-             entry.increment(error)) {
-            std::error_code ignored;
-            if (entry->path().filename().native().starts_with('.') ||
-                !fs::is_directory(entry->path(), ignored) || !border_.resolve(entry->path()))
-                continue;
-            if (found_.size() > kMostSkills || ++folders_ > kMostFolders) return;
-            scan(entry->path(), depth + 1);
-        }
-    }
-
-    const CloneBorder border_;
-    std::vector<fs::path> found_;
-    int folders_ = 0;
-};
 
 Result<std::string> clone_with_branch_fallback(const Store& store, const ParsedGitRepo& address,
                                                const std::vector<std::string>& branches,
@@ -155,16 +121,16 @@ Result<void> take_in(const Store& store, const fs::path& stage, const Records& r
     return done;
 }
 
-Result<void> install_found(const Store& store, const Scan& scan, const fs::path& clone,
-                           const ParsedGitRepo& address, GitSkillInstallResult& result) {
+Result<void> install_found(const Store& store, const std::vector<FoundSkill>& found,
+                           const fs::path& clone, const ParsedGitRepo& address,
+                           GitSkillInstallResult& result) {
     const auto lock = lock_library(store.paths);
     const fs::path stage = store.paths.skills_dir / ".ravo-import";
+    const CloneBorder border(clone);
     Records records;
     auto done = remove_dir_if_exists(stage);
-    for (const auto& folder : scan.found()) {
+    for (const auto& [folder, path] : found) {
         if (!done) break;
-        std::string path = core::to_utf8(folder.lexically_relative(clone).string());
-        path = path == "." ? "" : core::replace_all(std::move(path), "\\", "/");
         const std::string id = fmt::format("git__{}-{}__{}", sanitised(address.owner),
                                            sanitised(address.repo), folder_part(path));
         const auto meta = parse_skill_meta(folder / "SKILL.md");
@@ -174,7 +140,7 @@ Result<void> install_found(const Store& store, const Scan& scan, const fs::path&
 
         // Of two folders with the same id the later one counts.
         done = remove_dir_if_exists(stage / id);
-        if (done) done = copy_dir_all(folder, stage / id, &scan.border());
+        if (done) done = copy_dir_all(folder, stage / id, &border);
         records.insert_or_assign(
             id, StagedSkillRecord{name, "git-import", path, now_secs(store.clock)});
         result.skill_ids.push_back(id);
@@ -225,8 +191,9 @@ Result<GitSkillInstallResult> install_from_git_url(const Store& store, std::stri
                                                                  {"elapsed_ms", elapsed()}});
         return cloned.error();
     }
-    const Scan scan(clone);
-    const std::size_t count = scan.found().size();
+    const auto found = find_skills(
+        clone, {.whole_clone = true, .hidden = false, .deepest = 5, .most = kMostSkills + 1});
+    const std::size_t count = found.size();
     if (count == 0 || count > kMostSkills) {
         core::log::warning("git skill install aborted",
                            {{"action", kAction},
@@ -245,7 +212,7 @@ Result<GitSkillInstallResult> install_from_git_url(const Store& store, std::stri
     GitSkillInstallResult result;
     result.source = label;
     result.branch = *cloned;
-    if (auto done = install_found(store, scan, clone, *address, result); !done) {
+    if (auto done = install_found(store, found, clone, *address, result); !done) {
         core::log::warning("git skill install failed at staging, rolled back",
                            {{"action", kAction},
                             {"source", label},

@@ -36,6 +36,8 @@ TEST_F(GitInstallTest, EverySkillOfARepositoryIsInstalled) {
              {"1/2/3/4/5/SKILL.md", ""},
              {"1/2/3/4/5b/6/SKILL.md", ""}},
             "master");
+    fs::create_symlink("..", github / "Acme/my.skills/skills/around");
+    commit(github / "Acme/my.skills");
     const auto result = install("https://github.com/Acme/my.skills", " ").value();
     EXPECT_EQ(result.source, "Acme/my.skills");
     EXPECT_EQ(result.branch, "master");
