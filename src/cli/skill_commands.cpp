@@ -124,10 +124,10 @@ Result<void> skill_search(const SkillSearch& arguments, Program& program) {
 Result<void> skill_list(Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
-    const auto catalog = store::build_catalog(*store);
-    if (!catalog) return catalog.error();
+    const auto skills = store::list_all_skills(*store);
+    if (!skills) return skills.error();
     bool any = false;
-    for (const auto& item : *catalog) {
+    for (const auto& item : *skills) {
         if (!item.staged) continue;
         any = true;
         print_item(item, mount_label(item));
@@ -139,9 +139,9 @@ Result<void> skill_list(Program& program) {
 Result<void> skill_info(const SkillInfo& arguments, Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
-    const auto catalog = store::build_catalog(*store);
-    if (!catalog) return catalog.error();
-    const auto* item = core::find_by_id(*catalog, arguments.skill_id);
+    const auto skills = store::list_all_skills(*store);
+    if (!skills) return skills.error();
+    const auto* item = core::find_by_id(*skills, arguments.skill_id);
     if (!item) {
         print("未找到技能：{}", arguments.skill_id);
         return {};

@@ -35,6 +35,19 @@ TEST_F(CatalogTest, SkillsAreFoldersBelowTheRoot) {
     EXPECT_THAT(listed(), ElementsAre("b b", "skills/pdf", "a"));
 }
 
+TEST_F(CatalogTest, WhatARepositoryNoLongerHasStaysInTheLibrary) {
+    core::write_text(clone / "a/SKILL.md", skill("a"));
+    core::write_text(clone / "b/SKILL.md", skill("b"));
+    install_skill(store, "anthropics-skills__a").value();
+    mount_skill(store, "anthropics-skills__a", MountTarget::Claude).value();
+    fs::remove_all(clone / "a");
+    const auto skills = list_all_skills(store).value();
+    ASSERT_EQ(skills.size(), 2u);
+    EXPECT_EQ(skills[0].name, "b");
+    EXPECT_EQ(skills[1].name, "a");
+    EXPECT_TRUE(skills[1].staged && skills[1].mounted_claude);
+}
+
 TEST_F(CatalogTest, NothingOutsideOfACloneIsRead) {
     core::write_text(home / ".ssh/key", "secret");
     core::write_text(home / "own/skill/SKILL.md", skill("own"));

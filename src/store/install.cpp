@@ -125,15 +125,7 @@ Result<SkillCatalogItem> mount_skill(const Store& store, std::string_view skill_
         if (auto done = mount_at(store, *id, {agent, *folder}); !done) return done.error();
     }
 
-    const StagedSkillRecord& record = found->second;
-    SkillCatalogItem item;
-    item.id = *id;
-    item.name = record.name;
-    item.repo_id = item.repo_label = record.repo_id;
-    item.relative_path = record.relative_path;
-    item.staged = true;
-    item.set_flags(mount_flags(load_mounted_meta(store.paths), *id));
-    return item;
+    return library_item(*id, found->second, load_mounted_meta(store.paths));
 }
 
 Result<void> unmount_skill(const Store& store, std::string_view skill_id, MountTarget target) {
