@@ -95,10 +95,11 @@ void MountedCopies::adopt(const std::string& skill_id, const fs::path& path,
     if (state_of(real, copy) == State::Ours) copies_.push_back(std::move(copy));
 }
 
-Result<void> MountedCopies::take_back(const std::string& skill_id, const std::string& user) {
+Result<void> MountedCopies::take_back(const std::string& skill_id, const std::string& user,
+                                      const fs::path& kept) {
     for (auto copy = copies_.begin(); copy != copies_.end();) {
         const auto used = std::ranges::find(copy->users, user);
-        if (copy->skill_id != skill_id || used == copy->users.end()) {
+        if (copy->skill_id != skill_id || used == copy->users.end() || copy->path == kept) {
             ++copy;
             continue;
         }

@@ -59,8 +59,9 @@ public:
     void adopt(const std::string& skill_id, const std::filesystem::path& path,
                const std::string& user);
 
-    // Takes back every copy of the skill that nobody else uses.
-    core::Result<void> take_back(const std::string& skill_id, const std::string& user);
+    // Takes back every copy of the skill that nobody else uses, but for the one at `kept`.
+    core::Result<void> take_back(const std::string& skill_id, const std::string& user,
+                                 const std::filesystem::path& kept = {});
 
 private:
     MountedCopy* find(const std::filesystem::path& path);

@@ -30,7 +30,7 @@ description: {1}
 triggers: 
 ---
 
-# {0}
+# {2}
 
 ## 使用场景
 
@@ -54,7 +54,7 @@ const takeover::TakeoverProfile* find_profile(const Profiles& profiles, std::str
 
 Result<fs::path> skills_folder(const takeover::TakeoverProfile& profile,
                                const takeover::User& user) {
-    const auto folders = takeover::collect_skill_dirs(profile, user);
+    const auto folders = takeover::own_skill_dirs(profile, user);
     if (!folders.empty()) return folders.front();
     return takeover::canonical_skill_dir(profile.id, user.home);
 }
@@ -78,9 +78,17 @@ LocalSkillView view_of(const std::string& id, const StagedSkillRecord& record) {
     return view;
 }
 
-Result<void> write_skill(const fs::path& folder, std::string_view name) {
+// Agents pass over a skill whose first lines are no YAML.
+std::string yaml_text(const std::string& name) {
+    const bool plain = name.find_first_of("-?:,[]{}#&*!|>'\"%@`") != 0 && !name.ends_with(':') &&
+                       !core::contains_any(name, {": ", " #"});
+    return plain ? name : "'" + core::replace_all(name, "'", "''") + "'";
+}
+
+Result<void> write_skill(const fs::path& folder, const std::string& name) {
     if (auto made = core::make_directories(folder); !made) return made;
-    return core::replace_file(folder / "SKILL.md", fmt::format(kTemplate, name, kPurpose));
+    return core::replace_file(folder / "SKILL.md",
+                              fmt::format(kTemplate, yaml_text(name), kPurpose, name));
 }
 
 // Calls `work` for each skill and each place, until it fails, and counts where it had an effect.
@@ -162,16 +170,15 @@ std::vector<SkillAgentView> list_skill_agents(const Store& store) {
     return views;
 }
 
-Result<LocalSkillView> create_local_skill(const Store& store, std::string_view name) {
-    name = core::trim(name);
+Result<LocalSkillView> create_local_skill(const Store& store, std::string_view given) {
+    const std::string line = core::printable(given), name(core::trim(line));
     if (name.empty()) return Error{"技能名称不能为空"};
     const std::string slug = make_slug(name, store.clock), id = "local__" + slug;
     const auto lock = lock_library(store.paths);
     const fs::path folder = store.paths.staged_skill_dir(id);
     if (is_entry(folder)) return Error{fmt::format("本地技能已存在：{}", slug)};
 
-    const StagedSkillRecord record{std::string(name), std::string(kLocal), slug,
-                                   now_secs(store.clock)};
+    const StagedSkillRecord record{name, std::string(kLocal), slug, now_secs(store.clock)};
     auto done = write_skill(folder, name);
     if (done) {
         StagedMeta staged = load_staged_meta(store.paths);

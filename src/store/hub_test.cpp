@@ -1,6 +1,7 @@
 #include "store/hub.hpp"
 
 #include "store/import.hpp"
+#include "store/install.hpp"
 #include "store/plugins.hpp"
 #include "store/testing.hpp"
 
@@ -38,6 +39,11 @@ TEST_F(HubTest, NewSkillsAreWrittenFromATemplate) {
     const auto text = core::read_text(store.paths.skills_dir / "local__x/SKILL.md");
     EXPECT_THAT(text, StartsWith("---\nname: __x__\ndescription: 说明这个技能做什么"));
     EXPECT_THAT(text, testing::EndsWith("在这里给一个最小可用示例。\n"));
+    create_local_skill(store, "C#: it's\nfun").value();
+    EXPECT_THAT(core::read_text(store.paths.skills_dir / "local__c-its-fun/SKILL.md"),
+                StartsWith("---\nname: 'C#: it''s fun'\ndescription: "))
+        << "or else no agent reads it";
+    EXPECT_TRUE(uninstall_skill(store, "local__c-its-fun"));
     fs::remove_all(store.paths.skills_dir / "local__x");
     const auto views = list_local_skills(store);
     ASSERT_EQ(views.size(), 4u);
@@ -90,6 +96,16 @@ TEST_F(HubTest, SkillsGoToAgentsAndProjects) {
     for (const auto& c : refused)
         EXPECT_EQ(mount_skills_to_agents(store, c.skills, c.agents, c.folder).error().message,
                   c.message);
+}
+
+TEST_F(HubTest, SkillsGoToNoFolderThatUpdatesReplace) {
+    const fs::path marketplace = home / ".claude/plugins/marketplaces/m/plugins/p/skills";
+    core::write_text(marketplace / "theirs/SKILL.md", "");
+    create_local_skill(store, "a").value();
+    EXPECT_EQ(list_skill_agents(store).at(0).skills_dir, home / ".claude/skills");
+    EXPECT_EQ(mount_skills_to_agents(store, {"local__a"}, {"claude-code"}, {}).value(), 1u);
+    EXPECT_TRUE(fs::exists(home / ".claude/skills/a"));
+    EXPECT_FALSE(fs::exists(marketplace / "a"));
 }
 
 TEST_F(HubTest, AgentsSkillsAreTakenIntoTheLibrary) {

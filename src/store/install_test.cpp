@@ -140,6 +140,17 @@ TEST_F(InstallTest, AgentsThatShareAFolderShareTheCopy) {
     EXPECT_THAT(names_in(shared), IsEmpty());
 }
 
+TEST_F(InstallTest, AnAgentHasASkillOnceWhereverItLooks) {
+    fs::create_directories(home / ".codex/skills");
+    installed(pdf);
+    mount_skills_to_agents(store, {pdf}, {"codex"}, {}).value();
+    EXPECT_THAT(names_in(home / ".codex/skills"), ElementsAre("pdf"));
+    fs::create_directories(shared);  // where it looks first
+    mount_skills_to_agents(store, {pdf}, {"codex"}, {}).value();
+    EXPECT_THAT(names_in(home / ".codex/skills"), IsEmpty());
+    EXPECT_THAT(names_in(shared), ElementsAre("pdf"));
+}
+
 // Whatever a program was killed at: what is on the disk then, and that nothing is lost of it.
 TEST_F(InstallTest, AMountThatWasCutOffIsMadeGood) {
     const fs::path made = claude / ".pdf.ravo-new", copies = store.paths.root / "copies.json";

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/log.hpp"
 #include "core/text.hpp"
 #include "store/copies.hpp"
 #include "store/folders.hpp"
@@ -48,6 +49,7 @@ Result<void> mount_at(const Store& store, const std::string& skill_id, const Mou
     if (!name) return name.error();
     std::error_code error;
     fs::create_directories(place.skills_folder, error);  // its real path is part of the record
+    if (error) return core::system_error(error.value());
     const MountedMeta before = load_mounted_meta(store.paths);
     MountedMeta mounted = before;
     MountedSkillRecord& record = mounted.skills[skill_id];
@@ -67,8 +69,13 @@ Result<void> mount_at(const Store& store, const std::string& skill_id, const Mou
     if (!done) {
         copies.cancel();
         (void)save_mounted_meta(store.paths, before);
+        return done;
     }
-    return done;
+    // The agent may have looked elsewhere when it got the skill first, and may still do so.
+    if (const auto moved = copies.take_back(skill_id, mount.user, *path); !moved)
+        core::log::warning("earlier copy of a mounted skill left",
+                           {{"skill_id", skill_id}, {"error", moved.error().chain()}});
+    return {};
 }
 
 Result<bool> unmount_from(const Store& store, const std::string& skill_id,

@@ -35,9 +35,15 @@ bool is_one_of(std::string_view id, std::initializer_list<std::string_view> ids)
                                [&](auto other) { return core::equal_ignoring_case(id, other); });
 }
 
-void add_opencode_folders(std::vector<fs::path>& folders, const fs::path& home) {
-    for (const auto folder : by_id("opencode")->skill_dirs)
-        add_folder(folders, expand_home(folder, home));
+bool is_opencode(const TakeoverProfile& profile) {
+    return core::contains(core::ascii_lower(profile.id), "opencode") ||
+           core::contains(core::ascii_lower(profile.name), "opencode");
+}
+bool is_claude(const TakeoverProfile& profile) {
+    return is_one_of(profile.id, {"claude", "claude-code"});
+}
+
+void add_repository_folders(std::vector<fs::path>& folders, const fs::path& home) {
     const auto repositories = expand_home("~/.dev-agents/repos", home);
     if (!repositories) return;
     for (const auto& repository : folders_in(*repositories)) {
@@ -70,19 +76,24 @@ std::vector<fs::path> declared_skill_dirs(const TakeoverProfile& profile, const 
     return folders;
 }
 
-std::vector<fs::path> collect_skill_dirs(const TakeoverProfile& profile, const User& user) {
+std::vector<fs::path> own_skill_dirs(const TakeoverProfile& profile, const User& user) {
     std::vector<fs::path> folders = declared_skill_dirs(profile, user);
     if (!by_id(profile.id)) add_folder(folders, expand_home("~/.agents/skills", user.home));
     if (const auto settings = resolved_settings_path(profile, user))
         add_folder(folders, *settings / "skills");
-    if (core::contains(core::ascii_lower(profile.id), "opencode") ||
-        core::contains(core::ascii_lower(profile.name), "opencode"))
-        add_opencode_folders(folders, user.home);
-    if (is_one_of(profile.id, {"claude", "claude-code"})) {
+    if (is_opencode(profile))
+        for (const auto folder : by_id("opencode")->skill_dirs)
+            add_folder(folders, expand_home(folder, user.home));
+    if (is_claude(profile))
         if (const auto own = canonical_skill_dir("claude-code", user.home))
             add_folder(folders, *own);
-        add_marketplace_folders(folders, user.home);
-    }
+    return folders;
+}
+
+std::vector<fs::path> collect_skill_dirs(const TakeoverProfile& profile, const User& user) {
+    std::vector<fs::path> folders = own_skill_dirs(profile, user);
+    if (is_opencode(profile)) add_repository_folders(folders, user.home);
+    if (is_claude(profile)) add_marketplace_folders(folders, user.home);
     return folders;
 }
 
@@ -95,8 +106,7 @@ std::size_t count_skills_in_dir(const fs::path& folder) {
 }
 
 std::size_t count_profile_plugins(const TakeoverProfile& profile, const User& user) {
-    if (!is_one_of(profile.id, {"claude", "claude-code"}) &&
-        !core::contains(core::ascii_lower(profile.protocol), "anthropic"))
+    if (!is_claude(profile) && !core::contains(core::ascii_lower(profile.protocol), "anthropic"))
         return 0;
     const auto plugins = expand_home("~/.claude/plugins", user.home);
     return plugins ? folders_in(*plugins).size() : 0;

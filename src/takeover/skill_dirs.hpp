@@ -15,7 +15,10 @@ namespace ravo::takeover {
 // The existing skill folders that the profile and the table of agents name, without duplicates.
 std::vector<std::filesystem::path> declared_skill_dirs(const TakeoverProfile& profile,
                                                        const User& user);
-// These and all others that an agent reads.
+// These and all others that are the agent's own.
+std::vector<std::filesystem::path> own_skill_dirs(const TakeoverProfile& profile, const User& user);
+// All that the agent reads. Those behind its own lie in plug-ins and clones, where an update takes
+// away whatever is put in.
 std::vector<std::filesystem::path> collect_skill_dirs(const TakeoverProfile& profile,
                                                       const User& user);
 
