@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "core/by_id.hpp"
+#include "core/log.hpp"
 #include "core/text.hpp"
 #include "store/clones.hpp"
 #include "store/folders.hpp"
@@ -44,6 +45,8 @@ Result<bool> update_clone(const Store& store, const std::string& id, const std::
 Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std::string& branch) {
     const auto settings = load_settings(store);
     if (!settings) return settings.error();
+    // Where nobody sees anything else, this says what takes so long.
+    core::log::info("skill repository clone started", {{"repo", repo.label()}, {"branch", branch}});
     const fs::path made = new_clone_dir(store.paths, repo.id);
     const auto cloned = clone_repo_fresh(
         store, resolve_clone_url(repo, settings->github_proxy_prefix), branch, made);
@@ -68,7 +71,11 @@ Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std:
 Result<void> refresh_and_record(const Store& store, SkillRepo& repo) {
     const auto refreshed = refresh_repo(store, repo);
     if (store.stop && store.stop()) return Error{"已停止"};  // which says nothing of the repository
-    if (!refreshed) repo.last_error = refreshed.error().message;
+    if (!refreshed) {
+        core::log::warning("skill repository refresh failed",
+                           {{"repo", repo.label()}, {"error", refreshed.error().chain()}});
+        repo.last_error = refreshed.error().message;
+    }
     const auto saved = edit_repos(store, [&](SkillRepos& repos) -> Result<void> {
         if (auto* listed = core::find_by_id(repos, repo.id)) {
             listed->last_refresh_at = repo.last_refresh_at;
