@@ -41,8 +41,10 @@ const json::value* ConsoleArguments::find(const Parameter& parameter) const {
     }
     for (const std::string_view name : {"arg", "value"})
         if (const auto* value = core::find(&given_, name)) return value;
+    static const json::value nothing;
     const auto* object = given_.if_object();
-    return object && object->size() == 1 ? &object->begin()->value() : &given_;
+    if (!object) return &given_;
+    return object->size() == 1 ? &object->begin()->value() : &nothing;
 }
 
 core::Error ConsoleArguments::missing(const Parameter& parameter) const {

@@ -47,7 +47,7 @@ private:
 };
 
 // Names in camel or snake case. A parameter that stands alone takes "arg", "value", the only member
-// of an object, or whatever was given instead of one.
+// of an object, or whatever was given instead of one. Any other object gives it nothing.
 class ConsoleArguments : public Arguments {
 public:
     explicit ConsoleArguments(const json::value& given) : given_(given) {}

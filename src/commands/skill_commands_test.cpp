@@ -76,7 +76,9 @@ TEST_F(SkillCommands, TheConsoleTakesSkillsFromRepositoriesToAgentsAndProjects) 
     fs::remove_all(github);
     EXPECT_THAT(console("store_refresh_repo", {{"repoId", "o-r"}}).at("Err").as_string().c_str(),
                 StartsWith("git 同步失败：o/r (main) — "));
-    EXPECT_THAT(all(console("store_list_catalog", nullptr), "name"), ElementsAre("pdf", "docx"));
+    for (const json::value& nothing : {json::value(), json::value(json::object())})
+        EXPECT_THAT(all(console("store_list_catalog", nothing), "name"),
+                    ElementsAre("pdf", "docx"));
     EXPECT_THAT(window("store_list_repos").at(2).at("last_error").as_string().c_str(),
                 StartsWith("git 同步失败"));
     EXPECT_EQ(console("store_unmount_skills", mounts).to_number<int>(), 6);
