@@ -12,7 +12,7 @@ import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
 import { path } from "../route";
 import * as css from "./catalog.module.css";
-import { skills } from "./skills";
+import { everywhere } from "./skills";
 
 const catalog = new Latest("store_list_catalog", {});
 
@@ -68,8 +68,9 @@ export function Catalog() {
 function Skill({ skill }: { skill: SkillCatalogItem }) {
     const install = async () => {
         await invoke("store_install_skill", { skillId: skill.id });
-        toast(`${skill.name} 装好了，去「本地技能」里挂给 Agent`);
-        skills.ask();
+        await everywhere(skill.id, true);
+        const next = skill.staged ? "是最新的了" : "装好了，去「本地技能」里挂给 Agent";
+        toast(`${skill.name} ${next}`);
         await catalog.ask();
     };
     return (
@@ -79,7 +80,8 @@ function Skill({ skill }: { skill: SkillCatalogItem }) {
                 <small title={skill.description ?? ""}>{skill.description}</small>
             </span>
             <small>{skill.repo_label}</small>
-            {skill.staged ? <Badge word="已装" kind="good" /> : <Button act={install}>装上</Button>}
+            {skill.staged && <Badge word="已装" kind="good" />}
+            <Button act={install}>{skill.staged ? "更新" : "装上"}</Button>
         </li>
     );
 }

@@ -18,6 +18,7 @@ import { ago } from "../words";
 
 const repos = new Latest("store_list_repos");
 const settings = new Latest("store_get_settings");
+const fromSeconds = (text: string) => String(new Date(Number(text) * 1000));
 const reposPath = (item = "") => path("skills", "repos", item);
 
 export function Repos() {
@@ -78,16 +79,19 @@ const Line = ({ repo }: { repo: SkillRepoView }) => (
         state={!repo.enabled ? "off" : repo.last_error ? "bad" : "good"}
         word={!repo.enabled ? "已停用" : (repo.last_error ?? "可用")}
         name={repo.label}
-        time={repo.last_refresh_at ? ago(repo.last_refresh_at) : "没取过"}
+        time={repo.last_refresh_at ? ago(fromSeconds(repo.last_refresh_at)) : "没取过"}
         note={repo.last_error ?? `${repo.skill_count} 个技能`}
         bad={!!repo.last_error}
     >
         <Switch
             label={`启用 ${repo.label}`}
             on={repo.enabled}
-            turn={async (enabled) =>
-                repos.tell(await invoke("store_update_repo", { repoId: repo.id, enabled }))
-            }
+            turn={async (enabled) => {
+                // Without a clone it has nothing to offer, and some don't stay on.
+                if (enabled && !repo.last_refresh_at)
+                    await invoke("store_refresh_repo", { repoId: repo.id });
+                repos.tell(await invoke("store_update_repo", { repoId: repo.id, enabled }));
+            }}
         />
     </Item>
 );

@@ -31,7 +31,7 @@ interface Column {
 const columnsOf = (all: SkillAgentView[]): Column[] =>
     [
         ...Map.groupBy(
-            all.filter((one) => one.detected),
+            all.filter((one) => one.detected || ["claude-code", "codex"].includes(one.id)),
             (one) => one.skills_dir,
         ),
     ].map(([folder, here]) => ({
@@ -49,6 +49,16 @@ const mount = async (
     const takes = { skillIds: [skill.id], agentIds, customPath };
     await (on ? invoke("store_mount_skills", takes) : invoke("store_unmount_skills", takes));
     await skills.ask();
+};
+
+/** Copies it anew to all who have it, or takes it from them. */
+export const everywhere = async (id: string, on: boolean) => {
+    await skills.ask();
+    const skill = skills.value?.find((one) => one.id === id);
+    if (!skill) return;
+    const agents = skill.mounted_agents.map((agent) => agent.id);
+    if (agents.length > 0) await mount(skill, on, agents);
+    for (const folder of skill.mounted_paths) await mount(skill, on, [], folder);
 };
 
 export function Skills() {
@@ -141,6 +151,7 @@ const Skill = ({ skill, columns }: { skill: LocalSkillView; columns: Column[] })
 function SkillSheet({ skill }: { skill: LocalSkillView }) {
     const [folder, setFolder] = useState("");
     const remove = async () => {
+        await everywhere(skill.id, false);
         await invoke("store_uninstall_skill", { skillId: skill.id });
         await skills.ask();
         choose(skill.id);
@@ -156,10 +167,13 @@ function SkillSheet({ skill }: { skill: LocalSkillView }) {
                             打开目录
                         </Button>
                     )}
+                    {skill.mounted_agents.length + skill.mounted_paths.length > 0 && (
+                        <Button act={() => everywhere(skill.id, true)}>重新挂载</Button>
+                    )}
                     <Confirm
                         kind="danger"
                         ask={`删除「${skill.name}」？`}
-                        lost="所有 Agent 里的也会撤下。"
+                        lost="所有 Agent 和项目目录里的也会撤下。"
                         yes="删除"
                         act={remove}
                     >
