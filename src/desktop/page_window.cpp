@@ -73,6 +73,8 @@ PageWindow::PageWindow(WebKitWebContext* pages, windows::Window kind,
                                          "user-content-manager", manager, nullptr));
     add_bridge(manager, view_, context);
     g_object_unref(manager);
+    // A key that has just been made is copied after the click that asked for it.
+    webkit_settings_set_javascript_can_access_clipboard(webkit_web_view_get_settings(view_), TRUE);
 
     const Look look = look_of(kind);
     gtk_window_set_title(window(), look.title);
