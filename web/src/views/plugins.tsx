@@ -46,7 +46,7 @@ export function Plugins() {
                         {now.guide.commands.map((line) => {
                             // "在终端执行：claude plugin install …"
                             const [, where = "", command = line] =
-                                line.match(/^(.*?：)(.*)$/) ?? [];
+                                line.match(/^(.*?)：(.*)$/) ?? [];
                             return (
                                 <Setting key={line} name={<code>{command}</code>} hint={where}>
                                     <CopyButton value={command} what={command} />
