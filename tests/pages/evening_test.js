@@ -5,7 +5,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startUpstream, upstreamKey } from '../clients/upstream.js';
-import { freePort, makeHome, open, start } from './program.js';
+import { logIn, makeHome, open, startConsole } from './program.js';
 
 test('a new user takes over an agent and shares the gateway', async (t) => {
     let refuses = false;
@@ -16,20 +16,16 @@ test('a new user takes over an agent and shares the gateway', async (t) => {
         'bin/codex': '#!/bin/sh\n',
         '.codex/config.toml': 'model = "gpt-5"\n',
     });
-    const port = await freePort();
-    await start(t, home, 'ravo-cli', ['serve', '--webui', '--webui-port', port], /listening/);
-    const page = await open(t, `http://127.0.0.1:${port}`);
+    const page = await open(t, await startConsole(t, home));
     const button = (name) => page.getByRole('button', { name, exact: true });
     const link = (name) => page.getByRole('link', { name });
     const field = (name) => page.getByRole('textbox', { name, exact: true });
 
     // Logging in.
-    const config = await readFile(join(home, 'ravo/config.toml'), 'utf8');
     await field('访问密钥').fill('guessed');
     await button('登录').click();
     await page.getByText('密钥不对').waitFor();
-    await field('访问密钥').fill(config.match(/gateway_client_api_key = "(.*)"/)[1]);
-    await button('登录').click();
+    await logIn(page, home);
 
     // A model, tested before it is saved.
     await page.getByText('还差两步').waitFor();

@@ -2,7 +2,7 @@
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -69,6 +69,20 @@ export async function start(t, home, name, args, ready) {
         if (found) return found[1] ?? found[0];
     }
     throw new Error(`${name} did not start`);
+}
+
+// Answers where the web console is.
+export async function startConsole(t, home) {
+    const port = await freePort();
+    await start(t, home, 'ravo-cli', ['serve', '--webui', '--webui-port', port], /listening/);
+    return `http://127.0.0.1:${port}`;
+}
+
+export async function logIn(page, home) {
+    const config = await readFile(join(home, 'ravo/config.toml'), 'utf8');
+    const [, key] = config.match(/gateway_client_api_key = "(.*)"/);
+    await page.getByRole('textbox', { name: '访问密钥' }).fill(key);
+    await page.getByRole('button', { name: '登录' }).click();
 }
 
 // A page that fails the test when a script of it does.

@@ -1,5 +1,5 @@
-// Every view of the window with something in it, light and dark: axe finds nothing wrong, and no
-// script complains. PICTURES names a folder for a picture of each.
+// Every view with something in it, in a window and in a browser, light and dark: nothing fails, axe
+// finds nothing wrong, and no script complains. PICTURES names a folder for a picture of each.
 
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
@@ -7,7 +7,7 @@ import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startUpstream, upstreamKey } from '../clients/upstream.js';
-import { makeHome, open, start } from './program.js';
+import { logIn, makeHome, open, start, startConsole } from './program.js';
 
 const axe = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -24,56 +24,90 @@ async function look(page, name) {
 
 // The pages' own way to the program, for what a view is to show.
 const tell = (page, name, takes) =>
-    page.evaluate(([name, takes]) => window.ravo.invoke(name, takes), [name, takes]);
-
-for (const colorScheme of ['light', 'dark'])
-    test(`every view, ${colorScheme}`, async (t) => {
-        const vendor = await startUpstream(t, () => ({ text: 'hello' }));
-        const home = await makeHome({ '.codex/config.toml': 'model = "gpt"\n' });
-        const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
-        const page = await open(t, address, { colorScheme });
-        await look(page, `start-${colorScheme}`);
-
-        const models = await tell(page, 'save_provider', {
-            input: {
-                name: 'House',
-                provider: 'custom',
-                base_url: `${vendor.url}/v1`,
-                api_key: upstreamKey,
-                model_name: 'upstream-model',
-                enabled: true,
-            },
-        });
-        const { id } = models.find(({ name }) => name === 'House');
-        await tell(page, 'save_strategy_box', {
-            input: {
-                spec: {
-                    name: 'Box',
-                    publicModelId: 'box',
-                    members: [{ providerId: id, modelName: 'upstream-model' }],
+    page.evaluate(
+        async ([cmd, args]) => {
+            if (window.ravo) return window.ravo.invoke(cmd, args);
+            const answer = await fetch('/api/invoke', {
+                method: 'POST',
+                headers: {
+                    'content-type': 'application/json',
+                    'authorization': `Bearer ${localStorage['ravo-token']}`,
                 },
-            },
-        });
-        await tell(page, 'save_api_key_pool', {
-            input: { spec: { name: 'Pool', providerId: id, keys: [{ key: 'another-key' }] } },
-        });
-        await tell(page, 'store_create_local_skill', { name: 'reports' });
-        await tell(page, 'me_create_project', { name: 'demo' });
-        await page.reload();
+                body: JSON.stringify({ cmd, args }),
+            });
+            const { data, error } = await answer.json();
+            if (error) throw new Error(`${cmd}: ${error}`);
+            return data.Ok ?? data;
+        },
+        [name, takes],
+    );
 
-        const places = page.getByRole('navigation', { name: '去哪里' }).getByRole('link');
-        for (const place of await places.all()) {
-            await place.click();
-            const title = await place.getAttribute('title');
-            const tabs = page.getByRole('main').getByRole('navigation', { name: title }).first();
-            for (const tab of await tabs.getByRole('link').all()) {
-                await tab.click();
-                const name = `${title}-${await tab.innerText()}-${colorScheme}`;
-                await look(page, name);
-                const item = page.getByRole('main').getByRole('list').getByRole('link').first();
-                if (!(await item.isVisible())) continue;
-                await item.click();
-                await look(page, `${name}-open`);
-            }
-        }
+async function fill(page, vendor) {
+    const models = await tell(page, 'save_provider', {
+        input: {
+            name: 'House',
+            provider: 'custom',
+            base_url: `${vendor.url}/v1`,
+            api_key: upstreamKey,
+            model_name: 'upstream-model',
+            enabled: true,
+        },
     });
+    const { id } = models.find(({ name }) => name === 'House');
+    await tell(page, 'save_strategy_box', {
+        input: {
+            spec: {
+                name: 'Box',
+                publicModelId: 'box',
+                members: [{ providerId: id, modelName: 'upstream-model' }],
+            },
+        },
+    });
+    await tell(page, 'save_api_key_pool', {
+        input: { spec: { name: 'Pool', providerId: id, keys: [{ key: 'another-key' }] } },
+    });
+    await tell(page, 'store_create_local_skill', { name: 'reports' });
+}
+
+const surfaces = {
+    async window(t, home, options) {
+        const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
+        return open(t, address, options);
+    },
+    async browser(t, home, options) {
+        const page = await open(t, await startConsole(t, home), options);
+        await look(page, `login-${options.colorScheme}`);
+        await logIn(page, home);
+        return page;
+    },
+};
+
+for (const [surface, enter] of Object.entries(surfaces))
+    for (const colorScheme of ['light', 'dark'])
+        test(`every view in a ${surface}, ${colorScheme}`, async (t) => {
+            const vendor = await startUpstream(t, () => ({ text: 'hello' }));
+            const home = await makeHome({ '.codex/config.toml': 'model = "gpt"\n' });
+            const page = await enter(t, home, { colorScheme });
+            const places = page.getByRole('navigation', { name: '去哪里' }).getByRole('link');
+            await places.first().waitFor();
+            await look(page, `${surface}-start-${colorScheme}`);
+            await fill(page, vendor);
+            await page.reload();
+            await places.first().waitFor();
+
+            for (const place of await places.all()) {
+                await place.click();
+                const title = await place.getAttribute('title');
+                const tabs = page.getByRole('main').getByRole('navigation', { name: title });
+                for (const tab of await tabs.first().getByRole('link').all()) {
+                    await tab.click();
+                    const name = `${surface}-${title}-${await tab.innerText()}-${colorScheme}`;
+                    await look(page, name);
+                    assert.deepEqual(await page.getByRole('alert').allInnerTexts(), [], name);
+                    const item = page.getByRole('main').getByRole('list').getByRole('link').first();
+                    if (!(await item.isVisible())) continue;
+                    await item.click();
+                    await look(page, `${name}-open`);
+                }
+            }
+        });

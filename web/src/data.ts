@@ -25,8 +25,18 @@ export const currentModel = computed(
     () => status.value?.active_provider_id ?? config.value?.active_provider_id ?? "",
 );
 
-export const turnGateway = (on: boolean) =>
-    (on ? invoke("start_gateway") : invoke("stop_gateway")).finally(gatewayState.ask);
+/** What the gateway is on its way to: a port that is taken may hold it up for seconds. */
+export const turning = signal<boolean | undefined>(undefined);
+
+export async function turnGateway(on: boolean) {
+    turning.value = on;
+    try {
+        await (on ? invoke("start_gateway") : invoke("stop_gateway"));
+    } finally {
+        await gatewayState.ask();
+        turning.value = undefined;
+    }
+}
 
 export async function changeSettings(input: Takes<"update_gateway_settings">[0]["input"]) {
     const before = config.value?.gateway_client_api_key;
@@ -41,8 +51,29 @@ export const failing = computed(() =>
     (providers.value ?? []).filter((one) => one.enabled && one.status === "Unavailable"),
 );
 
+const probed = signal<Record<string, Drift>>({});
+
+/** What is wrong with the files and variables of the two that most people have. */
+const issuesOf = (id: string) =>
+    ({ "claude-code": access.value?.claude, codex: access.value?.codex })[id]?.issues ?? [];
+
 /** Agents whose files no longer hold what a takeover wrote. */
-export const drifts = signal<Record<string, Drift>>({});
+export const drifts = computed(() => {
+    const all = { ...probed.value };
+    for (const { id, configured } of profiles.value ?? [])
+        if (configured && issuesOf(id).length)
+            all[id] = { drifted: true, detail: issuesOf(id).join("；") };
+    return all;
+});
+
+/** What a takeover left behind that is over. */
+export const leftovers = computed(() =>
+    (profiles.value ?? []).flatMap(({ id, configured }) => (configured ? [] : issuesOf(id))),
+);
+
+effect(() => {
+    if (inWindow && profiles.value) access.ask();
+});
 
 effect(() => {
     const taken = profiles.value?.filter((one) => one.configured);
@@ -54,7 +85,7 @@ effect(() => {
     // An agent that can't be looked at has no mark.
     Promise.allSettled(looks).then((all) => {
         const found = all.flatMap((one) => (one.status === "fulfilled" ? [one.value] : []));
-        drifts.value = Object.fromEntries(found.filter(([, drift]) => drift.drifted));
+        probed.value = Object.fromEntries(found.filter(([, drift]) => drift.drifted));
     });
 });
 

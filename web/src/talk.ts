@@ -4,7 +4,7 @@ import type { MeEvent, MeStep, MeView } from "./commands";
 import { onEvent } from "./events";
 import { invoke } from "./invoke";
 import { Latest } from "./latest";
-import type { Picture } from "./parts/Talk";
+import { blank, type Picture } from "./parts/Talk";
 
 export const talk = new Latest("me_status");
 
@@ -18,6 +18,7 @@ export interface Turn {
 }
 export const turn = signal<Turn | undefined>(undefined);
 export const failure = signal("");
+export const letter = signal(blank);
 
 export type Mode = "ask" | "auto" | "trusted";
 const kept = "ravo-auth-mode";
@@ -56,7 +57,12 @@ async function take(work: () => Promise<MeView>, said = "", pictures: Picture[] 
 
 const lang = "zh";
 
-export const send = (message: string, images: Picture[]) =>
-    take(() => invoke("me_send", { message, images, lang, authMode: mode.value }), message, images);
+/** Answers whether it stands in the talk, whatever came of it. */
+export async function send(message: string, images: Picture[]) {
+    const ask = () => invoke("me_send", { message, images, lang, authMode: mode.value });
+    await take(ask, message, images);
+    const last = talk.value?.messages.findLast((one) => one.role === "user");
+    return !failure.value || last?.content === message;
+}
 export const confirm = () => take(() => invoke("me_confirm", { lang, authMode: mode.value }));
 export const dismiss = () => take(() => invoke("me_dismiss", { lang }));

@@ -8,11 +8,13 @@ import { toast } from "./Toast";
 // A page of another machine is no secure context, where the clipboard would be at hand.
 async function copy(text: string) {
     if (navigator.clipboard) return navigator.clipboard.writeText(text);
+    const before = document.activeElement as HTMLElement | null;
     const field = document.body.appendChild(document.createElement("textarea"));
     field.value = text;
     field.select();
     const copied = document.execCommand("copy");
     field.remove();
+    before?.focus();
     if (!copied) throw "浏览器不让复制，选中文字后按 Ctrl C。";
 }
 

@@ -1,12 +1,13 @@
 // Whether the gateway runs, where, and its switch.
 import { useState } from "preact/hooks";
-import { gateway, gatewayState, status, turnGateway } from "../data";
+import { gateway, gatewayState, status, turnGateway, turning } from "../data";
 import { useFresh } from "../latest";
-import { Failures } from "./act";
 import { Button } from "./Button";
 import * as css from "./GatewayState.module.css";
 import { LiveDot } from "./LiveDot";
 import { Switch } from "./Switch";
+
+const words = { true: "正在启动…", false: "正在停止…" };
 
 export function GatewayState() {
     useFresh(gatewayState, 2000);
@@ -15,34 +16,27 @@ export function GatewayState() {
     const [asking, ask] = useState(false);
     // Whoever stops it while somebody waits for an answer is asked first.
     const turn = async (on: boolean) => (!on && onTheWay ? ask(true) : turnGateway(on));
+    if (!now) return <div class={css.gateway} />;
+    const word = now.running ? "运行中" : "已停止";
     return (
         <div class={css.gateway}>
-            <Failures>
-                {now && (
-                    <>
-                        <LiveDot
-                            state={now.running ? "good" : "off"}
-                            word={now.running ? "运行中" : "已停止"}
-                        />
-                        <Switch label="网关" on={now.running} turn={turn} />
-                        <small>{now.url.replace(/^https?:\/\//, "")}</small>
-                    </>
-                )}
-                {asking && (
-                    <div class={css.ask} role="group" aria-label="停止网关">
-                        <p>{onTheWay} 个请求还没答完，停了就断了。</p>
-                        <Button
-                            kind="danger"
-                            act={() => turnGateway(false).finally(() => ask(false))}
-                        >
-                            停止
-                        </Button>
-                        <Button focus act={() => ask(false)}>
-                            等等
-                        </Button>
-                    </div>
-                )}
-            </Failures>
+            <LiveDot
+                state={now.running ? "good" : "off"}
+                word={turning.value === undefined ? word : words[`${turning.value}`]}
+            />
+            <Switch label="网关" on={now.running} turn={turn} />
+            <small>{now.url.replace(/^https?:\/\//, "")}</small>
+            {asking && (
+                <div class={css.ask} role="group" aria-label="停止网关">
+                    <p>{onTheWay} 个请求还没答完，停了就断了。</p>
+                    <Button kind="danger" act={() => turnGateway(false).finally(() => ask(false))}>
+                        停止
+                    </Button>
+                    <Button focus act={() => ask(false)}>
+                        等等
+                    </Button>
+                </div>
+            )}
         </div>
     );
 }

@@ -7,12 +7,18 @@ interface NoticeProps {
     children: ComponentChildren;
     way?: ComponentChildren;
     bad?: boolean;
+    close?: () => void;
 }
 
-export const Notice = ({ children, way, bad }: NoticeProps) => (
+export const Notice = ({ children, way, bad, close }: NoticeProps) => (
     <div class={`${css.notice} ${bad ? css.bad : ""}`} role={bad ? "alert" : undefined}>
         <Icon name="warn" />
         <p>{children}</p>
         {way}
+        {close && (
+            <button type="button" class="icon quiet" aria-label="知道了" onClick={close}>
+                <Icon name="close" size={14} />
+            </button>
+        )}
     </div>
 );

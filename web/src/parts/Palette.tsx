@@ -1,6 +1,6 @@
 // Ctrl K: places, models, agents and what the buttons of this view do, by their names.
 import { signal } from "@preact/signals";
-import { useEffect, useId, useRef, useState } from "preact/hooks";
+import { useLayoutEffect, useId, useRef, useState } from "preact/hooks";
 import { gatewayState, profiles, providers } from "../data";
 import { invoke } from "../invoke";
 import { places } from "../places";
@@ -78,7 +78,7 @@ function Open() {
     const list = useId();
     const box = useRef<HTMLUListElement>(null);
     const field = useRef<HTMLInputElement>(null);
-    useEffect(() => {
+    useLayoutEffect(() => {
         const before = document.activeElement as HTMLElement | null;
         field.current?.focus();
         return () => before?.isConnected && before.focus();
@@ -101,8 +101,9 @@ function Open() {
             box.current?.children[next]?.scrollIntoView({ block: "nearest" });
         }
         if (event.key === "Enter" && !event.isComposing) take(found[chosen]);
-        if (event.key === "Escape") close();
+        if (event.key !== "Escape") return;
         event.stopPropagation();
+        close();
     };
     return (
         <div class={css.veil} onPointerDown={close}>

@@ -1,6 +1,6 @@
 // Something small that opens below its button and closes when one turns elsewhere.
 import type { ComponentChildren } from "preact";
-import { useEffect, useRef, useState } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Failures } from "./act";
 import { Icon } from "./Icon";
 import * as css from "./Popover.module.css";
@@ -8,19 +8,21 @@ import * as css from "./Popover.module.css";
 interface PopoverProps {
     name: ComponentChildren;
     quiet?: boolean;
+    /** The key that opens it. */
+    keys?: string;
     children: (close: () => void) => ComponentChildren;
 }
 
-export function Popover({ name, quiet, children }: PopoverProps) {
+export function Popover({ name, quiet, keys, children }: PopoverProps) {
     const [open, setOpen] = useState(false);
     const anchor = useRef<HTMLDivElement>(null);
     const close = () => {
         setOpen(false);
         anchor.current?.querySelector("button")?.focus();
     };
-    useEffect(() => {
+    useLayoutEffect(() => {
         if (!open) return;
-        anchor.current?.querySelector<HTMLElement>("div :is(input, button)")?.focus();
+        anchor.current?.querySelector<HTMLElement>(":scope > div :is(input, button)")?.focus();
         const elsewhere = (event: Event) =>
             anchor.current?.contains(event.target as Node) || setOpen(false);
         addEventListener("pointerdown", elsewhere);
@@ -44,6 +46,7 @@ export function Popover({ name, quiet, children }: PopoverProps) {
                 type="button"
                 class={quiet ? "quiet" : undefined}
                 aria-expanded={open}
+                aria-keyshortcuts={keys}
                 onClick={() => setOpen(!open)}
             >
                 {name}

@@ -1,8 +1,9 @@
 // What is chosen in a list, open beside it. Its buttons never scroll away, and what fails stands with
-// them. Esc closes it, Ctrl ↵ does what it is open for.
+// them. Esc closes it, Ctrl ↵ does what it is open for. A field with `autofocus` is typed into at
+// once; in one with `enterkeyhint="go"` a plain ↵ is enough.
 import type { ComponentChildren } from "preact";
-import { useEffect, useRef } from "preact/hooks";
-import { Failures, useAct } from "./act";
+import { useLayoutEffect, useRef } from "preact/hooks";
+import { Failed, Failing, useAct } from "./act";
 import { Icon } from "./Icon";
 import * as css from "./Sheet.module.css";
 import { Tabs, type Tab } from "./Tabs";
@@ -24,38 +25,44 @@ interface SheetProps {
 
 export function Sheet({ title, tabs, back, children, ...foot }: SheetProps) {
     const sheet = useRef<HTMLElement>(null);
-    useEffect(() => {
+    useLayoutEffect(() => {
         const before = document.activeElement as HTMLElement | null;
-        sheet.current?.focus();
+        (sheet.current?.querySelector<HTMLElement>("[autofocus]") ?? sheet.current)?.focus();
         return () => before?.isConnected && before.focus();
     }, []);
     const close = () => (location.hash = back);
     const keys = (event: KeyboardEvent) => {
         if (event.key === "Escape") close();
-        if (event.key === "Enter" && (event.ctrlKey || event.metaKey))
+        const goes = (event.target as Element).matches("[enterkeyhint=go]") && !event.isComposing;
+        if (event.key === "Enter" && (event.ctrlKey || event.metaKey || goes))
             sheet.current?.querySelector<HTMLElement>("footer .primary")?.click();
     };
     return (
-        <section class={css.sheet} ref={sheet} tabIndex={-1} aria-label={title} onKeyDown={keys}>
-            <header>
-                <h2 title={title}>{title}</h2>
-                {tabs && <Tabs label={title} tabs={tabs} />}
-                <button type="button" class="icon quiet" aria-label="关闭" onClick={close}>
-                    <Icon name="close" />
-                </button>
-            </header>
-            <div class={css.body} tabIndex={0}>
-                {children}
-            </div>
-            {(foot.main || foot.beside) && (
+        <Failing>
+            <section
+                class={css.sheet}
+                ref={sheet}
+                tabIndex={-1}
+                aria-label={title}
+                onKeyDown={keys}
+            >
+                <header>
+                    <h2 title={title}>{title}</h2>
+                    {tabs && <Tabs label={title} tabs={tabs} />}
+                    <button type="button" class="icon quiet" aria-label="关闭" onClick={close}>
+                        <Icon name="close" />
+                    </button>
+                </header>
+                <div class={css.body} tabIndex={0}>
+                    {children}
+                </div>
                 <footer>
-                    <Failures>
-                        {foot.result}
-                        <Buttons {...foot} close={close} />
-                    </Failures>
+                    <Failed />
+                    {foot.result}
+                    {(foot.main || foot.beside) && <Buttons {...foot} close={close} />}
                 </footer>
-            )}
-        </section>
+            </section>
+        </Failing>
     );
 }
 

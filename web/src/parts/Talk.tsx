@@ -1,6 +1,7 @@
 // A talk: you on the right, the other side in plain text below each other.
+import type { Signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
-import { useEffect, useRef, useState } from "preact/hooks";
+import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
 import { destinations } from "../destinations";
 import { Icon } from "./Icon";
 import { Markdown } from "./Markdown";
@@ -118,29 +119,49 @@ const readPicture = (file: File) =>
         reader.readAsDataURL(file);
     });
 
+/** What is typed and not sent yet. It outlives the view. */
+export interface Letter {
+    text: string;
+    pictures: Picture[];
+}
+export const blank: Letter = { text: "", pictures: [] };
+
 interface ComposerProps {
+    letter: Signal<Letter>;
     placeholder: string;
     busy: boolean;
-    send: (text: string, pictures: Picture[]) => void;
+    /** Answers whether it has arrived. */
+    send: (text: string, pictures: Picture[]) => Promise<boolean>;
     stop?: () => void;
     pictures?: boolean;
     children?: ComponentChildren;
 }
 
-export function Composer({ placeholder, busy, send, stop, pictures, children }: ComposerProps) {
-    const [text, setText] = useState("");
-    const [added, setAdded] = useState<Picture[]>([]);
+export function Composer({
+    letter,
+    placeholder,
+    busy,
+    send,
+    stop,
+    pictures,
+    children,
+}: ComposerProps) {
+    const { text, pictures: added } = letter.value;
     const picker = useRef<HTMLInputElement>(null);
+    const field = useRef<HTMLTextAreaElement>(null);
+    useLayoutEffect(() => field.current?.focus(), []);
     const empty = !text.trim() && added.length === 0;
-    const leave = () => {
+    const leave = async () => {
         if (empty || busy) return;
-        send(text.trim(), added);
-        setText("");
-        setAdded([]);
+        const sent = letter.value;
+        letter.value = blank;
+        if (!(await send(text.trim(), added)) && letter.value === blank) letter.value = sent;
     };
+    const setAdded = (next: Picture[]) => (letter.value = { ...letter.value, pictures: next });
     const add = async (files: Iterable<File> | null | undefined) => {
         const images = [...(files ?? [])].filter((file) => file.type.startsWith("image/"));
-        setAdded([...added, ...(await Promise.all(images.map(readPicture)))]);
+        const read = await Promise.all(images.map(readPicture));
+        setAdded([...letter.value.pictures, ...read]);
     };
     return (
         <form class={css.composer} onSubmit={(event) => (event.preventDefault(), leave())}>
@@ -159,11 +180,14 @@ export function Composer({ placeholder, busy, send, stop, pictures, children }: 
                 </div>
             )}
             <textarea
+                ref={field}
                 rows={2}
                 aria-label={placeholder}
                 placeholder={placeholder}
                 value={text}
-                onInput={(event) => setText(event.currentTarget.value)}
+                onInput={({ currentTarget: { value } }) =>
+                    (letter.value = { ...letter.value, text: value })
+                }
                 onPaste={(event) => pictures && add(event.clipboardData?.files)}
                 onKeyDown={(event) => {
                     // While a Chinese word is being chosen, Enter belongs to the choice.

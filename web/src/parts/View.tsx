@@ -3,7 +3,7 @@
 import { createContext, type ComponentChildren } from "preact";
 import { useContext } from "preact/hooks";
 import { lookedAt } from "../latest";
-import { Failures } from "./act";
+import { Failed, Failures } from "./act";
 import { Button } from "./Button";
 import { Notice } from "./Notice";
 import * as css from "./View.module.css";
@@ -16,11 +16,9 @@ function Unanswered() {
     const question = lookedAt.value.find((one) => one.failure.value);
     if (!question) return null;
     return (
-        <div class={css.unanswered}>
-            <Notice bad way={<Button act={question.ask}>再试一次</Button>}>
-                {question.failure.value}
-            </Notice>
-        </div>
+        <Notice bad way={<Button act={question.ask}>再试一次</Button>}>
+            {question.failure.value}
+        </Notice>
     );
 }
 
@@ -41,7 +39,10 @@ export function View({ children, actions, class: own = "", bare }: ViewProps) {
                 <Tabs label={title} tabs={tabs} />
                 {actions}
             </header>
-            <Unanswered />
+            <div class={css.wrong}>
+                <Failed />
+                <Unanswered />
+            </div>
             {bare ? (
                 children
             ) : (

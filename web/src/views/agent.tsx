@@ -33,6 +33,7 @@ export function AgentSheet({ profile, drift, changed }: AgentSheetProps) {
         await invoke("apply_takeover_profile", { profileId: id, autoStart: true });
         toast(`${name} 已接管，新开一个终端就能用`);
         gatewayState.ask();
+        choose("next", id);
         changed();
     };
     const release = async () => {

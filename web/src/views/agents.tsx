@@ -1,6 +1,6 @@
 // 接管 › Agent: which agents ask through the gateway, and which could.
 import type { TakeoverProfileView } from "../commands";
-import { drifts, profiles } from "../data";
+import { access, drifts, leftovers, profiles } from "../data";
 import { invoke } from "../invoke";
 import { useFresh } from "../latest";
 import { Button } from "../parts/Button";
@@ -8,6 +8,7 @@ import { Confirm } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
 import { Icon } from "../parts/Icon";
 import { Item, List, ListHead, Split } from "../parts/List";
+import { Notice } from "../parts/Notice";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
 import { go, path, route } from "../route";
@@ -50,6 +51,11 @@ export function Agents() {
                         <Empty title="这台机器上还没找到 Agent">
                             装好 Claude Code 或 Codex 再来看看。
                         </Empty>
+                    )}
+                    {leftovers.value.length > 0 && (
+                        <Notice way={<Button act={repair}>修复</Button>}>
+                            {leftovers.value.join("；")}
+                        </Notice>
                     )}
                     {taken.length > 0 && (
                         <>
@@ -96,6 +102,8 @@ export function Agents() {
         </View>
     );
 }
+
+const repair = async () => access.tell(await invoke("repair_clients_env"));
 
 interface AgentProps {
     profile: TakeoverProfileView;

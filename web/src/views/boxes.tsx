@@ -132,7 +132,7 @@ function BoxSheet({ box }: { box: StrategyBox }) {
         >
             <Fields>
                 <Field name="名称" size="half">
-                    <input placeholder="日常写码" {...draft.text("name")} />
+                    <input autofocus={!box.id} placeholder="日常写码" {...draft.text("name")} />
                 </Field>
                 <Field name="客户端里填的模型名" size="half">
                     <input

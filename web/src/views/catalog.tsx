@@ -6,6 +6,7 @@ import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Badge } from "../parts/Badge";
 import { Button } from "../parts/Button";
+import { Empty } from "../parts/Empty";
 import { Notice } from "../parts/Notice";
 import { useSeen } from "../parts/rows";
 import { toast } from "../parts/Toast";
@@ -14,7 +15,7 @@ import { path } from "../route";
 import * as css from "./catalog.module.css";
 import { everywhere } from "./skills";
 
-const catalog = new Latest("store_list_catalog", {});
+const catalog = new Latest("store_list_catalog", { query: null });
 
 export function Catalog() {
     useFresh(catalog);
@@ -25,8 +26,9 @@ export function Catalog() {
     // The recommended repository is fetched when somebody looks for the first time.
     useEffect(() => {
         invoke("store_ensure_preferred_repo")
-            .then(async ({ warmed }) => {
+            .then(async ({ warmed, skipped, message }) => {
                 if (warmed) await catalog.ask();
+                else if (!skipped) fail(message);
             })
             .catch((reason) => fail(String(reason)))
             .finally(() => setFetching(false));
@@ -52,7 +54,14 @@ export function Catalog() {
                 <small>{fetching ? "正在取推荐的仓库…" : `${found.length} 个`}</small>
             </div>
             {failure && (
-                <Notice way={<a href={path("skills", "repos")}>看看仓库</a>}>{failure}</Notice>
+                <div class={css.wrong}>
+                    <Notice way={<a href={path("skills", "repos")}>看看仓库</a>}>{failure}</Notice>
+                </div>
+            )}
+            {catalog.value && !fetching && found.length === 0 && (
+                <Empty title={words ? `没有找到「${filter.trim()}」` : "仓库里还没有技能"}>
+                    <a href={path("skills", "repos", "new")}>添加一个仓库</a>
+                </Empty>
             )}
             <div class={css.list} ref={list}>
                 <ul style={{ paddingTop: `${above}px`, paddingBottom: `${below}px` }}>

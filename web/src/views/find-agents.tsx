@@ -4,6 +4,7 @@ import type { DiscoveredAgent } from "../commands";
 import { profiles } from "../data";
 import { invoke } from "../invoke";
 import { Button } from "../parts/Button";
+import { Entry } from "../parts/Entry";
 import { Field, Fields, FieldSet } from "../parts/Fields";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
@@ -14,7 +15,6 @@ export function FindAgents() {
     const [query, setQuery] = useState("");
     const [found, setFound] = useState<DiscoveredAgent[] | undefined>();
     const [folders, setFolders] = useState<Record<string, string>>({});
-    const [file, setFile] = useState("");
 
     const add = async (agent: DiscoveredAgent) => {
         const item = {
@@ -36,8 +36,8 @@ export function FindAgents() {
         await profiles.ask();
         choose("find", agent.id);
     };
-    const read = async () => {
-        const profile = await invoke("parse_takeover_config_path", { path: file, save: true });
+    const read = async (path: string) => {
+        const profile = await invoke("parse_takeover_config_path", { path, save: true });
         await profiles.ask();
         toast(`认出了 ${profile.name}`);
         choose("find", profile.id);
@@ -56,6 +56,8 @@ export function FindAgents() {
             <Fields>
                 <Field name="名字或命令" hint="空着就把认识的都找一遍">
                     <input
+                        autofocus
+                        enterkeyhint="go"
                         placeholder="opencode"
                         spellcheck={false}
                         value={query}
@@ -99,21 +101,15 @@ export function FindAgents() {
                     </ul>
                 )}
                 <FieldSet name="或者从它的配置文件认">
-                    <input
-                        aria-label="配置文件"
+                    <Entry
+                        label="配置文件"
                         placeholder="/home/lin/.mycode/settings.json"
-                        spellcheck={false}
-                        value={file}
-                        onInput={(event) => setFile(event.currentTarget.value)}
+                        button="读一下"
+                        take={read}
                     />
                 </FieldSet>
-                <span class={css.row}>
-                    <Button disabled={!file.trim()} act={read}>
-                        读一下
-                    </Button>
-                    <Button kind="quiet" act={() => go("takeover", "agents", "new")}>
-                        都不是，自己写一个
-                    </Button>
+                <span>
+                    <Button act={() => go("takeover", "agents", "new")}>都不是，自己写一个</Button>
                 </span>
             </Fields>
         </Sheet>

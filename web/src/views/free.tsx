@@ -5,8 +5,10 @@ import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
-import { Group, SwitchSetting } from "../parts/Settings";
+import { SavedNumber } from "../parts/SavedField";
+import { Group, Setting, SwitchSetting } from "../parts/Settings";
 import { Sheet } from "../parts/Sheet";
+import { Switch } from "../parts/Switch";
 import { choose, path } from "../route";
 import { duration } from "../words";
 import * as css from "./registry.module.css";
@@ -24,6 +26,12 @@ export function FreeSheet({
     const now = config.value;
     const use = async (model_name: string) =>
         providers.tell(await invoke("save_provider", { input: { ...route, model_name } }));
+    const test = async (model: string) => {
+        const found = await invoke("probe_experimental_free_model", { model });
+        const others = (probes.value ?? []).filter((one) => one.name !== found.name);
+        probes.tell([...others, found]);
+        providers.ask();
+    };
     return (
         <Sheet title={route.name} back={path("models", "list")}>
             {now && (
@@ -39,12 +47,24 @@ export function FreeSheet({
                         on={now.experimental_free_auto_rotate}
                         turn={(on) => changeSettings({ experimentalFreeAutoRotate: on })}
                     />
-                    <SwitchSetting
-                        name="闲着的时候重测"
-                        hint={`每 ${Math.round(now.experimental_free_idle_probe_interval_secs / 60)} 分钟一次`}
-                        on={now.experimental_free_idle_probe_enabled}
-                        turn={(on) => changeSettings({ experimentalFreeIdleProbeEnabled: on })}
-                    />
+                    <Setting name="闲着的时候重测" hint="隔几分钟一次">
+                        <SavedNumber
+                            label="隔几分钟重测"
+                            value={Math.round(now.experimental_free_idle_probe_interval_secs / 60)}
+                            min={5}
+                            max={1440}
+                            save={(minutes) =>
+                                changeSettings({
+                                    experimentalFreeIdleProbeIntervalSecs: minutes * 60,
+                                })
+                            }
+                        />
+                        <Switch
+                            label="闲着的时候重测"
+                            on={now.experimental_free_idle_probe_enabled}
+                            turn={(on) => changeSettings({ experimentalFreeIdleProbeEnabled: on })}
+                        />
+                    </Setting>
                 </Group>
             )}
             <Group title="线路">
@@ -68,6 +88,14 @@ export function FreeSheet({
                                                 .filter(Boolean)
                                                 .join(" · ")}
                                 </small>
+                                <Button
+                                    kind="quiet"
+                                    label={`测一下 ${model}`}
+                                    busyText="在测…"
+                                    act={() => test(model)}
+                                >
+                                    测
+                                </Button>
                                 <Button disabled={current} act={() => use(model)}>
                                     {current ? "在用" : "用它"}
                                 </Button>

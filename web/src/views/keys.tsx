@@ -140,7 +140,12 @@ function NewKey() {
         >
             <Fields>
                 <Field name="给谁用">
-                    <input placeholder="实习生的笔记本" {...draft.text("name")} />
+                    <input
+                        autofocus
+                        enterkeyhint="go"
+                        placeholder="实习生的笔记本"
+                        {...draft.text("name")}
+                    />
                 </Field>
                 <LimitFields now={draft.now} set={draft.set} />
             </Fields>

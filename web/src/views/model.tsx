@@ -128,7 +128,11 @@ function Connection({ model, draft }: { model?: ProviderView; draft: Draft }) {
     return (
         <Fields>
             <Field name="名称" size="half">
-                <input placeholder={vendorName(now.provider)} {...draft.text("name")} />
+                <input
+                    autofocus={!model}
+                    placeholder={vendorName(now.provider)}
+                    {...draft.text("name")}
+                />
             </Field>
             <Field name="服务商" size="half">
                 <select

@@ -64,7 +64,7 @@ export function OwnAgent({ profile }: { profile?: TakeoverProfileView }) {
         >
             <Fields>
                 <Field name="名称" size="half">
-                    <input placeholder="MyCode" {...draft.text("name")} />
+                    <input autofocus={!id} placeholder="MyCode" {...draft.text("name")} />
                 </Field>
                 <Field name="短名" size="half" hint={id ? undefined : "英文、数字、- 和 _"}>
                     <input

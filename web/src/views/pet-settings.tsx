@@ -3,6 +3,7 @@ import type { OverlayConfig } from "../commands";
 import { onEvent } from "../events";
 import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
+import { useAct } from "../parts/act";
 import { Mascot } from "../parts/Mascot";
 import { SavedNumber } from "../parts/SavedField";
 import { Group, Setting, settings, SwitchSetting } from "../parts/Settings";
@@ -28,6 +29,7 @@ const habits: [SwitchName, string, string?][] = [
 
 export function PetSettings() {
     useFresh(overlay);
+    const { act } = useAct();
     const now = overlay.value;
     if (!now) return <View class={settings}>{null}</View>;
     const turn = (name: SwitchName) => (on: boolean) => change({ [name]: on });
@@ -50,7 +52,7 @@ export function PetSettings() {
                             step={0.05}
                             value={now.opacity}
                             onChange={({ currentTarget: { valueAsNumber } }) =>
-                                change({ opacity: valueAsNumber })
+                                act(() => change({ opacity: valueAsNumber }))
                             }
                         />
                     </Setting>

@@ -120,7 +120,7 @@ function PoolSheet({ pool }: { pool: Pool }) {
         >
             <Fields>
                 <Field name="名称" size="half">
-                    <input placeholder="三把钥匙" {...draft.text("name")} />
+                    <input autofocus={!pool.id} placeholder="三把钥匙" {...draft.text("name")} />
                 </Field>
                 <Field name="服务商" size="half">
                     <select

@@ -1,11 +1,11 @@
 // 预设: settings to change together, by name.
-import { useState } from "preact/hooks";
 import type { ConfigPreset } from "../commands";
 import { config, gatewayState, providers } from "../data";
 import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { copyText } from "../parts/Copy";
+import { Entry } from "../parts/Entry";
 import { Icon } from "../parts/Icon";
 import { Popover } from "../parts/Popover";
 import { toast } from "../parts/Toast";
@@ -32,7 +32,6 @@ export const Presets = () => (
 
 function List({ close }: { close: () => void }) {
     useFresh(presets);
-    const [name, setName] = useState("");
     const apply = async (preset: ConfigPreset) => {
         await invoke("apply_config_preset", { id: preset.id });
         toast(`已换成「${preset.name}」`);
@@ -40,12 +39,11 @@ function List({ close }: { close: () => void }) {
         config.ask();
         close();
     };
-    const save = async () => {
+    const save = async (name: string) => {
         // A preset that was copied from elsewhere is JSON.
-        const saved = await (name.trim().startsWith("{")
+        const saved = await (name.startsWith("{")
             ? invoke("import_config_preset", { json: name })
             : invoke("save_config_preset", { name }));
-        setName("");
         presets.ask();
         toast(`已存为「${saved.name}」`);
     };
@@ -86,15 +84,12 @@ function List({ close }: { close: () => void }) {
                 ))}
             </ul>
             <div class={css.save}>
-                <input
-                    aria-label="新预设"
+                <Entry
+                    label="新预设"
                     placeholder="起个名字，存下现在的设置"
-                    value={name}
-                    onInput={(event) => setName(event.currentTarget.value)}
+                    button="存下"
+                    take={save}
                 />
-                <Button act={save} disabled={!name.trim()}>
-                    存下
-                </Button>
             </div>
         </>
     );

@@ -4,12 +4,13 @@ import type { ChatHistory, ChatTurn } from "../commands";
 import { config } from "../data";
 import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
+import { useAct } from "../parts/act";
 import { Confirm } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
 import { Icon } from "../parts/Icon";
 import { Markdown } from "../parts/Markdown";
 import { Notice } from "../parts/Notice";
-import { Composer, Said, Talk, You } from "../parts/Talk";
+import { blank, Composer, Said, Talk, You } from "../parts/Talk";
 import { View } from "../parts/View";
 import { duration } from "../words";
 import * as plain from "./plain.module.css";
@@ -33,6 +34,9 @@ async function keep(changed: ChatHistory) {
     await invoke("save_quick_chat_history", { history: changed });
 }
 
+const letter = signal(blank);
+
+/** Answers whether there was an answer. */
 async function ask(message: string) {
     const { provider_id, messages } = history.value!;
     asked.value = message;
@@ -44,11 +48,13 @@ async function ask(message: string) {
             history: messages.map((one) => ({ role: one.role, content: one.content })),
         });
         const answer = turnOf("assistant", content, figures);
-        await keep({ ...history.value!, messages: [...messages, turnOf("user", message), answer] });
+        const now = history.value!;
+        await keep({ ...now, messages: [...now.messages, turnOf("user", message), answer] });
     } catch (reason) {
         failure.value = String(reason);
     }
     asked.value = "";
+    return !failure.value;
 }
 
 const told = ({ provider_name, model_name, latency_ms, tokens_per_sec }: ChatTurn) =>
@@ -64,6 +70,7 @@ const told = ({ provider_name, model_name, latency_ms, tokens_per_sec }: ChatTur
 export function QuickChat() {
     useFresh(config);
     useFresh(history);
+    const { act } = useAct();
     const now = history.value;
     const models = config.value?.providers.filter((one) => one.enabled) ?? [];
     return (
@@ -76,8 +83,8 @@ export function QuickChat() {
                             class={plain.select}
                             aria-label="和谁聊"
                             value={now.provider_id}
-                            onChange={(event) =>
-                                keep({ ...now, provider_id: event.currentTarget.value })
+                            onChange={({ currentTarget: { value } }) =>
+                                act(() => keep({ ...now, provider_id: value }))
                             }
                         >
                             <option value="">当前模型</option>
@@ -130,7 +137,12 @@ export function QuickChat() {
                         )}
                     </Talk>
                 )}
-                <Composer placeholder="问点什么" busy={asked.value !== "" || !now} send={ask} />
+                <Composer
+                    letter={letter}
+                    placeholder="问点什么"
+                    busy={asked.value !== "" || !now}
+                    send={ask}
+                />
             </div>
         </View>
     );

@@ -168,7 +168,11 @@ function RuleSheet({ rule }: { rule: RequestRule }) {
         >
             <Fields>
                 <Field name="名称">
-                    <input placeholder="aider 降温度" {...draft.text("name")} />
+                    <input
+                        autofocus={!rule.id}
+                        placeholder="aider 降温度"
+                        {...draft.text("name")}
+                    />
                 </Field>
                 <Field name="改谁的请求" size={scope.kind === "agent" ? "half" : undefined}>
                     <select

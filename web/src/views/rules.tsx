@@ -95,12 +95,15 @@ function Editor({ rules }: { rules: WorkspaceRules }) {
                 <summary>怎么写进请求</summary>
                 {testing && <Template draft={draft} />}
             </details>
-            <div class={css.buttons}>
-                <Button kind="primary" disabled={!draft.changed} act={store}>
-                    保存
-                </Button>
-                {draft.changed && <Button act={draft.drop}>放弃改动</Button>}
-            </div>
+            {draft.changed && (
+                <footer class={css.unsaved}>
+                    <Button kind="primary" act={store}>
+                        保存
+                    </Button>
+                    <Button act={draft.drop}>放弃改动</Button>
+                    <small>改过的文字还没保存</small>
+                </footer>
+            )}
         </>
     );
 }

@@ -8,6 +8,7 @@ import { Badge } from "../parts/Badge";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
+import { Entry } from "../parts/Entry";
 import { Fields, FieldSet } from "../parts/Fields";
 import { Icon } from "../parts/Icon";
 import { Dot, Matrix } from "../parts/Matrix";
@@ -149,7 +150,6 @@ const Skill = ({ skill, columns }: { skill: LocalSkillView; columns: Column[] })
 );
 
 function SkillSheet({ skill }: { skill: LocalSkillView }) {
-    const [folder, setFolder] = useState("");
     const remove = async () => {
         await everywhere(skill.id, false);
         await invoke("store_uninstall_skill", { skillId: skill.id });
@@ -206,21 +206,12 @@ function SkillSheet({ skill }: { skill: LocalSkillView }) {
                             </li>
                         ))}
                     </ul>
-                    <div class={css.add}>
-                        <input
-                            aria-label="项目目录"
-                            placeholder="~/projects/demo"
-                            spellcheck={false}
-                            value={folder}
-                            onInput={(event) => setFolder(event.currentTarget.value)}
-                        />
-                        <Button
-                            disabled={!folder.trim()}
-                            act={() => mount(skill, true, [], folder).then(() => setFolder(""))}
-                        >
-                            挂上
-                        </Button>
-                    </div>
+                    <Entry
+                        label="项目目录"
+                        placeholder="~/projects/demo"
+                        button="挂上"
+                        take={(folder) => mount(skill, true, [], folder)}
+                    />
                 </FieldSet>
             </Fields>
         </Sheet>
@@ -228,19 +219,15 @@ function SkillSheet({ skill }: { skill: LocalSkillView }) {
 }
 
 function Add() {
-    const [url, setUrl] = useState("");
-    const [name, setName] = useState("");
-    const install = async (close: () => void) => {
+    const install = async (url: string, close: () => void) => {
         const { note, skill_ids } = await invoke("store_install_git_skills", { url });
-        setUrl("");
         toast(note || `装好了 ${skill_ids.length} 个技能`);
         await skills.ask();
         close();
     };
-    const create = async (close: () => void) => {
+    const create = async (name: string, close: () => void) => {
         const from = route.value.item;
         const made = await invoke("store_create_local_skill", { name });
-        setName("");
         await skills.ask();
         close();
         choose(from, made.id);
@@ -258,25 +245,17 @@ function Add() {
             )}
             <Popover name="从 Git 安装">
                 {(close) => (
-                    <div class={css.popover}>
-                        <input
-                            aria-label="Git 地址"
-                            placeholder="https://github.com/anthropics/skills"
-                            spellcheck={false}
-                            value={url}
-                            onInput={(event) => setUrl(event.currentTarget.value)}
-                        />
-                        <Button
-                            busyText="正在装…"
-                            disabled={!url.trim()}
-                            act={() => install(close)}
-                        >
-                            安装
-                        </Button>
-                    </div>
+                    <Entry
+                        label="Git 地址"
+                        placeholder="https://github.com/anthropics/skills"
+                        button="安装"
+                        busyText="正在装…"
+                        take={(url) => install(url, close)}
+                    />
                 )}
             </Popover>
             <Popover
+                keys="N"
                 name={
                     <>
                         <Icon name="plus" size={14} />
@@ -285,17 +264,12 @@ function Add() {
                 }
             >
                 {(close) => (
-                    <div class={css.popover}>
-                        <input
-                            aria-label="技能名"
-                            placeholder="weekly-report"
-                            value={name}
-                            onInput={(event) => setName(event.currentTarget.value)}
-                        />
-                        <Button disabled={!name.trim()} act={() => create(close)}>
-                            新建
-                        </Button>
-                    </div>
+                    <Entry
+                        label="技能名"
+                        placeholder="weekly-report"
+                        button="新建"
+                        take={(name) => create(name, close)}
+                    />
                 )}
             </Popover>
         </>

@@ -1,0 +1,71 @@
+// Without a mouse: what is typed gets where it belongs, and nothing of it is lost when that fails.
+
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startUpstream, upstreamKey } from '../clients/upstream.js';
+import { makeHome, open, start } from './program.js';
+
+test('the keyboard is enough, and what fails says so', async (t) => {
+    let refuses = true;
+    const vendor = await startUpstream(t, () =>
+        refuses ? { status: 401, error: 'the account is empty' } : { text: '在的' },
+    );
+    const home = await makeHome();
+    const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
+    const page = await open(t, address);
+    const press = (key) => page.keyboard.press(key);
+    const go = (name) => page.getByRole('link', { name, exact: true }).press('Enter');
+    // As somebody does who sees where he is.
+    const type = async (text) => {
+        await page.locator('input:focus, textarea:focus').waitFor();
+        await page.keyboard.type(text);
+    };
+    const addNew = async (name) => {
+        await page.getByRole('button', { name }).waitFor();
+        await press('n');
+    };
+    const field = (name) => page.getByRole('textbox', { name, exact: true });
+    const told = (text) => page.getByRole('alert').getByText(text).waitFor();
+
+    // A model: an address where nobody is, then the right one.
+    await press('Control+3');
+    await addNew('新增模型');
+    await type('书房');
+    await page.getByLabel('服务商').selectOption('custom');
+    await field('Base URL').fill('http://127.0.0.1:9/v1');
+    await field('API Key').fill(upstreamKey);
+    await page.getByRole('button', { name: '获取列表' }).press('Enter');
+    await told(/无法连接/);
+    await field('Base URL').fill(`${vendor.url}/v1`);
+    await page.getByRole('combobox', { name: '模型', exact: true }).fill('upstream-model');
+    await press('Control+Enter');
+    await page.getByText('书房 已保存').waitFor();
+
+    // Things that need only a name.
+    await press('Control+4');
+    await addNew('新建技能');
+    await type('reports');
+    await press('Enter');
+    await page.getByRole('heading', { name: 'reports' }).waitFor();
+    await go('接管');
+    await go('访问密钥');
+    await addNew('新增密钥');
+    await type('小王');
+    await press('Enter');
+    await page.getByRole('heading', { name: '小王' }).waitFor();
+
+    // A question that nobody answers comes back, and waits while one looks elsewhere.
+    await press('Control+5');
+    await go('快聊');
+    await field('问点什么').waitFor();
+    await type('在吗');
+    await press('Enter');
+    await told(/./);
+    assert.equal(await field('问点什么').inputValue(), '在吗');
+    await go('小ra');
+    await go('快聊');
+    refuses = false;
+    await field('问点什么').press('Enter');
+    await page.getByText('在的').waitFor();
+    assert.equal(await field('问点什么').inputValue(), '');
+});

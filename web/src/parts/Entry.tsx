@@ -1,0 +1,40 @@
+// A line to type, and the button that takes it; Enter presses it. What is refused stays there.
+import { useState } from "preact/hooks";
+import { useAct } from "./act";
+import * as css from "./Entry.module.css";
+
+interface EntryProps {
+    label: string;
+    placeholder: string;
+    button: string;
+    busyText?: string;
+    /** Has the keyboard as soon as it is there. */
+    focus?: boolean;
+    take: (text: string) => Promise<unknown>;
+}
+
+const takeFocus = (field: HTMLInputElement | null) => field?.focus();
+
+export function Entry({ label, placeholder, button, busyText, focus, take }: EntryProps) {
+    const { act, busy } = useAct();
+    const [text, type] = useState("");
+    const enter = async (event: Event) => {
+        event.preventDefault();
+        if (text.trim() && !busy && (await act(() => take(text.trim())))) type("");
+    };
+    return (
+        <form class={css.entry} onSubmit={enter}>
+            <input
+                ref={focus ? takeFocus : undefined}
+                aria-label={label}
+                placeholder={placeholder}
+                spellcheck={false}
+                value={text}
+                onInput={(event) => type(event.currentTarget.value)}
+            />
+            <button aria-busy={busy || undefined} disabled={!text.trim()}>
+                {busy && busyText ? busyText : button}
+            </button>
+        </form>
+    );
+}
