@@ -13,12 +13,20 @@ fs::path clone_dir(const StorePaths& paths, std::string_view name) {
     return paths.cache_dir / name;
 }
 
-std::optional<core::FileLock> lock_clone(const StorePaths& paths, std::string_view name,
-                                         CloneUse use) {
-    const auto* what = use == CloneUse::Git ? "git" : "files";
-    auto lock = core::FileLock::acquire(paths.cache_dir / fmt::format(".{}.{}.lock", name, what));
-    if (!lock) return std::nullopt;
-    return std::move(*lock);
+Lock lock_clone_files(const StorePaths& paths, std::string_view name) {
+    return core::FileLock::where_possible(paths.cache_dir / fmt::format(".{}.files.lock", name));
+}
+
+Lock lock_clone_for_git(const Store& store, std::string_view name) {
+    constexpr std::chrono::milliseconds kStep{500};
+    const fs::path file = store.paths.cache_dir / fmt::format(".{}.git.lock", name);
+    std::chrono::milliseconds left = kCloneLimit;
+    for (;; left -= kStep) {
+        auto lock = core::FileLock::where_possible(file, kStep);
+        if (lock || !lock.error().is(std::errc::timed_out) || left <= kStep ||
+            (store.stop && store.stop()))
+            return lock;
+    }
 }
 
 fs::path new_clone_dir(const StorePaths& paths, std::string_view name) {
@@ -38,7 +46,8 @@ Result<platform::Finished> clone_repo_fresh(const Store& store, const std::strin
 }
 
 Result<void> remove_clone(const StorePaths& paths, std::string_view name) {
-    const auto lock = lock_clone(paths, name, CloneUse::Files);
+    const auto lock = lock_clone_files(paths, name);
+    if (!lock) return lock.error();
     return remove_dir_if_exists(clone_dir(paths, name));
 }
 

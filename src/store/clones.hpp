@@ -9,7 +9,6 @@
 #include <optional>
 #include <string_view>
 
-#include "core/files.hpp"
 #include "store/git.hpp"
 
 namespace ravo::store {
@@ -17,9 +16,9 @@ namespace ravo::store {
 // `name` is the id of a repository, or another single segment (paths.hpp).
 std::filesystem::path clone_dir(const StorePaths& paths, std::string_view name);
 
-enum class CloneUse { Git, Files };
-std::optional<core::FileLock> lock_clone(const StorePaths& paths, std::string_view name,
-                                         CloneUse use);
+Lock lock_clone_files(const StorePaths& paths, std::string_view name);
+// Waits as long as git may take for somebody else.
+Lock lock_clone_for_git(const Store& store, std::string_view name);
 
 // A clone that nobody uses yet, to be swapped in when it is complete.
 std::filesystem::path new_clone_dir(const StorePaths& paths, std::string_view name);

@@ -125,6 +125,7 @@ Result<void> install_found(const Store& store, const std::vector<FoundSkill>& fo
                            const fs::path& clone, const ParsedGitRepo& address,
                            GitSkillInstallResult& result) {
     const auto lock = lock_library(store.paths);
+    if (!lock) return lock.error();
     const fs::path stage = store.paths.skills_dir / ".ravo-import";
     const CloneBorder border(clone);
     Records records;
@@ -176,7 +177,8 @@ Result<GitSkillInstallResult> install_from_git_url(const Store& store, std::stri
     if (auto made = store.paths.ensure_dirs(); !made) return made.error();
     const std::string name =
         fmt::format("ravo-import-{}-{}", sanitised(address->owner), sanitised(address->repo));
-    const auto lock = lock_clone(store.paths, name, CloneUse::Git);
+    const auto lock = lock_clone_for_git(store, name);
+    if (!lock) return lock.error();
     const fs::path clone = clone_dir(store.paths, name);
     struct Removed {
         const fs::path& folder;

@@ -110,6 +110,7 @@ Result<std::size_t> for_each_mount(const Store& store, const Texts& skill_ids,
     };
     std::size_t count = 0;
     const auto lock = lock_library(store.paths);
+    if (!lock) return lock.error();
     for (const auto& given : skill_ids) {
         const auto id = validate_single_segment(given, "技能 ID");
         if (!id) return id.error();
@@ -175,6 +176,7 @@ Result<LocalSkillView> create_local_skill(const Store& store, std::string_view g
     if (name.empty()) return Error{"技能名称不能为空"};
     const std::string slug = make_slug(name, store.clock), id = "local__" + slug;
     const auto lock = lock_library(store.paths);
+    if (!lock) return lock.error();
     const fs::path folder = store.paths.staged_skill_dir(id);
     if (is_entry(folder)) return Error{fmt::format("本地技能已存在：{}", slug)};
 

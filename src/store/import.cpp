@@ -51,6 +51,7 @@ Result<LocalSkillView> import_skill_to_library(const Store& store, std::string_v
     const std::string id = "imported__" + make_slug(name, store.clock);
 
     const auto lock = lock_library(store.paths);
+    if (!lock) return lock.error();
     StagedMeta staged = load_staged_meta(store.paths);
     if (auto checked = check_new(staged, id, name); !checked) return checked.error();
     const fs::path copy = store.paths.staged_skill_dir(id);

@@ -31,7 +31,8 @@ Result<SkillCatalogItem> copy_from_clone(const Store& store, const std::string& 
     if (!found) return Error{fmt::format("未找到技能：{}", id)};
     SkillCatalogItem item = *found;
 
-    const auto clone = lock_clone(store.paths, item.repo_id, CloneUse::Files);
+    const auto clone = lock_clone_files(store.paths, item.repo_id);
+    if (!clone) return clone.error();
     const fs::path root = clone_dir(store.paths, item.repo_id);
     const CloneBorder border(root);
     const auto source = border.resolve(root / item.relative_path);
@@ -39,6 +40,7 @@ Result<SkillCatalogItem> copy_from_clone(const Store& store, const std::string& 
         return Error{"技能源目录不存在，请先刷新仓库"};
 
     const auto library = lock_library(store.paths);
+    if (!library) return library.error();
     const fs::path folder = store.paths.staged_skill_dir(id);
     if (auto copied = replace_dir(*source, folder, &border); !copied) return copied.error();
     const auto meta = parse_skill_meta(*source / "SKILL.md");
@@ -66,6 +68,7 @@ Result<void> unmount(const Store& store, const std::string& id, MountTarget targ
 // The record goes last: until then the user can try again.
 Result<void> remove_skill(const Store& store, const std::string& id) {
     const auto lock = lock_library(store.paths);
+    if (!lock) return lock.error();
     if (const auto unmounted = unmount(store, id, MountTarget::Both); !unmounted)
         core::log::warning(
             "unmount during uninstall failed",
@@ -115,6 +118,7 @@ Result<SkillCatalogItem> mount_skill(const Store& store, std::string_view skill_
     const auto id = validate_single_segment(skill_id, "技能 ID");
     if (!id) return id.error();
     const auto lock = lock_library(store.paths);
+    if (!lock) return lock.error();
     const StagedMeta staged = load_staged_meta(store.paths);
     const auto found = staged.skills.find(*id);
     if (found == staged.skills.end()) return Error{fmt::format("技能未安装到暂存区：{}", *id)};
@@ -132,6 +136,7 @@ Result<void> unmount_skill(const Store& store, std::string_view skill_id, MountT
     const auto id = validate_single_segment(skill_id, "技能 ID");
     if (!id) return id.error();
     const auto lock = lock_library(store.paths);
+    if (!lock) return lock.error();
     return unmount(store, *id, target);
 }
 

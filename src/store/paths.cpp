@@ -24,11 +24,8 @@ core::Result<void> StorePaths::ensure_dirs() const {
     return core::make_directories(cache_dir);
 }
 
-std::optional<core::FileLock> lock_library(const StorePaths& paths) {
-    if (!core::make_directories(paths.root)) return std::nullopt;
-    auto lock = core::FileLock::acquire(paths.root / ".library.lock");
-    if (!lock) return std::nullopt;
-    return std::move(*lock);
+Lock lock_library(const StorePaths& paths) {
+    return core::FileLock::where_possible(paths.root / ".library.lock");
 }
 
 core::Result<std::string> validate_single_segment(std::string_view name, std::string_view label) {

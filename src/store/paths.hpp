@@ -43,9 +43,13 @@ struct Store {
     StorePaths paths{config_dir};
 };
 
+// Empty where there can be no lock; one goes on without it. An error means that another program has
+// not given it back.
+using Lock = core::Result<std::optional<core::FileLock>>;
+
 // Held by whoever changes the library, the folders of agents or the records of either. Never while
-// git runs. Where there can be no lock, one goes on without it.
-std::optional<core::FileLock> lock_library(const StorePaths& paths);
+// git runs.
+Lock lock_library(const StorePaths& paths);
 
 // Names become parts of paths. Answers the name when it can only be one; `label` says in the
 // complaint what it is the name of.

@@ -36,10 +36,20 @@ Result<bool> update_clone(const Store& store, const std::string& id, const std::
         kCloneLimit);
     if (!fetched) return core::wrap("无法执行 git fetch", fetched.error());
     if (!fetched->succeeded()) return false;
-    const auto lock = lock_clone(store.paths, id, CloneUse::Files);
+    const auto lock = lock_clone_files(store.paths, id);
+    if (!lock) return lock.error();
     const auto reset = run_git(store, {"-C", folder, "reset", "--hard", "FETCH_HEAD"}, kCloneLimit);
     if (!reset) return core::wrap("无法执行 git reset", reset.error());
     return reset->succeeded();
+}
+
+Result<void> put_in_place(const Store& store, const std::string& id, const fs::path& made) {
+    const auto lock = lock_clone_files(store.paths, id);
+    if (!lock) return lock.error();
+    const auto repos = load_repos(store);
+    // It may have been removed from the list, which takes its clone away, in all these minutes.
+    if (repos && !core::find_by_id(*repos, id)) return unknown_repo(id);
+    return swap_in(made, clone_dir(store.paths, id));
 }
 
 Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std::string& branch) {
@@ -54,15 +64,7 @@ Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std:
     if (!cloned->succeeded())
         return Error{"git 同步失败：" + place(repo.label(), branch) + because(*cloned)};
 
-    Result<void> done;
-    {
-        const auto lock = lock_clone(store.paths, repo.id, CloneUse::Files);
-        const auto repos = load_repos(store);
-        // It may have been removed from the list, which takes its clone away, in all these minutes.
-        done = repos && !core::find_by_id(*repos, repo.id)
-                   ? unknown_repo(repo.id)
-                   : swap_in(made, clone_dir(store.paths, repo.id));
-    }
+    const auto done = put_in_place(store, repo.id, made);
     const auto removed = remove_dir_if_exists(made);
     return done ? removed : done;
 }
@@ -100,7 +102,8 @@ Result<void> refresh_repo(const Store& store, SkillRepo& repo) {
     if (!branch) return branch.error();
     if (auto made = store.paths.ensure_dirs(); !made) return made;
 
-    const auto lock = lock_clone(store.paths, repo.id, CloneUse::Git);
+    const auto lock = lock_clone_for_git(store, repo.id);
+    if (!lock) return lock.error();
     const auto updated = update_clone(store, repo.id, *branch);
     if (!updated) return updated.error();
     if (!*updated)

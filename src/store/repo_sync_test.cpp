@@ -1,6 +1,9 @@
 #include "store/repo_sync.hpp"
 
+#include <thread>
+
 #include "core/by_id.hpp"
+#include "store/clones.hpp"
 #include "store/settings.hpp"
 #include "store/testing.hpp"
 
@@ -81,6 +84,24 @@ TEST_F(RepoSyncTest, WhatChangesMeanwhileStaysChanged) {
     EXPECT_EQ(refresh_repo_by_id(store, "o-r").error().message, "未找到仓库：o-r");
     EXPECT_EQ(core::read_text(store.paths.repos_file), core::read_text(home / "later.toml"));
     EXPECT_FALSE(fs::exists(store.paths.cache_dir / "o-r"));
+}
+
+TEST_F(RepoSyncTest, WhoeverComesSecondWaitsForTheFirst) {
+    publish("o/r", {{"a/SKILL.md", "skill"}});
+    load_repos(store).value();
+    // A clone that is at work notices when another one begins.
+    const std::string at_work = (home / "at-work").string();
+    wrap_git(
+        "[ \"$3\" = clone ] || exec /usr/bin/git \"$@\"\n"
+        "mkdir " +
+        at_work + " || exit 1\nsleep 0.2\nrmdir " + at_work);
+    std::thread other([&] { EXPECT_TRUE(refresh_repo_by_id(store, "o-r")); });
+    EXPECT_TRUE(refresh_repo_by_id(store, "o-r"));
+    other.join();
+
+    store.stop = [] { return true; };
+    const auto git = lock_clone_for_git(store, "o-r").value();
+    EXPECT_FALSE(lock_clone_for_git(store, "o-r")) << "not without a lock";
 }
 
 TEST_F(RepoSyncTest, NothingInTheListReachesGitOrTheDiskUnchecked) {

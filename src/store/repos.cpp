@@ -176,7 +176,8 @@ Result<SkillRepos> edit_repos(const Store& store,
                               const std::function<Result<void>(SkillRepos&)>& change) {
     if (auto made = store.paths.ensure_dirs(); !made) return made.error();
     const auto& file = store.paths.repos_file;
-    const auto lock = core::FileLock::acquire(store.paths.root / ".repos.toml.lock");
+    const auto lock = core::FileLock::where_possible(store.paths.root / ".repos.toml.lock");
+    if (!lock) return lock.error();
 
     auto repos = read_repos(file);
     if (!repos) {
