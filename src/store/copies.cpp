@@ -6,6 +6,7 @@
 
 #include "core/store.hpp"
 #include "store/folders.hpp"
+#include "store/keeping.hpp"
 
 namespace ravo::store {
 namespace {
@@ -137,13 +138,17 @@ Result<void> MountedCopies::fill(const fs::path& place) {
     const State state = state_of(path, copy);
     const bool gives_way = state == State::Foreign && !copy.earlier;
     if (gives_way)
-        copy.earlier = name_for_keeping(path);
+        copy.earlier = name_for_keeping(store_, path);
     else if (state == State::Foreign || state == State::Changed)
-        if (auto kept = keep_copy(path); !kept) return failed(kept.error());
+        if (auto kept = keep_copy(store_, path); !kept) return failed(kept.error());
     copy.states.push_back(fingerprint(made));
     if (auto saved = save(); !saved) return failed(saved.error());
     if (auto swapped = swap_in(made, path); !swapped) return failed(swapped.error());
 
+    if (gives_way)
+        core::log::info("folder gives way to a skill until that goes",
+                        {{"path", path.string()},
+                         {"kept", (store_.paths.replaced_dir / *copy.earlier).string()}});
     // The skill is in place. What fails now is made good by the next operation.
     const auto settled = gives_way ? settle(copy) : clear(made);
     if (!settled)
@@ -167,7 +172,7 @@ Result<void> MountedCopies::give_back(MountedCopy& copy) const {
         return {};
     }
     if (state == State::Changed)
-        if (auto kept = keep_copy(path); !kept) return kept;
+        if (auto kept = keep_copy(store_, path); !kept) return kept;
     Result<void> moved;
     if (copy.earlier) {
         moved = move_entry(earlier, made);
@@ -197,25 +202,6 @@ Result<void> MountedCopies::settle(MountedCopy& copy) const {
     }
     if (auto ready = core::make_directories(store_.paths.replaced_dir); !ready) return ready;
     return move_entry(earlier, kept);
-}
-
-Result<void> MountedCopies::keep_copy(const fs::path& path) const {
-    if (auto made = core::make_directories(store_.paths.replaced_dir); !made) return made;
-    const fs::path kept = store_.paths.replaced_dir / name_for_keeping(path);
-    std::error_code error;
-    fs::copy(path, kept, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
-    if (error) return core::system_error(error.value());
-    core::log::warning("changes in a mounted skill kept",
-                       {{"path", path.string()}, {"copy", kept.string()}});
-    return {};
-}
-
-std::string MountedCopies::name_for_keeping(const fs::path& path) const {
-    auto number = core::unix_milliseconds(store_.clock.utc());
-    std::string name;
-    do name = fmt::format("{}-{}", path.filename().string(), number++);
-    while (is_entry(store_.paths.replaced_dir / name));
-    return name;
 }
 
 Result<void> MountedCopies::save() const {

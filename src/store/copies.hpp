@@ -67,8 +67,6 @@ private:
     MountedCopy* find(const std::filesystem::path& path);
     core::Result<void> give_back(MountedCopy& copy) const;
     core::Result<void> settle(MountedCopy& copy) const;
-    core::Result<void> keep_copy(const std::filesystem::path& path) const;
-    std::string name_for_keeping(const std::filesystem::path& path) const;
     core::Result<void> save() const;
 
     const Store& store_;

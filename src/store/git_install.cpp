@@ -9,6 +9,7 @@
 #include "core/text.hpp"
 #include "store/clones.hpp"
 #include "store/folders.hpp"
+#include "store/keeping.hpp"
 #include "store/records.hpp"
 #include "store/repo_sync.hpp"
 #include "store/settings.hpp"
@@ -111,13 +112,16 @@ Result<void> take_in(const Store& store, const fs::path& stage, const Records& r
     StagedMeta staged = load_staged_meta(store.paths);
     Result<void> done;
     for (const auto& [id, record] : records) {
-        done = swap_in(stage / id, store.paths.staged_skill_dir(id));
+        done = keep_changed_skill(store, id);
+        if (done) done = swap_in(stage / id, store.paths.staged_skill_dir(id));
         if (!done) break;
         swapped.emplace_back(id);
         staged.skills.insert_or_assign(id, record);
     }
     if (done) done = save_staged_meta(store.paths, staged);
     if (!done) put_back();
+    if (done)
+        for (const auto& [id, record] : records) note_installed(store, id);
     return done;
 }
 

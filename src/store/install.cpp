@@ -8,6 +8,7 @@
 #include "core/log.hpp"
 #include "store/clones.hpp"
 #include "store/folders.hpp"
+#include "store/keeping.hpp"
 #include "store/mounts.hpp"
 #include "store/skill_meta.hpp"
 #include "takeover/agent_adapters.hpp"
@@ -42,7 +43,9 @@ Result<SkillCatalogItem> copy_from_clone(const Store& store, const std::string& 
     const auto library = lock_library(store.paths);
     if (!library) return library.error();
     const fs::path folder = store.paths.staged_skill_dir(id);
+    if (auto kept = keep_changed_skill(store, id); !kept) return kept.error();
     if (auto copied = replace_dir(*source, folder, &border); !copied) return copied.error();
+    note_installed(store, id);
     const auto meta = parse_skill_meta(*source / "SKILL.md");
     StagedMeta staged = load_staged_meta(store.paths);
     staged.skills.insert_or_assign(

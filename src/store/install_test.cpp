@@ -111,6 +111,20 @@ TEST_F(InstallTest, WhatSomebodyDidToACopyIsNotLost) {
     EXPECT_EQ(core::read_text(copy / "SKILL.md"), "now a skill of mine");
 }
 
+TEST_F(InstallTest, WhatTheUserDidToAnInstalledSkillIsNotLost) {
+    installed(pdf);
+    offer("pdf", skill("newer"));
+    installed(pdf);
+    EXPECT_THAT(names_in(store.paths.replaced_dir), IsEmpty());
+
+    core::write_text(store.paths.staged_skill_dir(pdf) / "SKILL.md", "written better");
+    installed(pdf);
+    EXPECT_EQ(core::read_text(store.paths.staged_skill_dir(pdf) / "SKILL.md"), skill("newer"));
+    const auto kept = names_in(store.paths.replaced_dir);
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(core::read_text(store.paths.replaced_dir / kept[0] / "SKILL.md"), "written better");
+}
+
 TEST_F(InstallTest, SkillsOfOneNameStandSideBySide) {
     const std::string theirs = installed("o-r__pdf");
     installed(pdf);

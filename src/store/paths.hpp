@@ -23,7 +23,7 @@ struct StorePaths {
     std::filesystem::path root;
     std::filesystem::path skills_dir;     // the library: a folder a skill, named by its id
     std::filesystem::path cache_dir;      // clones, named by the id of their repository
-    std::filesystem::path replaced_dir;   // what gave way to skills in the folders of agents
+    std::filesystem::path replaced_dir;   // what had to give way to skills
     std::filesystem::path repos_file;     // repos.hpp
     std::filesystem::path settings_file;  // settings.hpp
     std::filesystem::path staged_file;    // records.hpp

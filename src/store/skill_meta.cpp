@@ -132,8 +132,12 @@ std::vector<std::string> suggestions_for(const SkillMeta& meta, bool has_front_m
 }  // namespace
 
 core::Result<SkillMeta> parse_skill_meta(const std::filesystem::path& skill_md) {
-    const auto text = core::read_file(skill_md);
+    constexpr std::uintmax_t kLargest = 4 << 20;  // agents read it whole, too
     const std::string failure = fmt::format("无法读取 {}", skill_md.string());
+    std::error_code error;
+    if (const auto size = std::filesystem::file_size(skill_md, error); !error && size > kLargest)
+        return core::Error{failure, "too large"};
+    const auto text = core::read_file(skill_md);
     if (!text) return core::wrap(failure, text.error());
     if (!core::is_utf8(*text)) return core::Error{failure, "not UTF-8"};
 

@@ -63,7 +63,9 @@ TEST_F(SkillMetaTest, AuthorsGetHints) {
                     .suggestions,
                 IsEmpty());
     core::write_text(home / "SKILL.md", "\xff");
-    for (const auto& file : {home / "SKILL.md", home / "missing"})
+    core::write_text(home / "large", "");
+    std::filesystem::resize_file(home / "large", 1ull << 40);
+    for (const auto& file : {home / "SKILL.md", home / "missing", home / "large"})
         EXPECT_EQ(parse_skill_meta(file).error().message, "无法读取 " + file.string());
 }
 
