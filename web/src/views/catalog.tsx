@@ -76,6 +76,7 @@ export function Catalog() {
 
 function Skill({ skill }: { skill: SkillCatalogItem }) {
     const install = async () => {
+        if (skill.staged) await invoke("store_refresh_repo", { repoId: skill.repo_id });
         await invoke("store_install_skill", { skillId: skill.id });
         await everywhere(skill.id, true);
         const next = skill.staged ? "是最新的了" : "装好了，去「本地技能」里挂给 Agent";
@@ -90,7 +91,9 @@ function Skill({ skill }: { skill: SkillCatalogItem }) {
             </span>
             <small>{skill.repo_label}</small>
             {skill.staged && <Badge word="已装" kind="good" />}
-            <Button act={install}>{skill.staged ? "更新" : "装上"}</Button>
+            <Button busyText={skill.staged ? "正在更新…" : "正在装…"} act={install}>
+                {skill.staged ? "更新" : "装上"}
+            </Button>
         </li>
     );
 }
