@@ -1,0 +1,66 @@
+// What becomes of a skill: found, given to agents, brought up to date and taken away again.
+
+import assert from 'node:assert/strict';
+import { execFileSync } from 'node:child_process';
+import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { freePort, makeHome, open, start } from './program.js';
+
+test('a skill from a repository that changes', async (t) => {
+    const home = await makeHome({ '.claude/skills/pdf/SKILL.md': 'mine' });
+    const repository = join(home, 'github/anthropics/skills');
+    await writeFile(
+        join(home, '.gitconfig'),
+        `[url "file://${home}/github/"]\n\tinsteadOf = https://github.com/\n` +
+            '[user]\n\tname = t\n\temail = t@example.com\n',
+    );
+    const git = (...words) =>
+        execFileSync('git', words, { cwd: repository, env: { HOME: home, PATH: '/usr/bin:/bin' } });
+    const publish = async (words) => {
+        await writeFile(join(repository, 'pdf/SKILL.md'), `---\nname: pdf\n---\n${words}`);
+        git('add', '-A');
+        git('commit', '-qm', '.');
+    };
+    await mkdir(join(repository, 'pdf'), { recursive: true });
+    git('init', '-qb', 'main');
+    await publish('first');
+
+    const port = await freePort();
+    await start(t, home, 'ravo-cli', ['serve', '--webui', '--webui-port', port], /listening/);
+    const page = await open(t, `http://127.0.0.1:${port}`);
+    const button = (name) => page.getByRole('button', { name, exact: true });
+    const link = (name) => page.getByRole('link', { name, exact: true });
+    const atClaude = () => readFile(join(home, '.claude/skills/pdf/SKILL.md'), 'utf8');
+    const config = await readFile(join(home, 'ravo/config.toml'), 'utf8');
+    await page.getByLabel('访问密钥').fill(config.match(/gateway_client_api_key = "(.*)"/)[1]);
+    await button('登录').click();
+
+    await link('技能').click();
+    await link('发现技能').click();
+    await button('装上').click();
+    await page.getByText('pdf 装好了').waitFor();
+    await link('本地技能').click();
+    // An agent that has no skills yet can have this one, too.
+    for (const agent of ['Claude Code', 'Codex'])
+        await Promise.all([
+            page.waitForResponse((answer) =>
+                answer.request().postData()?.includes('"store_mount_skills"'),
+            ),
+            page.getByRole('checkbox', { name: `pdf 挂载到 ${agent}` }).check(),
+        ]);
+    assert.match(await atClaude(), /first$/);
+
+    await publish('second');
+    await link('发现技能').click();
+    await button('更新').click();
+    await page.getByText('pdf 是最新的了').waitFor();
+    assert.match(await atClaude(), /second$/);
+
+    await link('本地技能').click();
+    await link('pdf').click();
+    await button('删除').click();
+    await button('删除').last().click();
+    await page.getByText('还没有技能').waitFor();
+    assert.equal(await atClaude(), 'mine');
+});
