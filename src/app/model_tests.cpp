@@ -1,5 +1,6 @@
 #include "app/model_tests.hpp"
 
+#include "app/providers.hpp"
 #include "core/by_id.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
@@ -23,7 +24,7 @@ std::uint64_t ms_since(core::SteadyTime start) {
 Result<void> check_draft(const ListModelsInput& draft) {
     if (trim(draft.api_key).empty()) return Error{"请先填写 API Key"};
     if (trim(draft.base_url).empty()) return Error{"请先填写 Base URL"};
-    return {};
+    return check_base_url(trim(draft.base_url));
 }
 
 std::string resolved_address(const ListModelsInput& draft) {

@@ -71,7 +71,9 @@ TEST_F(Models, ADraftIsTriedAsItStandsInTheForm) {
     draft.api_key = " typed ";
     EXPECT_EQ(test(""), "请先填写 Base URL");
     EXPECT_EQ(failure_of(list()), "请先填写 Base URL");
-    draft.base_url = upstream.url("/v1/");
+    draft.base_url = "x.example/v1";
+    EXPECT_EQ(failure_of(list()), "Base URL 必须以 http:// 或 https:// 开头");
+    draft.base_url = upstream.url("/v1/ ");
     EXPECT_EQ(test(" "), "请先填写 Model Name");
     EXPECT_EQ(test(" n "), "我在");
     EXPECT_EQ(model_of(upstream.requests()[0]), "n");

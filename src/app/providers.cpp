@@ -18,8 +18,7 @@ Result<void> validate_provider_input(const ProviderInput& input) {
     for (const auto& text : {input.name, input.provider, input.base_url, input.model_name})
         if (trim(text).empty()) return Error{"模型名称、服务商、Base URL 和 Model Name 不能为空"};
     if (!input.id && trim(input.api_key).empty()) return Error{"新增模型配置必须填写 API Key"};
-    if (!input.base_url.starts_with("http://") && !input.base_url.starts_with("https://"))
-        return Error{"Base URL 必须以 http:// 或 https:// 开头"};
+    if (auto sound = check_base_url(input.base_url); !sound) return sound;
     constexpr std::uint32_t kMostRetries = 5;
     const bool sound =
         input.tool_text_retry_extra >= 1 && input.tool_text_retry_extra <= kMostRetries;
@@ -109,6 +108,11 @@ net::Task<Result<ProviderViews>> edit_providers(AppRuntime& runtime, Change chan
 }
 
 }  // namespace
+
+Result<void> check_base_url(std::string_view typed) {
+    if (typed.starts_with("http://") || typed.starts_with("https://")) return {};
+    return Error{"Base URL 必须以 http:// 或 https:// 开头"};
+}
 
 ProviderViews list_providers(AppRuntime& runtime) {
     return views(*runtime.config_store->config());

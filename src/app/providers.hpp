@@ -13,6 +13,9 @@ namespace ravo::app {
 
 using ProviderViews = std::vector<settings::ProviderView>;
 
+// Refuses what is no web address.
+core::Result<void> check_base_url(std::string_view typed);
+
 // Whoever changes a provider is told what there is afterwards.
 ProviderViews list_providers(AppRuntime& runtime);
 net::Task<core::Result<ProviderViews>> save_provider(AppRuntime& runtime,
