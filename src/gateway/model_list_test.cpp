@@ -28,6 +28,11 @@ TEST_F(ModelList, IsSortedAndSkipsWhatHasNoName) {
     const auto asked = upstream.requests().at(0);
     EXPECT_EQ(asked.method + " " + asked.path, "GET /v1/models");
     EXPECT_EQ(asked.headers.get("authorization"), "Bearer sk-secret-1");
+
+    std::string endless = R"({"data":[{"id":"a"})";
+    for (int i = 0; i < 20'000; ++i) endless += R"(,{"id":"a"})";
+    upstream.answers({{.body = endless + "]}"}});
+    EXPECT_EQ(list(upstream.url()).value().size(), 10'000u);
 }
 
 TEST_F(ModelList, KnowsTheKeyHeaderOfMessages) {

@@ -2,19 +2,26 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <set>
 
 namespace ravo::policy {
 namespace {
 
-ModelEntry& find_or_add(std::vector<ModelEntry>& entries, std::string_view provider_id,
-                        std::string_view model_name) {
-    if (const auto* known = find_model(entries, provider_id, model_name))
-        return entries[known - entries.data()];
+ModelEntry& add(std::vector<ModelEntry>& entries, std::string_view provider_id,
+                std::string_view model_name) {
     ModelEntry& added = entries.emplace_back();
     added.id = std::string(provider_id) + "::" + std::string(model_name);
     added.provider_id = provider_id;
     added.model_name = model_name;
     return added;
+}
+
+ModelEntry& find_or_add(std::vector<ModelEntry>& entries, std::string_view provider_id,
+                        std::string_view model_name) {
+    if (const auto* known = find_model(entries, provider_id, model_name))
+        return entries[known - entries.data()];
+    return add(entries, provider_id, model_name);
 }
 
 }  // namespace
@@ -30,17 +37,22 @@ const ModelEntry* find_model(const std::vector<ModelEntry>& entries, std::string
 void merge_entries(ModelRegistryFile& registry, std::string_view provider_id,
                    const std::vector<std::string>& model_names) {
     registry.version = 1;
-    for (const auto& name : model_names) find_or_add(registry.entries, provider_id, name);
+    std::set<std::string> known;
+    for (const auto& entry : registry.entries)
+        if (entry.provider_id == provider_id) known.insert(entry.model_name);
+    for (const auto& name : model_names)
+        if (known.insert(name).second) add(registry.entries, provider_id, name);
 }
 
 std::vector<ModelEntry> entries_for_provider(const ModelRegistryFile& registry,
                                              std::string_view provider_id,
                                              const std::vector<std::string>& model_names) {
+    std::map<std::string_view, const ModelEntry*> left;
+    for (const auto& entry : registry.entries)
+        if (entry.provider_id == provider_id) left.emplace(entry.model_name, &entry);
     std::vector<ModelEntry> found;
     for (const auto& name : model_names)
-        if (const auto* entry = find_model(registry.entries, provider_id, name);
-            entry && !find_model(found, provider_id, name))
-            found.push_back(*entry);
+        if (const auto entry = left.extract(name)) found.push_back(*entry.mapped());
     return found;
 }
 
