@@ -119,7 +119,9 @@ TEST_F(FreeChannel, WhoeverBringsItBackAgreesAnew) {
 TEST_F(FreeChannel, RequestsFollowTheFastestRoute) {
     LaterClock clock;
     const auto pass = [&] { return program.wait(run_idle_cycle(runtime, clock)); };
+    edit([](AppConfig& config) { config.providers[0].status = ProviderStatus::Unavailable; });
     ASSERT_TRUE(pass());
+    EXPECT_EQ(free().status, ProviderStatus::Available);
     chat();
     EXPECT_EQ(core::parsed(fast.requests().back().body).at("model"), json::value(kFast));
 

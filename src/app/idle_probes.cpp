@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/by_id.hpp"
+#include "app/free_channel.hpp"
 #include "core/log.hpp"
 #include "free/free_models.hpp"
 
@@ -50,9 +50,10 @@ net::Task<core::Result<void>> run_idle_cycle(AppRuntime& runtime, const core::Cl
                         {action, {"reason", "no_better_route"}, current, candidate});
         co_return core::Result<void>();
     }
-    auto rotate = [probes, free_routes, id = free->id](AppConfig& newest) {
-        if (ProviderConfig* provider = core::find_by_id(newest.providers, id))
-            free_routes.apply_best_from_probes(*provider, probes);
+    auto rotate = [probes, free_routes](AppConfig& newest) {
+        record_free_probes(newest, free_routes, probes, [&](ProviderConfig& provider) {
+            free_routes.apply_best_from_probes(provider, probes);
+        });
     };
     const auto saved = co_await runtime.edit_config(std::move(rotate));
     if (!saved) co_return saved.error();
