@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "core/text.hpp"
 #include "net/testing.hpp"
 #include "ravo_cli.hpp"
 
@@ -17,6 +18,9 @@ protected:
         std::string config = core::read_text(cli.config_file);
         const auto port = config.find("port = 8787");
         config.replace(port, 11, "port = " + std::to_string(net::ClosedPort().port()));
+        // On the usual ports there may be a gateway of whoever runs this.
+        config = core::replace_all(std::move(config), "port_fallback_enabled = true",
+                                   "port_fallback_enabled = false");
         core::write_text(cli.config_file, config);
     }
     void says(std::string_view text) {

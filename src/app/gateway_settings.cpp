@@ -61,7 +61,8 @@ struct Access {
     bool operator==(const Access&) const = default;
 };
 
-// A gateway in another process reads its address only when it starts.
+// Gateways in other processes follow when they look at the settings next. Started again, they are
+// where the user expects them as soon as he hears that it is done.
 net::Task<Result<void>> restart_others(AppRuntime& runtime) {
     auto restart = [&runtime]() -> Result<bool> {
         if (!stop_detached(runtime.config_dir())) return false;

@@ -22,16 +22,12 @@ Result<void> store(AppRuntime& runtime, T AppConfig::*setting, T value) {
     return {};
 }
 
-// Programs without a console only store its settings.
-Result<void> run_console(AppRuntime& runtime, bool enabled, std::uint16_t port) {
-    if (!runtime.console) return {};
-    if (!enabled) {
-        runtime.console->stop();
-        return {};
-    }
-    const auto address = runtime.console->start(port);
-    if (!address) return address.error();
-    return {};
+// Answers where it listens. Programs without a console only store its settings.
+Result<std::string> run_console(AppRuntime& runtime, bool enabled, std::uint16_t port) {
+    if (!runtime.console) return std::string();
+    if (enabled) return runtime.console->start(port);
+    runtime.console->stop();
+    return std::string();
 }
 
 }  // namespace
@@ -61,7 +57,7 @@ Result<void> open_config_dir(AppRuntime& runtime) {
     return platform::open_path(runtime.config_dir(), runtime.environment());
 }
 
-Result<void> follow_console_settings(AppRuntime& runtime) {
+Result<std::string> follow_console_settings(AppRuntime& runtime) {
     const auto config = runtime.config_store->config();
     const std::uint16_t port = config->webui_port;
     return run_console(runtime, config->webui_enabled && port != 0, port);
@@ -86,6 +82,8 @@ Result<WebUiSettingsView> set_webui_settings(AppRuntime& runtime, WebUiSettingsI
         return Error{fmt::format("WebUI 端口 {} 与网关端口冲突，请更换", input.port)};
     if (const auto running = run_console(runtime, input.enabled, input.port); !running)
         return Error{"WebUI 启动失败：" + running.error().message};
+    else if (!running->empty())
+        core::log::info("WebUI 已即时启用", {{"addr", *running}});
     const auto saved = runtime.config_store->edit_config([&](AppConfig& config) {
         config.webui_enabled = input.enabled;
         config.webui_port = input.port;
@@ -99,13 +97,16 @@ Result<WebUiSettingsView> set_webui_settings(AppRuntime& runtime, WebUiSettingsI
 
 net::Task<Result<AppConfig>> update_gateway_and_console(AppRuntime& runtime,
                                                         core::Changes<GatewaySettings> changes) {
+    const bool was_shared = runtime.config_store->config()->allow_lan_access;
     const auto updated = co_await update_gateway_settings(runtime, std::move(changes));
-    if (!updated) co_return updated.error();
+    if (!updated || updated->allow_lan_access == was_shared) co_return updated;
     const auto moved =
         co_await net::run_blocking([&runtime] { return follow_console_settings(runtime); });
     if (!moved)
         core::log::warning("局域网开关切换后重启 WebUI 失败", {{"error", moved.error().chain()}});
-    co_return *updated;
+    else if (!moved->empty())
+        core::log::info("WebUI 已按新的局域网设置重启", {{"addr", *moved}});
+    co_return updated;
 }
 
 }  // namespace ravo::app

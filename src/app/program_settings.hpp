@@ -52,8 +52,9 @@ struct WebUiSettingsView {
     };
 };
 
-// Starts or stops the console, as the settings say: for the start of the program.
-core::Result<void> follow_console_settings(AppRuntime& runtime);
+// Starts, moves or stops the console, as the settings say. Answers where it listens: empty when it
+// doesn't.
+core::Result<std::string> follow_console_settings(AppRuntime& runtime);
 
 WebUiSettingsView get_webui_settings(AppRuntime& runtime);
 // The console follows at once.

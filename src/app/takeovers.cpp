@@ -1,8 +1,5 @@
 #include "app/takeovers.hpp"
 
-#include <condition_variable>
-#include <mutex>
-
 #include "app/gateway_control.hpp"
 #include "core/text.hpp"
 #include "gateway/health.hpp"
@@ -10,7 +7,6 @@
 namespace ravo::app {
 namespace {
 
-using namespace std::chrono_literals;
 using settings::AppConfig, core::Result;
 using takeover::ClientsEnvStatus, takeover::Situation, takeover::TakeoverProfileView;
 
@@ -123,24 +119,6 @@ net::Task<Result<ClientsEnvStatus>> set_auto_takeover(AppRuntime& runtime, bool 
     const auto remembered = co_await net::run_blocking(std::move(remember));
     if (!remembered) co_return remembered.error();
     co_return installed;
-}
-
-std::jthread keep_agents_following(AppRuntime& runtime, std::chrono::milliseconds every) {
-    return std::jthread([&runtime, every](const std::stop_token& ended) {
-        std::mutex mutex;
-        std::condition_variable_any wake;
-        std::unique_lock lock(mutex);
-        settings::ConfigSnapshot told;
-        auto retry = core::SteadyTime::max();
-        do {
-            const auto config = runtime.config_store->config();
-            const auto now = core::Clock::system().steady();
-            if (config == told && now < retry) continue;
-            told = config;
-            const auto follow = runtime.wait(runtime.sync_client_endpoints_to_listen_port());
-            retry = follow ? core::SteadyTime::max() : now + 5min;
-        } while (!wake.wait_for(lock, ended, every, [&] { return ended.stop_requested(); }));
-    });
 }
 
 net::Task<Result<void>> clear_takeover_writes(AppRuntime& runtime) {

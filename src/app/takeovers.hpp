@@ -40,12 +40,6 @@ net::Task<takeover::ClientsEnvStatus> clients_env_status_live(AppRuntime& runtim
 net::Task<core::Result<takeover::ClientsEnvStatus>> set_auto_takeover(AppRuntime& runtime,
                                                                       bool enabled);
 
-// For a program that serves: agents get its address and key now and, for as long as the result
-// lives, whenever the settings change, whoever changes them. Those whose files could not be written
-// are tried again.
-[[nodiscard]] std::jthread keep_agents_following(
-    AppRuntime& runtime, std::chrono::milliseconds every = std::chrono::seconds(2));
-
 // For the end of a program: gives everything back and leaves the record as it is, so that the next
 // start takes over again.
 net::Task<core::Result<void>> clear_takeover_writes(AppRuntime& runtime);

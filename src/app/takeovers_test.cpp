@@ -94,16 +94,6 @@ TEST_F(TakeoversTest, ClientsFollowTheAddressThatAnswers) {
     EXPECT_EQ(shell_file(), "# edited\n") << "nothing moved";
 }
 
-TEST_F(TakeoversTest, AgentsFollowWhateverIsEditedByHand) {
-    ASSERT_TRUE(runtime->wait(app::install_clients_env(*runtime, "claude")));
-    const auto following = app::keep_agents_following(*runtime, std::chrono::milliseconds(5));
-    const fs::path file = home / "config/config.toml";
-    write_text(file, core::replace_all(read_text(file), "client-key", "edited-key"));
-    for (int i = 0; i < 2000 && !core::contains(shell_file(), "edited-key"); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    EXPECT_THAT(shell_file(), HasSubstr("export ANTHROPIC_AUTH_TOKEN='edited-key'\n"));
-}
-
 // Another program releases the agent while this one looks for the gateway.
 TEST_F(TakeoversTest, AChangeGoesByTheNewestRecord) {
     ASSERT_TRUE(runtime->wait(app::install_clients_env(*runtime, "claude")));

@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 
 #include "app/gateway_settings.hpp"
-#include "app/takeovers.hpp"
+#include "app/settings_follower.hpp"
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
 #include "platform/lan.hpp"
@@ -73,7 +73,7 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     const auto address = (*runtime)->gateway().start();
     if (!address) return address.error();
     print("RAVO gateway listening on {}", *address);
-    const auto following = app::keep_agents_following(**runtime);
+    const auto following = app::keep_following_settings(**runtime);
 
     std::optional<webui::Console> console;
     if (arguments.webui) {

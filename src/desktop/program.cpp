@@ -7,8 +7,8 @@
 #include <cstdlib>
 #include <thread>
 
+#include "app/settings_follower.hpp"
 #include "app/start_up.hpp"
-#include "app/takeovers.hpp"
 #include "core/log.hpp"
 #include "desktop/gtk_shell.hpp"
 #include "desktop/main_thread.hpp"
@@ -48,9 +48,9 @@ public:
           shell_(runtime, [this] { quit(); }),
           context_{runtime, shell_},
           tray_(context_),
-          console_(std::make_unique<webui::Console>(context_)),
-          following_(app::keep_agents_following(runtime)) {
+          console_(std::make_unique<webui::Console>(context_)) {
         runtime.console = console_.get();
+        following_ = app::keep_following_settings(runtime);
         PageWindow& window = shell_.create(Window::Main);
         GtkWindow* main = window.window();
         GdkGeometry limits{};
@@ -73,9 +73,9 @@ public:
 
     // What works on the runtime ends before it does.
     void leave_runtime() {
+        following_ = {};
         runtime_.console = nullptr;
         console_.reset();
-        following_ = {};
     }
 
     // Cleans up for a while, then ends the main loop.

@@ -16,14 +16,12 @@ using commands::Context;
 namespace log = core::log;
 
 void start_console(app::AppRuntime& runtime) {
-    const auto config = runtime.config_store->config();
-    if (!config->webui_enabled || config->webui_port == 0) return;
-    const auto started = runtime.console->start(config->webui_port);
-    if (started)
-        log::info("WebUI 已按配置启动，同网段可通过浏览器管理", {{"addr", *started}});
-    else
+    const auto started = app::follow_console_settings(runtime);
+    if (!started)
         log::warning("按配置启动 WebUI 失败，GUI 主流程不受影响",
                      {{"error", started.error().message}});
+    else if (!started->empty())
+        log::info("WebUI 已按配置启动，同网段可通过浏览器管理", {{"addr", *started}});
 }
 
 void restore_mascot(const Context& context) {

@@ -55,13 +55,17 @@ core::Result<std::string> Gateway::start() {
 
 void Gateway::stop() {
     std::lock_guard lock(listening_);
+    wanted_address_.reset();
     if (listener_) close_listener();
 }
 
 core::Result<void> Gateway::follow_settings() {
     std::lock_guard lock(listening_);
-    if (!listener_ || wanted_address_ == address_of(*state.config_store->config())) return {};
-    close_listener();
+    if (!wanted_address_) return {};
+    if (listener_) {
+        if (wanted_address_ == address_of(*state.config_store->config())) return {};
+        close_listener();
+    }
     return open_listener();
 }
 

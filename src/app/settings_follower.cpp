@@ -1,0 +1,50 @@
+#include "app/settings_follower.hpp"
+
+#include <condition_variable>
+#include <mutex>
+
+#include "app/program_settings.hpp"
+#include "core/log.hpp"
+
+namespace ravo::app {
+namespace {
+
+// Tells whether both are where they should be.
+bool move_listeners(AppRuntime& runtime) {
+    core::Result<void> gateway;
+    if (auto* const own = runtime.own_gateway()) gateway = own->follow_settings();
+    if (!gateway)
+        core::log::warning("restart gateway after bind settings change failed",
+                           {{"error", gateway.error().chain()}});
+    const auto console = follow_console_settings(runtime);
+    if (!console)
+        core::log::warning("console can't follow the settings",
+                           {{"error", console.error().chain()}});
+    return gateway && console;
+}
+
+}  // namespace
+
+std::jthread keep_following_settings(AppRuntime& runtime, std::chrono::milliseconds every) {
+    // The program has opened its listeners as these say.
+    settings::ConfigSnapshot obeyed = runtime.config_store->config();
+    return std::jthread([&runtime, every, obeyed](const std::stop_token& ended) mutable {
+        std::mutex mutex;
+        std::condition_variable_any wake;
+        std::unique_lock lock(mutex);
+        auto due = core::SteadyTime::min();
+        bool moved = true;
+        do {
+            const auto config = runtime.config_store->config();
+            const auto now = core::Clock::system().steady();
+            if (config == obeyed && now < due) continue;
+            if (config != obeyed || !moved) moved = move_listeners(runtime);
+            obeyed = config;
+            const auto told = runtime.wait(runtime.sync_client_endpoints_to_listen_port());
+            // Without a change in the settings, too: gateways of other programs come and go.
+            due = now + (moved && told ? 10 : 150) * every;
+        } while (!wake.wait_for(lock, ended, every, [&] { return ended.stop_requested(); }));
+    });
+}
+
+}  // namespace ravo::app
