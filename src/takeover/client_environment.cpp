@@ -202,7 +202,8 @@ Result<void> install_for(Situation& situation, std::string_view client) {
     const std::string name = core::ascii_lower(core::trim(client));
     const auto hand_out = [&](std::string_view agent, const Variables& variables,
                               const std::vector<std::string>& cleared) {
-        const auto set = set_user_env(situation.user, variables, cleared);
+        const auto set =
+            set_user_env(situation.user, variables, cleared, written_by_takeovers(situation));
         if (set) HandedOutValues(situation.config_dir).remember(agent, situation.config, variables);
         return set;
     };

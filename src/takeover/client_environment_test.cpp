@@ -52,7 +52,8 @@ TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
     situation.config.active_takeover_ids.clear();
     ASSERT_TRUE(uninstall_for(situation, "all"));
     EXPECT_EQ(shell_file(), original);
-    EXPECT_THAT(read_text(home / ".bashrc.ravo-backup"), HasSubstr("ANTHROPIC_API_KEY=vendor"));
+    EXPECT_EQ(read_text(home / ".bashrc.ravo-backup"),
+              original + "export ANTHROPIC_API_KEY=vendor\n");
 }
 
 TEST_F(ClientEnvironmentTest, CodexIsSetUpAndGivenBack) {
@@ -105,6 +106,7 @@ TEST_F(ClientEnvironmentTest, AChangedAddressAndKeyAreStillOurs) {
     situation.config.gateway_client_api_key = "third-key";
     ASSERT_TRUE(uninstall_for(situation, "all"));
     EXPECT_EQ(shell_file(), "");
+    EXPECT_FALSE(fs::exists(home / ".bashrc.ravo-backup")) << "nobody else's line has gone";
     EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
     EXPECT_THAT(situation.config.active_takeover_ids, IsEmpty());
 }
@@ -118,11 +120,13 @@ TEST_F(ClientEnvironmentTest, UninstallLeavesTheUsersOwnValues) {
         "export ANTHROPIC_API_KEY=client-key-123\n"
         "export OPENAI_API_KEY=client-key-123\n"
         "export OPENAI_API_KEY=vendor-key\n"
-        "export OPENAI_BASE_URL=http://localhost:9999/v1\n");
+        "export OPENAI_BASE_URL=http://localhost:9878/v1\n"
+        "export OPENAI_API_BASE=http://localhost:98780/v1\n");
     ASSERT_TRUE(uninstall_for(situation, "all"));
     EXPECT_EQ(shell_file(),
               "export ANTHROPIC_BASE_URL=https://vendor.example\n"
-              "export OPENAI_API_KEY=vendor-key\n");
+              "export OPENAI_API_KEY=vendor-key\n"
+              "export OPENAI_API_BASE=http://localhost:98780/v1\n");
     EXPECT_EQ(situation.user.environment.get("ANTHROPIC_BASE_URL"), std::nullopt);
     EXPECT_EQ(situation.user.environment.get("OPENAI_API_KEY"), "vendor-key");
 }

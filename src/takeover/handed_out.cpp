@@ -43,7 +43,7 @@ std::map<std::string, std::string> HandedOutValues::to_others(
 bool HandedOutValues::include(const std::string& name, std::string_view value) const {
     return !value.empty() && std::ranges::any_of(agents_, [&](const HandedOut& given) {
         const auto variable = given.variables.find(name);
-        return value == given.client_key || core::contains(value, given.address) ||
+        return value == given.client_key || mentions_address(value, given.address) ||
                (variable != given.variables.end() && value == variable->second);
     });
 }

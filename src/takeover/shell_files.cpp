@@ -196,11 +196,12 @@ public:
     // commands are to go.
     enum class Remove { Assignments, WholeCommands };
 
-    StartUpFile(const User& user, Remove what)
+    StartUpFile(const User& user, Remove what, const PickLine& ours = {})
         : environment_(user.environment),
           path_(platform::shell_rc_path(user.environment, user.home)),
           syntax_(path_.filename() == "config.fish" ? Syntax::Fish : Syntax::Posix),
-          what_(what) {}
+          what_(what),
+          ours_(ours) {}
 
     core::Result<void> read() {
         auto text = core::read_file(path_);
@@ -257,9 +258,7 @@ public:
 
     void add(const std::string& name, const std::string& value) {
         added_ = true;
-        const bool fish = syntax_ == Syntax::Fish;
-        lines_.push_back((fish ? "set -gx " + name + " " : "export " + name + "=") +
-                         quote(value, syntax_));
+        lines_.push_back(assignment(name, value));
     }
 
     // Whether the shell still understands the file, if it did before. What a line means can't be
@@ -283,18 +282,41 @@ public:
     }
 
 private:
+    std::string assignment(std::string_view name, const std::string& value) const {
+        const std::string quoted = quote(value, syntax_);
+        return syntax_ == Syntax::Fish ? fmt::format("set -gx {} {}", name, quoted)
+                                       : fmt::format("export {}={}", name, quoted);
+    }
+
     std::string new_text() const { return core::join(lines_, "\n") + (lines_.empty() ? "" : "\n"); }
+
+    bool is_ours(const std::string& line) const {
+        const Lines alone{line};
+        const auto found = read_assignment(alone, 0, syntax_);
+        return ours_ && found && found->value && line == assignment(found->name, *found->value) &&
+               ours_(std::string(found->name), *found->value);
+    }
+
+    std::string text_without_ours() const {
+        const auto read = core::split(text_, '\n');
+        Lines lines(read.begin(), read.end());
+        std::erase_if(lines, [&](const auto& line) { return is_ours(line); });
+        return core::join(lines, "\n");
+    }
 
     core::Result<void> keep_copy() {
         const fs::path path = path_.string() + ".ravo-backup";
         auto copy = core::read_file(path);
         if (!copy && !copy.error().is(std::errc::no_such_file_or_directory)) return {};
-        if (!copy) return text_.empty() ? core::Result<void>() : core::replace_file(path, text_);
+        if (!copy) {
+            const std::string text = text_without_ours();
+            return text.empty() ? core::Result<void>() : core::replace_file(path, text);
+        }
         if (!copy->ends_with('\n')) *copy += '\n';
         const std::size_t size = copy->size();
         for (const auto& line : removed_)
             if (std::ranges::find(lines_, line) == lines_.end() &&
-                !core::contains(*copy, line + "\n"))
+                !core::contains(*copy, line + "\n") && !is_ours(line))
                 *copy += "# " + line + "\n";
         return copy->size() == size ? core::Result<void>() : core::replace_file(path, *copy);
     }
@@ -303,6 +325,7 @@ private:
     fs::path path_;
     Syntax syntax_;
     Remove what_;
+    const PickLine ours_;
     std::string text_;
     Lines lines_;
     Lines removed_;
@@ -310,10 +333,10 @@ private:
 };
 
 // Makes a change that leaves a file which the shell can read, or none.
-core::Result<void> edit_start_up_file(const User& user,
+core::Result<void> edit_start_up_file(const User& user, const PickLine& ours,
                                       const std::function<void(StartUpFile&)>& change) {
     for (const auto what : {StartUpFile::Remove::Assignments, StartUpFile::Remove::WholeCommands}) {
-        StartUpFile file(user, what);
+        StartUpFile file(user, what, ours);
         if (auto read = file.read(); !read) return read;
         change(file);
         if (file.is_sound()) return file.save();
@@ -325,7 +348,7 @@ core::Result<void> edit_start_up_file(const User& user,
 }  // namespace
 
 core::Result<void> set_user_env(User& user, const std::map<std::string, std::string>& variables,
-                                const std::vector<std::string>& cleared) {
+                                const std::vector<std::string>& cleared, const PickLine& ours) {
     for (const auto& [name, value] : variables) {
         if (auto checked = check_variable_name(name); !checked) return checked;
         if (value.find_first_of(std::string_view("\n\r\0", 3)) != value.npos)
@@ -333,7 +356,7 @@ core::Result<void> set_user_env(User& user, const std::map<std::string, std::str
     }
     std::vector<std::string> names, removed;
     for (const auto& [name, value] : variables) names.push_back(name);
-    const auto saved = edit_start_up_file(user, [&](StartUpFile& file) {
+    const auto saved = edit_start_up_file(user, ours, [&](StartUpFile& file) {
         removed = file.remove(cleared, {});
         file.remove(names, {});
         for (const auto& [name, value] : variables) file.add(name, value);
@@ -345,10 +368,10 @@ core::Result<void> set_user_env(User& user, const std::map<std::string, std::str
 }
 
 core::Result<void> unset_user_env(User& user, const std::vector<std::string>& names,
-                                  const PickLine& unwanted) {
+                                  const PickLine& unwanted, const PickLine& ours) {
     std::vector<std::string> removed;
     const auto saved = edit_start_up_file(
-        user, [&](StartUpFile& file) { removed = file.remove(names, unwanted); });
+        user, ours, [&](StartUpFile& file) { removed = file.remove(names, unwanted); });
     if (!saved) return saved;
     for (const auto& name : removed)
         if (const auto value = user.environment.get(name);

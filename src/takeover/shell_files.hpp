@@ -4,7 +4,7 @@
 // The lines carry no mark. Every plain assignment of a variable counts, whoever wrote it, so that
 // never two of them contradict each other. Everything else in the file stays as it is. Before the
 // file is changed for the first time, a copy of it is kept beside it (".bashrc.ravo-backup"), and
-// lines that go later are added to the copy as comments.
+// lines that go later are added to the copy as comments. Our own lines are in no copy.
 //
 // What is written or removed is also written or removed in the user's `environment`, so that this
 // program sees what a new terminal will see.
@@ -22,14 +22,17 @@
 
 namespace ravo::takeover {
 
+using PickLine = std::function<bool(const std::string& name, const std::string& value)>;
+
 // Replaces the variables in `cleared` and `variables` by the lines of the latter. All or nothing.
+// `ours` knows the values that were written here earlier.
 core::Result<void> set_user_env(User& user, const std::map<std::string, std::string>& variables,
-                                const std::vector<std::string>& cleared = {});
+                                const std::vector<std::string>& cleared = {},
+                                const PickLine& ours = {});
 
 // Removes the lines that `unwanted` picks, by default all of these variables.
-using PickLine = std::function<bool(const std::string& name, const std::string& value)>;
 core::Result<void> unset_user_env(User& user, const std::vector<std::string>& names,
-                                  const PickLine& unwanted = {});
+                                  const PickLine& unwanted = {}, const PickLine& ours = {});
 
 // What a new terminal has, as far as this file tells.
 std::optional<std::string> read_user_env(const User& user, const std::string& name);

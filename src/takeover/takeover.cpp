@@ -47,7 +47,9 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id)
     const auto cleared = cleared_vars(*profile);
     if (variables.empty())
         (void)unset_user_env(situation.user, cleared);
-    else if (auto set = set_user_env(situation.user, variables, cleared); !set)
+    else if (auto set =
+                 set_user_env(situation.user, variables, cleared, written_by_takeovers(situation));
+             !set)
         return set.error();
     if (auto written = own.apply(situation); !written) return written.error();
     given.remember(profile->id, situation.config, variables);
@@ -93,17 +95,16 @@ Result<void> take_back_variables(Situation& situation, const std::vector<std::st
     if (names.empty()) return {};
     const HandedOutValues given(situation.config_dir);
     const auto needed = given.to_others(agents);
+    const PickLine written = written_by_takeovers(situation);
     std::map<std::string, std::string> replaced;  // values of others in whose place ours were
-    const auto unset = unset_user_env(
-        situation.user, names, [&](const std::string& name, const std::string& value) {
-            const auto other = needed.find(name), known = values.find(name);
-            if (other != needed.end() && value == other->second) return false;
-            const bool ours = (known != values.end() && value == known->second) ||
-                              given.include(name, value) ||
-                              should_clear_takeover_env(situation.config, value);
-            if (ours && other != needed.end()) replaced.insert(*other);
-            return ours;
-        });
+    const auto unneeded = [&](const std::string& name, const std::string& value) {
+        const auto other = needed.find(name), known = values.find(name);
+        if (other != needed.end() && value == other->second) return false;
+        const bool ours = (known != values.end() && value == known->second) || written(name, value);
+        if (ours && other != needed.end()) replaced.insert(*other);
+        return ours;
+    };
+    const auto unset = unset_user_env(situation.user, names, unneeded, written);
     return unset && !replaced.empty() ? set_user_env(situation.user, replaced) : unset;
 }
 
@@ -117,13 +118,25 @@ Result<Drift> probe_profile_drift(const Situation& situation, std::string_view i
     return profile ? config_of(id, profile->launch_command).drift(situation) : profile.error();
 }
 
+PickLine written_by_takeovers(const Situation& situation) {
+    return [config = situation.config, given = HandedOutValues(situation.config_dir)](
+               const std::string& name, const std::string& value) {
+        return given.include(name, value) || should_clear_takeover_env(config, value);
+    };
+}
+
 bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value) {
     if (value.empty()) return false;
     if (value == client_api_key_for_config(config) ||
         value == settings::default_gateway_client_api_key())
         return true;
-    return core::contains_any(core::ascii_lower(value),
-                              {core::ascii_lower(config.listen_url()), "127.0.0.1:", "localhost:"});
+    const auto leads_to = [&](std::string_view host, std::uint16_t port) {
+        return mentions_address(value, fmt::format("{}:{}", host, port));
+    };
+    return std::ranges::any_of(config.port_candidates(), [&](std::uint16_t port) {
+        return leads_to(config.client_host(), port) || leads_to("127.0.0.1", port) ||
+               leads_to("localhost", port);
+    });
 }
 
 }  // namespace ravo::takeover

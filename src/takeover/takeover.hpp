@@ -14,6 +14,7 @@
 
 #include "core/files.hpp"
 #include "takeover/profiles.hpp"
+#include "takeover/shell_files.hpp"
 #include "takeover/situation.hpp"
 #include "takeover/values.hpp"
 
@@ -37,12 +38,15 @@ core::Result<void> take_back_variables(Situation& situation, const std::vector<s
 // Releasing the last one does this by itself.
 void remove_all_skills(const Situation& situation);
 
-// What has changed since the takeover in the models of an agent that keeps its own list of them.
-// Nothing ever, for agents without one.
+// What has changed since the takeover in the agent's own files. Nothing ever, for agents that only
+// have variables.
 core::Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id);
 
-// Whether a variable got its value from a takeover. Any address on this machine counts as the
-// gateway's, because its port may have changed since.
+// Knows the lines of the start-up file that takeovers wrote, by what was handed out and by their
+// look.
+PickLine written_by_takeovers(const Situation& situation);
+// Whether a variable looks as if it got its value from a takeover: the gateway's key, or an address
+// where it may have answered. Everything else on this machine belongs to other programs.
 bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value);
 
 }  // namespace ravo::takeover

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "core/record.hpp"
@@ -22,6 +23,10 @@ struct GatewayEndpoint {
     std::string client_key;
 };
 GatewayEndpoint gateway_endpoint_and_key(const settings::AppConfig& config);
+
+// Whether a value leads to this address, in whatever letters and with whatever around it. Another
+// port that begins alike is another address.
+bool mentions_address(std::string_view value, std::string_view address);
 
 // Fills "{anthropic_base}", "{openai_base}" and "{client_key}" in the values of a profile's
 // variables.
