@@ -232,15 +232,12 @@ Result<AgentAdvancedView> save_agent_advanced_path(AppRuntime& runtime, const st
     auto agent = takeover::find_profile(runtime.config_dir(), id);
     if (!agent) return Error{"未找到 Agent"};
     const fs::path home = runtime.user().home;
-    const std::string chosen(core::trim(path.value_or("")));
-    if (path) agent->settings_path.reset();
-    if (!chosen.empty()) {
+    if (const std::string chosen(core::trim(path.value_or(""))); !chosen.empty()) {
         const auto folder = resolve(chosen, home);
         if (!folder) return folder.error();
         if (!is_folder(*folder)) return Error{fmt::format("目录不存在：{}", folder->string())};
-        agent->settings_path = chosen;
-        agent->settings_dirs = {chosen};
     }
+    if (path) takeover::choose_settings(*agent, *path);
     if (skill_dirs) {
         agent->skill_dirs = split_folders(*skill_dirs);
         for (const auto& folder : agent->skill_dirs)

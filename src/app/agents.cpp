@@ -138,11 +138,7 @@ Result<TakeoverProfile> parse_takeover_config_path(AppRuntime& runtime, const st
     if (!fs::is_regular_file(file, error)) return Error{fmt::format("文件不存在：{}", file)};
     auto profile = takeover::parse_config_file_heuristic(file);
     if (!profile || !save.value_or(false)) return profile;
-    auto profiles = takeover::load_custom_profiles(runtime.config_dir());
-    std::erase_if(profiles, [&](const TakeoverProfile& old) { return old.id == profile->id; });
-    profiles.push_back(*profile);
-    if (auto saved = takeover::save_custom_profiles(runtime.config_dir(), std::move(profiles));
-        !saved)
+    if (auto saved = takeover::upsert_profile(runtime.config_dir(), *profile); !saved)
         return saved.error();
     return profile;
 }

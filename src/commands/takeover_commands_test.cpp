@@ -216,6 +216,7 @@ TEST_F(TakeoverCommands, OneAgentInDepth) {
     agent = save(R"("path":" ~/.mytool ","skillDirs":"~/a; ~/b|\n~/c")");
     EXPECT_EQ(agent.at("settings_root"), json::value((home / ".mytool").string()));
     EXPECT_EQ(agent.at("skill_dirs_text"), "~/a;~/b;~/c");
+    EXPECT_EQ(save(R"("path":"")").at("settings_root"), json::value((home / ".codex").string()));
     EXPECT_EQ(window("get_agent_advanced", R"({"profileId":"foo"})"), "未找到 Agent：foo");
 }
 

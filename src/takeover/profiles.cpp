@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 #include "core/shared_store.hpp"
 #include "core/text.hpp"
@@ -157,20 +158,6 @@ std::optional<TakeoverProfile> find_profile(const fs::path& config_dir, std::str
     return profile ? std::optional(*profile) : std::nullopt;
 }
 
-std::vector<TakeoverProfile> load_custom_profiles(const fs::path& config_dir) {
-    return load_store(config_dir).profiles;
-}
-
-core::Result<void> save_custom_profiles(const fs::path& config_dir,
-                                        std::vector<TakeoverProfile> profiles) {
-    for (const auto& profile : profiles)
-        if (auto names = check_names(profile); !names) return names;
-    return edit_store(config_dir, [&](ProfileStore& store) -> core::Result<void> {
-        store.profiles = std::move(profiles);
-        return {};
-    });
-}
-
 core::Result<void> upsert_profile(const fs::path& config_dir, const TakeoverProfile& profile) {
     if (auto names = check_names(profile); !names) return names;
     return edit_store(config_dir, [&](ProfileStore& store) -> core::Result<void> {
@@ -193,16 +180,26 @@ core::Result<void> delete_profile(const fs::path& config_dir, std::string_view i
     });
 }
 
+void choose_settings(TakeoverProfile& profile, std::string_view folder) {
+    const std::string chosen(core::trim(folder));
+    if (!chosen.empty()) {
+        profile.settings_path = chosen;
+        profile.settings_dirs = {chosen};
+        return;
+    }
+    const auto before = std::exchange(profile.settings_path, std::nullopt);
+    if (!before || profile.settings_dirs != std::vector{*before}) return;
+    // Only the choice is known of them any more.
+    profile.settings_dirs.clear();
+    if (const auto* agent = by_id(profile.id))
+        profile.settings_dirs.assign(agent->settings_dirs.begin(), agent->settings_dirs.end());
+}
+
 core::Result<TakeoverProfile> set_settings_path(const fs::path& config_dir, std::string_view id,
                                                 const std::optional<std::string>& path) {
     auto profile = find_profile(config_dir, id);
     if (!profile) return core::Error{fmt::format("未找到模板：{}", id)};
-    profile->settings_path.reset();
-    const std::string chosen(core::trim(path.value_or("")));
-    if (!chosen.empty()) {
-        profile->settings_path = chosen;
-        profile->settings_dirs = {chosen};
-    }
+    choose_settings(*profile, path.value_or(""));
     if (auto stored = upsert_profile(config_dir, *profile); !stored) return stored.error();
     auto changed = find_profile(config_dir, id);
     if (!changed) return core::Error{fmt::format("保存后未找到模板：{}", id)};

@@ -57,17 +57,14 @@ std::vector<TakeoverProfile> all_profiles(const std::filesystem::path& config_di
 std::optional<TakeoverProfile> find_profile(const std::filesystem::path& config_dir,
                                             std::string_view id);
 
-// What the user stored: own profiles and changes of built-in ones.
-std::vector<TakeoverProfile> load_custom_profiles(const std::filesystem::path& config_dir);
-core::Result<void> save_custom_profiles(const std::filesystem::path& config_dir,
-                                        std::vector<TakeoverProfile> profiles);
 // Adds a profile or replaces the one with its id, and brings back a deleted built-in one.
 core::Result<void> upsert_profile(const std::filesystem::path& config_dir,
                                   const TakeoverProfile& profile);
 core::Result<void> delete_profile(const std::filesystem::path& config_dir, std::string_view id);
 
-// Chooses the settings folder, or leaves the choice to the program when the text is blank. Answers
-// the changed profile.
+// Chooses the settings folder, or leaves the choice to the program when the text is blank.
+void choose_settings(TakeoverProfile& profile, std::string_view folder);
+// The same in a stored profile. Answers the changed one.
 core::Result<TakeoverProfile> set_settings_path(const std::filesystem::path& config_dir,
                                                 std::string_view id,
                                                 const std::optional<std::string>& path);
