@@ -1,10 +1,13 @@
 // Agents are set up and given back from the command line, with a real gateway in the background.
 #include <gmock/gmock.h>
+#include <pwd.h>
+#include <unistd.h>
 
 #include <thread>
 
 #include "app/gateway_process.hpp"
 #include "net/testing.hpp"
+#include "platform/login_shell.hpp"
 #include "ravo_cli.hpp"
 #include "settings/config_store.hpp"
 
@@ -66,6 +69,14 @@ TEST_F(EnvTest, SetsUpClaudeAndGivesEverythingBack) {
     EXPECT_EQ(cli.run({"env", "uninstall"}).exit_status, 0);
     EXPECT_EQ(read_text(shell_file), kOriginal);
     EXPECT_THAT(cli.run({"env", "status"}).output, HasSubstr("Claude Code configured=false\n"));
+}
+
+TEST_F(EnvTest, WithoutAShellInItsEnvironmentItFindsTheUsers) {
+    cli.environment.remove("SHELL");
+    ASSERT_EQ(cli.run({"env", "install", "--start-gateway"}).exit_status, 0);
+    const std::string shell = ::getpwuid(::getuid())->pw_shell;
+    const auto file = platform::shell_rc_path({{"SHELL", shell}}, cli.home.path());
+    EXPECT_THAT(read_text(file), HasSubstr(address));
 }
 
 TEST_F(EnvTest, ManyAtOnceLeaveWholeFiles) {

@@ -2,6 +2,7 @@
 
 #include "core/log.hpp"
 #include "gateway/health.hpp"
+#include "platform/login_shell.hpp"
 #include "settings/probe_cache.hpp"
 #include "takeover/client_environment.hpp"
 
@@ -13,9 +14,9 @@ Result<std::shared_ptr<AppRuntime>> AppRuntime::load_runtime(const core::Environ
                                                              const settings::UserFolders& user) {
     auto store = settings::ConfigStore::load_or_init_config(environment, user);
     if (!store) return store.error();
-    return std::make_shared<AppRuntime>(
-        std::move(*store),
-        takeover::User{user.home.value_or(std::filesystem::path()), environment});
+    takeover::User owner{user.home.value_or(std::filesystem::path()), environment};
+    platform::complete_shell(owner.environment);
+    return std::make_shared<AppRuntime>(std::move(*store), std::move(owner));
 }
 
 AppRuntime::AppRuntime(std::shared_ptr<settings::ConfigStore> store, takeover::User user)

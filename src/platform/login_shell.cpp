@@ -1,8 +1,17 @@
 #include "platform/login_shell.hpp"
 
+#include <pwd.h>
+#include <unistd.h>
+
 #include "core/text.hpp"
 
 namespace ravo::platform {
+
+void complete_shell(core::Environment& environment) {
+    if (const auto shell = environment.get("SHELL"); shell && !shell->empty()) return;
+    if (const passwd* account = ::getpwuid(::getuid()); account && account->pw_shell)
+        environment.set("SHELL", account->pw_shell);
+}
 
 std::filesystem::path shell_rc_path(const core::Environment& environment,
                                     const std::filesystem::path& home) {

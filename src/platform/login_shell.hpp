@@ -9,6 +9,9 @@
 
 namespace ravo::platform {
 
+// Programs that no login started, as in a container, have no SHELL. The system knows the user's.
+void complete_shell(core::Environment& environment);
+
 // The file that new interactive shells read. zsh's when the shell is unknown.
 std::filesystem::path shell_rc_path(const core::Environment& environment,
                                     const std::filesystem::path& home);
