@@ -3,9 +3,11 @@
 #include <fmt/format.h>
 
 #include "core/text.hpp"
+#include "platform/login_shell.hpp"
 #include "takeover/agent_adapters.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/skill_dirs.hpp"
+#include "takeover/takeover.hpp"
 #include "takeover/values.hpp"
 
 namespace ravo::takeover {
@@ -34,6 +36,21 @@ void warn_of_other_agents(TakeoverPreview& preview, const TakeoverProfile& profi
     }
 }
 
+// A release removes our lines; whatever was in their place before, its owner has to put back.
+void warn_of_replaced_values(TakeoverPreview& preview, const User& user,
+                             const PickLine& written_here) {
+    std::vector<std::string> replaced;
+    for (const auto* names : {&preview.env_names, &preview.env_cleared})
+        for (const auto& name : *names)
+            if (const auto value = read_user_env(user, name); value && !written_here(name, *value))
+                replaced.push_back(name);
+    if (replaced.empty()) return;
+    const auto file = platform::shell_rc_path(user.environment, user.home);
+    preview.warnings.push_back(
+        fmt::format("你自己设的 {} 会被换掉，取消接管时不会放回；原来的内容留在 {}.ravo-backup",
+                    core::join(replaced, "、"), file.string()));
+}
+
 }  // namespace
 
 core::Result<TakeoverPreview> build_preview(const Situation& situation, std::string_view id) {
@@ -59,6 +76,7 @@ core::Result<TakeoverPreview> build_preview(const Situation& situation, std::str
     config.preview(situation, preview);
     add_skill_folders(preview, *profile, situation.user);
     warn_of_other_agents(preview, *profile, situation);
+    warn_of_replaced_values(preview, situation.user, written_by_takeovers(situation));
     return preview;
 }
 

@@ -31,8 +31,11 @@ TEST_F(Preview, NamesWhatATakeoverWrites) {
     EXPECT_EQ(claude.config_kind, "user_env");
     EXPECT_THAT(claude.env_names, ElementsAre("ANTHROPIC_AUTH_TOKEN", "ANTHROPIC_BASE_URL"));
     EXPECT_THAT(claude.env_cleared, ElementsAre("ANTHROPIC_API_KEY", "CLAUDE_CODE_API_KEY"));
-    EXPECT_THAT(claude.warnings, ElementsAre("技能目录尚不存在，接入时会创建 " +
-                                             (home / ".claude/skills").string()));
+    EXPECT_THAT(
+        claude.warnings,
+        ElementsAre("技能目录尚不存在，接入时会创建 " + (home / ".claude/skills").string(),
+                    "你自己设的 ANTHROPIC_API_KEY 会被换掉，取消接管时不会放回；原来的内容留在 " +
+                        (home / ".bashrc.ravo-backup").string()));
     EXPECT_FALSE(fs::exists(home / ".claude"));
 
     const TakeoverPreview codex = preview("codex");
