@@ -26,10 +26,15 @@ std::string place(const std::string& label, const std::string& branch) {
     return fmt::format("{} ({})", label, branch);
 }
 
-// False when git can't use the clone, or not reach its origin: then a new one is made.
-Result<bool> update_clone(const Store& store, const std::string& id, const std::string& branch) {
+// False when git can't use the clone, or not reach its origin, and when the repository has moved or
+// is reached another way: then a new one is made.
+Result<bool> update_clone(const Store& store, const std::string& id, const std::string& address,
+                          const std::string& branch) {
     const fs::path folder = clone_dir(store.paths, id);
     if (!is_clone(folder)) return false;
+    const auto origin =
+        run_git(store, {"-C", folder, "config", "--get", "remote.origin.url"}, kTestLimit);
+    if (origin && core::trim(origin->output) != address) return false;
     const auto fetched = run_git(
         store,
         {"-C", folder, "-c", "credential.helper=", "fetch", "--depth", "1", "origin", branch},
@@ -52,14 +57,12 @@ Result<void> put_in_place(const Store& store, const std::string& id, const fs::p
     return swap_in(made, clone_dir(store.paths, id));
 }
 
-Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std::string& branch) {
-    const auto settings = load_settings(store);
-    if (!settings) return settings.error();
+Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std::string& address,
+                           const std::string& branch) {
     // Where nobody sees anything else, this says what takes so long.
     core::log::info("skill repository clone started", {{"repo", repo.label()}, {"branch", branch}});
     const fs::path made = new_clone_dir(store.paths, repo.id);
-    const auto cloned = clone_repo_fresh(
-        store, resolve_clone_url(repo, settings->github_proxy_prefix), branch, made);
+    const auto cloned = clone_repo_fresh(store, address, branch, made);
     if (!cloned) return cloned.error();
     if (!cloned->succeeded())
         return Error{"git 同步失败：" + place(repo.label(), branch) + because(*cloned)};
@@ -101,13 +104,17 @@ Result<void> refresh_repo(const Store& store, SkillRepo& repo) {
     const auto branch = check_branch(repo.branch);
     if (!branch) return branch.error();
     if (auto made = store.paths.ensure_dirs(); !made) return made;
+    const auto settings = load_settings(store);
+    if (!settings) return settings.error();
+    const std::string address = resolve_clone_url(repo, settings->github_proxy_prefix);
 
     const auto lock = lock_clone_for_git(store, repo.id);
     if (!lock) return lock.error();
-    const auto updated = update_clone(store, repo.id, *branch);
+    const auto updated = update_clone(store, repo.id, address, *branch);
     if (!updated) return updated.error();
     if (!*updated)
-        if (auto replaced = replace_clone(store, repo, *branch); !replaced) return replaced;
+        if (auto replaced = replace_clone(store, repo, address, *branch); !replaced)
+            return replaced;
     repo.last_error.reset();
     repo.last_refresh_at = now_secs(store.clock);
     return {};

@@ -48,6 +48,18 @@ TEST_F(RepoSyncTest, AnOldCloneServesUntilThereIsANewOne) {
     EXPECT_EQ(text_of("o-r/a/SKILL.md"), "second");
 
     fs::rename(github / "o/gone", github / "o/r");
+    publish("new/r", {{"a/SKILL.md", "moved"}});
+    const auto moves_to = [&](const std::string& address) {
+        edit_repos(store, [&](SkillRepos& repos) -> core::Result<void> {
+            core::find_by_id(repos, "o-r")->clone_url = "https://github.com/" + address;
+            return {};
+        }).value();
+        refresh_repo_by_id(store, "o-r").value();
+    };
+    moves_to("new/r");
+    EXPECT_EQ(text_of("o-r/a/SKILL.md"), "moved");
+    moves_to("o/r");
+
     core::write_text(store.paths.cache_dir / "o-r/.git/index.lock",
                      "");  // of a git that was killed
     publish("o/r", {{"a/SKILL.md", "third"}});
