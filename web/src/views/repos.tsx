@@ -22,6 +22,9 @@ const settings = new Latest("store_get_settings");
 const fromSeconds = (text: string) => String(new Date(Number(text) * 1000));
 const reposPath = (item = "") => path("skills", "repos", item);
 
+/** Is always there and on, whatever one does about it. */
+const isFixed = (repo: SkillRepoView) => repo.id === "anthropics-skills";
+
 export function Repos() {
     useFresh(repos);
     const chosen = route.value.item;
@@ -87,6 +90,7 @@ const Line = ({ repo }: { repo: SkillRepoView }) => (
         <Switch
             label={`启用 ${repo.label}`}
             on={repo.enabled}
+            disabled={isFixed(repo)}
             turn={async (enabled) => {
                 // Without a clone it has nothing to offer, and some don't stay on.
                 if (enabled && !repo.last_refresh_at)
@@ -124,6 +128,7 @@ function RepoSheet({ repo }: { repo: SkillRepoView }) {
                         ask={`拿掉「${repo.label}」？`}
                         lost="已经装好的技能会留着。"
                         yes="拿掉"
+                        disabled={isFixed(repo)}
                         act={async () => {
                             repos.tell(await invoke("store_remove_repo", { repoId: repo.id }));
                             choose(repo.id);
