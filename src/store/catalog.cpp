@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <tuple>
 
 #include "core/by_id.hpp"
 #include "core/text.hpp"
@@ -46,31 +45,24 @@ std::string make_skill_id(std::string_view repo_id, std::string_view relative_pa
 }
 
 core::Result<SkillCatalog> build_catalog(const Store& store) {
-    const auto repos = load_repos(store);
+    auto repos = load_repos(store);
     if (!repos) return repos.error();
+    sort_repos(*repos);
     const StagedMeta staged = load_staged_meta(store.paths);
     const MountedMeta mounted = load_mounted_meta(store.paths);
-
-    struct Weighted {
-        std::int32_t weight;
-        SkillCatalogItem item;
-    };
-    std::vector<Weighted> found;
+    SkillCatalog catalog;
     for (const auto& repo : *repos) {
         if (!repo.enabled || !validate_single_segment(repo.id, "")) continue;
+        const auto first = static_cast<std::ptrdiff_t>(catalog.size());
         for (const auto& skill : find_skills(clone_dir(store.paths, repo.id))) {
             SkillCatalogItem item = describe(skill, repo);
             item.staged = staged.skills.contains(item.id);
             item.set_flags(mount_flags(mounted, item.id));
-            found.push_back({repo.weight, std::move(item)});
+            catalog.push_back(std::move(item));
         }
+        std::ranges::stable_sort(catalog.begin() + first, catalog.end(), {},
+                                 &SkillCatalogItem::name);
     }
-    std::ranges::stable_sort(found, [](const Weighted& a, const Weighted& b) {
-        return std::tie(b.weight, a.item.repo_label, a.item.name) <
-               std::tie(a.weight, b.item.repo_label, b.item.name);
-    });
-    SkillCatalog catalog;
-    for (auto& [weight, item] : found) catalog.push_back(std::move(item));
     return catalog;
 }
 
