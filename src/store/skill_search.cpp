@@ -63,7 +63,7 @@ private:
         for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
              entry.increment(error)) {
             std::error_code ignored;
-            const std::string& name = entry->path().filename().native();
+            const std::string name = entry->path().filename();
             if (name != ".git" && (limits_.hidden || !name.starts_with('.')) &&
                 fs::is_directory(entry->path(), ignored))
                 folders.push_back(entry->path());
