@@ -140,8 +140,12 @@ Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array 
         const auto piece = co_await unless_stopped(response->body->next(), call.stop);
         if (!piece) {
             std::string answer = streamed.answer();
-            if (!was_stopped(piece.error()))
-                co_return Error{fmt::format("模型流式读取失败：{}", piece.error().chain())};
+            if (!was_stopped(piece.error())) {
+                // The user has read along.
+                const std::string begun = clean_final_reply(answer);
+                co_return Error{fmt::format("{}{}模型流式读取失败：{}", begun,
+                                            begun.empty() ? "" : "\n\n— ", piece.error().chain())};
+            }
             if (answer.empty()) co_return piece.error();
             co_return answer;
         }

@@ -88,6 +88,14 @@ TEST_F(GatewayCall, WhatCannotBeStreamedIsAskedForAtOnce) {
     }
 }
 
+TEST_F(GatewayCall, WhatWasReadBeforeABreakStays) {
+    Answer half = Answer::events({chunk("content", "Half an answer")});
+    half.end = Answer::End::Cut;
+    gateway.answers({half});
+    EXPECT_THAT(ask().error().message,
+                testing::StartsWith("Half an answer\n\n— 模型流式读取失败："));
+}
+
 TEST_F(GatewayCall, AStopIsHeardAtAnyMoment) {
     const std::string begun = chunk("content", "Hello");
     const struct {

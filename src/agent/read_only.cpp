@@ -216,6 +216,7 @@ const std::map<std::string_view, std::function<bool(Arguments)>>& commands() {
             {"cmd", is_read_only_cmd},
             {"cmd.exe", is_read_only_cmd},
             {"date", is_read_only_date},
+            {"du", Without{"", {"files0-from"}}},
             {"file", Without{"C", {"compile"}}},
             {"find", [](Arguments all) { return !find_acts(all); }},
             {"git", is_read_only_git},
@@ -231,8 +232,8 @@ const std::map<std::string_view, std::function<bool(Arguments)>>& commands() {
         for (const std::string_view name :
              {"ls",      "pwd",  "cat",   "head",    "tail",     "wc",       "stat",     "which",
               "whereis", "echo", "uname", "whoami",  "id",       "printenv", "grep",     "cut",
-              "diff",    "true", "false", "dirname", "basename", "realpath", "readlink", "du",
-              "df",      "ps",   "nl",    "type",    "cd",       "pushd",    "popd"})
+              "diff",    "true", "false", "dirname", "basename", "realpath", "readlink", "df",
+              "ps",      "nl",   "type",  "cd",      "pushd",    "popd"})
             commands.emplace(name, [](Arguments) { return true; });
         return commands;
     }();
@@ -251,8 +252,9 @@ bool names_system_program(const ShellWord& word) {
 }  // namespace
 
 bool find_acts(Arguments words) {
-    constexpr const char* kActions[] = {"-ok",     "-okdir",   "-exec",    "-execdir", "-delete",
-                                        "-fprint", "-fprint0", "-fprintf", "-fls"};
+    constexpr const char* kActions[] = {"-ok",     "-okdir",      "-exec",    "-execdir",
+                                        "-delete", "-fprint",     "-fprint0", "-fprintf",
+                                        "-fls",    "-files0-from"};
     return std::any_of(words.begin(), words.end(), [&](const ShellWord& word) {
         return word.varies ||
                std::any_of(std::begin(kActions), std::end(kActions), [&](const char* action) {

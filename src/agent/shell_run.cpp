@@ -152,7 +152,11 @@ MeStep run_shell(const Shell& shell, std::string command, std::string note,
         step.output = fmt::format("无法启动 shell：{}", finished.error().message);
         return step;
     }
-    auto pruned = prune(joined(output.take(), error_output.take()), shell.limits.output);
+    LongText text = joined(output.take(), error_output.take());
+    for (const std::string& secret : shell.secrets)
+        for (std::string* part : {&text.head, &text.tail})
+            *part = core::mask_secret_in(std::move(*part), secret);
+    auto pruned = prune(text, shell.limits.output);
     step.output = std::move(pruned.text);
     step.truncated = pruned.truncated;
     step.exit_code = finished->exit_status;

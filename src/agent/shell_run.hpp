@@ -19,6 +19,7 @@ struct Shell {
     std::filesystem::path directory;  // created when it is missing
     core::Environment environment;
     ShellLimits limits = {};
+    std::vector<std::string> secrets = {};  // masked wherever a command prints them
 };
 
 // Waits for the end of a command, or for `stop` to become true. Whatever goes wrong stands in the

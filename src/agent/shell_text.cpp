@@ -354,4 +354,10 @@ ShellText read_shell(std::string_view text) {
     return result;
 }
 
+std::string with_home(std::string word, std::string_view home) {
+    word = core::replace_all(std::move(word), "$HOME", home);
+    if (word == "~" || word.starts_with("~/")) word.replace(0, 1, home);
+    return word;
+}
+
 }  // namespace ravo::agent

@@ -38,4 +38,7 @@ struct ShellText {
 
 ShellText read_shell(std::string_view text);
 
+// A word with the user's own folder in place of its names.
+std::string with_home(std::string word, std::string_view home);
+
 }  // namespace ravo::agent

@@ -6,6 +6,7 @@
 #include "agent/memory.hpp"
 #include "agent/model_messages.hpp"
 #include "agent/places.hpp"
+#include "agent/secrets.hpp"
 #include "agent/system_prompt.hpp"
 #include "app/gateway_control.hpp"
 #include "core/text.hpp"
@@ -97,7 +98,10 @@ Result<LoopResult> speak(app::AppRuntime& runtime, ProgressSink& progress, const
                             AssistantMemory::load(config_dir).prompt_block(zh),
                             brief(runtime, task, call.endpoint, *config, *provider)};
     const LoopTask loop{
-        .shell = {*work_dir, runtime.environment()},
+        .shell = {.directory = *work_dir,
+                  .environment = runtime.environment(),
+                  .secrets = known_secrets(runtime)},
+        .config_dir = config_dir,
         .system_prompt = system_prompt_with_brief_and_memory(zh, facts),
         .messages = task.messages,
         .zh = zh,
@@ -110,7 +114,7 @@ Result<LoopResult> speak(app::AppRuntime& runtime, ProgressSink& progress, const
         .stop = task.stop,
     };
     LoopResult result = run_loop(loop, progress);
-    if (task.confirmed && !result.steps.empty()) {
+    if (task.confirmed && !result.steps.empty() && command_needs_confirm(task.confirmed->command)) {
         const std::string line = confirmed_line(zh, result.steps.front(), *work_dir);
         result.reply = core::trim(result.reply).empty() ? line : line + "\n\n" + result.reply;
     }

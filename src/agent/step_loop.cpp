@@ -10,6 +10,7 @@
 #include "agent/model_action.hpp"
 #include "agent/model_messages.hpp"
 #include "agent/places.hpp"
+#include "agent/secrets.hpp"
 #include "agent/written_files.hpp"
 #include "core/text.hpp"
 
@@ -106,16 +107,24 @@ private:
     }
 
     void take_command(const RunCommand& run) {
+        // The model was shown a key like this. In a file it would take the place of the real one.
+        if (repeats_masked_secret(run.command))
+            return try_again(
+                say("命令里有被遮住的密钥，我再催它一次", "A masked key; nudging again"),
+                say("带 **** 的密钥是程序遮住的，写进文件会弄丢真正的密钥。请用 sed 只改需要改的"
+                    "那几行，不要重写整个文件。",
+                    "Keys with **** were masked by the app; writing them to a file would lose the "
+                    "real ones. Change only the lines that need it, with sed; do not rewrite the "
+                    "whole file."));
         nudge_count_ = 0;
         const bool writes = command_needs_confirm(run.command);
-        if (writes && !should_auto_run(task_.mode, run.command)) {
-            result_ = finish(run.prose.empty() ? std::string(say("这条会改文件，我先放在这里。",
-                                                                 "This would change files, so I'm "
-                                                                 "holding it here."))
-                                               : run.prose,
-                             MePending{run.command, run.prose});
-            return;
-        }
+        if (writes && !should_auto_run(task_.mode, run.command))
+            return hold(run, say("这条会改文件，我先放在这里。",
+                                 "This would change files, so I'm holding it here."));
+        if (!writes && task_.mode == MeAuthMode::Ask &&
+            may_read_secrets(run.command, task_.shell, task_.config_dir))
+            return hold(run, say("这条会读到存着密钥的文件，我先放在这里。",
+                                 "This would read files that hold keys, so I'm holding it here."));
         if (writes)
             progress_.thinking(
                 fmt::format(fmt::runtime(say("授权模式「{}」：自动同意写入，正在执行…",
@@ -123,6 +132,18 @@ private:
                             auth_mode_name(task_.mode)));
         run_command(run.command, run.prose);
         nudges_.clear();
+    }
+
+    void hold(const RunCommand& run, std::string_view reason) {
+        result_ = finish(run.prose.empty() ? std::string(reason) : run.prose,
+                         MePending{run.command, run.prose});
+    }
+
+    bool repeats_masked_secret(std::string_view command) const {
+        const auto& secrets = task_.shell.secrets;
+        return std::any_of(secrets.begin(), secrets.end(), [&](const std::string& secret) {
+            return !secret.empty() && core::contains(command, core::mask_secret(secret));
+        });
     }
 
     void take_answer(const std::string& reply) {
@@ -147,9 +168,12 @@ private:
             const std::string claim = clean_final_reply(reply);
             return end(claim.empty() ? say("写好了。", "Done.") : claim);
         }
-        if (nudge_count_ < task_.limits.max_nudges)
-            return nudge(say("格式不对，我再催它一次", "Bad format; nudging again"),
-                         nudge_for(reply, task_.zh));
+        try_again(say("格式不对，我再催它一次", "Bad format; nudging again"),
+                  nudge_for(reply, task_.zh));
+    }
+
+    void try_again(std::string_view notice, std::string_view text) {
+        if (nudge_count_ < task_.limits.max_nudges) return nudge(notice, text);
         give_up();
     }
 

@@ -19,6 +19,7 @@ struct LoopLimits {
 
 struct LoopTask {
     Shell shell;
+    std::filesystem::path config_dir = {};
     std::string system_prompt = {};
     std::vector<MeMessage> messages = {};  // ends with what the user wants now
     bool zh = true;

@@ -67,6 +67,24 @@ TEST_F(StepLoop, HoldsWhatWritesUntilSomebodyAgrees) {
     EXPECT_TRUE(turn("删", {bash("rm -r app")}).pending);
 }
 
+TEST_F(StepLoop, KeysAreShownToNobody) {
+    core::write_text(folder / "config/config.toml", "port = 1\nkey = \"sk-0123456789\"\n");
+    task.config_dir = task.shell.directory = folder / "config";
+    task.shell.secrets = {"sk-0123456789"};
+    const std::string look = "cat config.toml";
+    auto result = turn("看看配置", {bash(look)});
+    EXPECT_EQ(result.reply, "这条会读到存着密钥的文件，我先放在这里。");
+    EXPECT_EQ(result.pending, (MePending{look, ""}));
+
+    task.confirmed = result.pending;
+    const std::string spoils = "echo 'key = \"sk-0****6789\"' > config.toml";
+    result = turn("看看配置", {bash(spoils), "端口是 1。"});
+    ASSERT_EQ(result.steps.size(), 1u);
+    EXPECT_EQ(result.steps[0].output, "port = 1\nkey = \"sk-0****6789\"\n");
+    EXPECT_THAT(asked.at(1), HasSubstr("请用 sed 只改需要改的那几行"));
+    EXPECT_EQ(result.reply, "端口是 1。");
+}
+
 TEST_F(StepLoop, RepliesOfNoUseGetTwoMoreTries) {
     const std::string plan = "I'll create the file now.", zh_plan = "我先写个文件";
     EXPECT_THAT(turn("你好", {zh_plan}).reply, HasSubstr("我没组织好这一步"));

@@ -20,6 +20,8 @@ public:
             prompt_.write([&](std::string& prompt) {
                 prompt = core::as_text(core::find(&messages.front(), "content")).value_or("");
             });
+            question_.write(
+                [&](std::string& question) { question = core::write_compact(messages.back()); });
             ++calls;
             net::eventually([this] { return !held_; });
             std::string reply = reply_.copy();
@@ -58,12 +60,13 @@ public:
     void let_go() { held_ = false; }
 
     std::string prompt() const { return prompt_.copy(); }
+    std::string question() const { return question_.copy(); }  // the last message, as it was sent
 
     std::atomic<int> calls = 0;
 
 private:
     std::atomic<bool> held_ = false;
-    core::Guarded<std::string> reply_, prompt_;
+    core::Guarded<std::string> reply_, prompt_, question_;
     net::ScriptedUpstream upstream_;
 };
 

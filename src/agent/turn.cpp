@@ -23,10 +23,35 @@ StopSwitch stop_switch(std::stop_token ending) {
     };
 }
 
+// Keeps all other turns waiting while it lives, also those of other programs.
+class ModelsTurn {
+public:
+    // Comes back without it when the user has had enough.
+    ModelsTurn(const fs::path& config_dir, const StopSwitch& stop, const auto& tell_busy) {
+        for (bool told = false; !stop() && !take(config_dir);
+             std::this_thread::sleep_for(std::chrono::milliseconds(20)))
+            if (!std::exchange(told, true)) tell_busy();
+    }
+
+private:
+    bool take(const fs::path& config_dir) {
+        static std::mutex mutex;
+        if (!here_) here_ = std::unique_lock(mutex, std::try_to_lock);
+        if (!here_) return false;
+        auto lock = core::FileLock::where_possible(config_dir / ".me-turn.lock", {});
+        if (!lock) return false;
+        elsewhere_ = std::move(*lock);
+        return true;
+    }
+
+    std::unique_lock<std::mutex> here_;
+    std::optional<core::FileLock> elsewhere_;
+};
+
 // What is left to do once the user's part is stored.
 struct Question {
     MePlace place;
-    std::string id;  // of the last message that belongs to it
+    MeMessage message;  // the last one that belongs to it
     std::optional<MePending> confirmed;
     bool for_model = false;
 };
@@ -65,7 +90,9 @@ public:
         return question(false);
     }
 
-    Result<Question> operator()(Confirm) {
+    Result<Question> operator()(const Confirm& confirm) {
+        if (chat_.pending && confirm.command && chat_.pending->command != *confirm.command)
+            return question(false);
         auto confirmed = std::exchange(chat_.pending, std::nullopt);
         if (!confirmed) {
             push_message(chat_, "assistant",
@@ -81,8 +108,10 @@ public:
 
 private:
     Question question(bool for_model) const {
-        return {
-            session_.place, chat_.messages.empty() ? "" : chat_.messages.back().id, {}, for_model};
+        return {session_.place,
+                chat_.messages.empty() ? MeMessage() : chat_.messages.back(),
+                {},
+                for_model};
     }
 
     const fs::path& config_dir_;
@@ -97,8 +126,9 @@ template <class Change>
 Result<bool> change_chat_of(const fs::path& config_dir, const Question& question, Change change) {
     const SessionLock lock(config_dir);
     MeChat chat = load_chat(config_dir, question.place);
-    const auto asked = std::find_if(chat.messages.begin(), chat.messages.end(),
-                                    [&](const auto& message) { return message.id == question.id; });
+    const auto asked =
+        std::find_if(chat.messages.begin(), chat.messages.end(),
+                     [&](const auto& message) { return message.id == question.message.id; });
     if (asked == chat.messages.end()) return false;
     const MeChat before = chat;
     change(chat, *asked);
@@ -124,17 +154,17 @@ Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
     });
     if (!begun || !question.for_model) return begun;
 
-    static std::mutex one_at_a_time;
-    std::unique_lock turn_of_the_model(one_at_a_time, std::defer_lock);
-    while (!stop() && !turn_of_the_model.try_lock())
-        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    const ModelsTurn turn_of_the_model(config_dir, stop, [&] {
+        progress.thinking(say(zh, "我先把手上的事做完", "Finishing what I'm at first"));
+    });
     // Another turn may have ended meanwhile. What it holds back was never seen when this one began.
     std::vector<MeMessage> messages;
     const auto wanted =
         change_chat_of(config_dir, question, [&](MeChat& chat, const MeMessage& asked) {
             messages = chat.messages;
-            const auto place = messages.begin() + (&asked - chat.messages.data());
-            std::rotate(place, place + 1, messages.end());
+            messages.erase(messages.begin() + (&asked - chat.messages.data()));
+            // A chat keeps the newest pictures alone, and somebody may have sent others since.
+            messages.push_back(question.message);
             drop_pending_with_reason(chat, say(zh, kHeldOff, kHeldOffEnglish));
         });
     if (!wanted) return wanted.error();

@@ -18,7 +18,9 @@ struct Send {
     std::string message;
     std::vector<MeImage> images;
 };
-struct Confirm {};
+struct Confirm {
+    std::optional<std::string> command = {};  // that was seen; another one waits on
+};
 struct Dismiss {};
 using Turn = std::variant<Send, Confirm, Dismiss>;
 

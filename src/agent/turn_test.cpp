@@ -126,6 +126,30 @@ TEST_F(TurnTest, TwoTurnsFollowOneAnother) {
     EXPECT_FALSE(std::filesystem::exists(folder() / "projects/default/second"));
 }
 
+TEST_F(TurnTest, OtherProgramsWaitForTheirTurnToo) {
+    me_status(folder()).value();
+    auto other = core::FileLock::acquire(folder() / ".me-turn.lock").value();
+    model.replies("好");
+    const MeImage picture{"image/png", "AAAA"};
+    auto first = std::async(std::launch::async, [&] { return act(Send{"看图", {picture}}); });
+    net::eventually([&] { return me_status(folder())->messages.size() == 1; });
+    // A newer picture takes the place of the older one in the chat.
+    {
+        const SessionLock lock(folder());
+        MeSession session = load_session(folder());
+        push_message(session.chat, "user", "另一张", {}, {picture});
+        session.chat.pending = MePending{"touch b", ""};
+        save_session(folder(), session).value();
+    }
+    EXPECT_EQ(act(Confirm{"touch a"}).pending->command, "touch b") << "nobody has seen that one";
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(model.calls, 0);
+    { const auto done = std::move(other); }
+    first.get();
+    EXPECT_THAT(model.question(), HasSubstr("data:image/png;base64,AAAA"));
+    EXPECT_THAT(model.question(), HasSubstr("看图"));
+}
+
 TEST_F(TurnTest, StoppingEndsWhatRunsAndWhatWaits) {
     auto first = begin(Send{"一", {}});
     auto second = std::async(std::launch::async, [this] { return say("二"); });

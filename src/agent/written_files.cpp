@@ -53,12 +53,6 @@ void add_created(const ShellCommand& command, std::vector<std::string>& paths) {
         for (const auto& operand : operands) push_unique_path(paths, operand);
 }
 
-std::string with_home(std::string path, std::string_view home) {
-    for (const std::string_view name : {"~/", "$HOME/"})
-        if (path.starts_with(name)) return std::string(home) + "/" + path.substr(name.size());
-    return path;
-}
-
 // The folder to which a command moves before it does anything else.
 std::string leading_folder(std::string_view command, std::string_view home) {
     const ShellText shell = read_shell(command);

@@ -49,8 +49,8 @@ net::Task<Result<MeView>> me_send(app::AppRuntime& runtime, windows::Shell& shel
 }
 net::Task<Result<MeView>> me_confirm(app::AppRuntime& runtime, windows::Shell& shell,
                                      const std::string& language, std::optional<bool> auto_write,
-                                     Text auth_mode) {
-    return take_turn({runtime, shell}, agent::is_zh(language), agent::Confirm(),
+                                     Text auth_mode, Text command) {
+    return take_turn({runtime, shell}, agent::is_zh(language), agent::Confirm{std::move(command)},
                      chosen_mode(auto_write, auth_mode));
 }
 net::Task<Result<MeView>> me_dismiss(app::AppRuntime& runtime, windows::Shell& shell,
@@ -111,7 +111,7 @@ std::span<const Command> assistant_commands() {
     static constexpr Command kCommands[] = {
         command<me_send>("me_send", "message", "images", "lang", "autoWrite", "authMode")
             .window_only(),
-        command<me_confirm>("me_confirm", "lang", "autoWrite", "authMode").window_only(),
+        command<me_confirm>("me_confirm", "lang", "autoWrite", "authMode", "command").window_only(),
         command<me_dismiss>("me_dismiss", "lang").window_only(),
         command<me_stop>("me_stop").window_only(),
         command<me_status>("me_status").window_only(),

@@ -64,5 +64,9 @@ export async function send(message: string, images: Picture[]) {
     const last = talk.value?.messages.findLast((one) => one.role === "user");
     return !failure.value || last?.content === message;
 }
-export const confirm = () => take(() => invoke("me_confirm", { lang, authMode: mode.value }));
+export const confirm = () => {
+    // Another window or a terminal may have changed what waits.
+    const command = talk.value?.pending?.command;
+    return take(() => invoke("me_confirm", { lang, authMode: mode.value, command }));
+};
 export const dismiss = () => take(() => invoke("me_dismiss", { lang }));
