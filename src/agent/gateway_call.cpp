@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "agent/cleaning.hpp"
 #include "agent/model_messages.hpp"
 #include "agent/places.hpp"
@@ -76,6 +78,8 @@ public:
         return true;
     }
 
+    // Far more than was asked for: there may be no end to it.
+    bool is_too_long() const { return std::max(answer_.size(), reasoning_.size()) > 1024 * 1024; }
     std::string answer() const { return strip_thinking_blocks(answer_); }
     std::string reasoning() const { return strip_thinking_blocks(reasoning_); }
 
@@ -136,19 +140,21 @@ Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array 
     }
 
     StreamedAnswer streamed(call);
+    const auto broke_off = [&](std::string_view why) {
+        // The user has read along.
+        const std::string begun = clean_final_reply(streamed.answer());
+        return Error{
+            fmt::format("{}{}模型流式读取失败：{}", begun, begun.empty() ? "" : "\n\n— ", why)};
+    };
     for (bool more = true; more;) {
         const auto piece = co_await unless_stopped(response->body->next(), call.stop);
         if (!piece) {
+            if (!was_stopped(piece.error())) co_return broke_off(piece.error().chain());
             std::string answer = streamed.answer();
-            if (!was_stopped(piece.error())) {
-                // The user has read along.
-                const std::string begun = clean_final_reply(answer);
-                co_return Error{fmt::format("{}{}模型流式读取失败：{}", begun,
-                                            begun.empty() ? "" : "\n\n— ", piece.error().chain())};
-            }
             if (answer.empty()) co_return piece.error();
             co_return answer;
         }
+        if (streamed.is_too_long()) co_return broke_off("没完没了，不再读下去");
         more = !piece->empty() && streamed.take(*piece);
     }
     std::string answer = streamed.answer();

@@ -26,6 +26,7 @@ constexpr core::StoreTexts kTexts{"读取快捷对话失败，按空会话处理
 // Only Anthropic itself is sure to take its own form of requests here.
 constexpr std::string_view kAnthropic = "anthropic.com";
 constexpr int kLongestReply = 1024;  // tokens
+constexpr std::size_t kLongestAnswer = 4 * 1024 * 1024;
 constexpr auto kTimeLimit = 60s;
 
 fs::path history_path(const fs::path& config_dir) {
@@ -143,10 +144,10 @@ net::Task<Result<ChatReply>> quick_gateway_chat(std::shared_ptr<settings::Config
     ChatReply reply;
     reply.latency_ms = duration_cast<milliseconds>(clock.steady() - start).count();
 
-    const auto body = co_await net::read_all(*answer->body);
+    const std::string body = co_await net::read_beginning(*answer->body, kLongestAnswer);
     // Some upstreams repeat the key that they refuse.
     const std::string text =
-        core::mask_secret_in(core::to_utf8(body ? *body : ""), core::trim(provider->api_key));
+        core::mask_secret_in(core::to_utf8(body), core::trim(provider->api_key));
     if (answer->status < 200 || answer->status > 299)
         co_return Error{policy::classify_http_error(answer->status, text)};
     const auto parsed = core::parse_json(text);

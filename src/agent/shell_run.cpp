@@ -135,6 +135,11 @@ PrunedText prune_shell_output(std::string_view text, std::size_t limit) {
     return prune({std::string(text), {}}, limit);
 }
 
+std::string without_secrets(std::string text, const std::vector<std::string>& secrets) {
+    for (const std::string& secret : secrets) text = core::mask_secret_in(std::move(text), secret);
+    return text;
+}
+
 MeStep run_shell(const Shell& shell, std::string command, std::string note,
                  const std::function<bool()>& stop) {
     MeStep step{std::move(command), {}, {}, false, false, std::move(note)};
@@ -153,9 +158,8 @@ MeStep run_shell(const Shell& shell, std::string command, std::string note,
         return step;
     }
     LongText text = joined(output.take(), error_output.take());
-    for (const std::string& secret : shell.secrets)
-        for (std::string* part : {&text.head, &text.tail})
-            *part = core::mask_secret_in(std::move(*part), secret);
+    for (std::string* part : {&text.head, &text.tail})
+        *part = without_secrets(std::move(*part), shell.secrets);
     auto pruned = prune(text, shell.limits.output);
     step.output = std::move(pruned.text);
     step.truncated = pruned.truncated;

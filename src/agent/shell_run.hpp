@@ -22,6 +22,8 @@ struct Shell {
     std::vector<std::string> secrets = {};  // masked wherever a command prints them
 };
 
+std::string without_secrets(std::string text, const std::vector<std::string>& secrets);
+
 // Waits for the end of a command, or for `stop` to become true. Whatever goes wrong stands in the
 // output of the step: the model is to read it.
 MeStep run_shell(const Shell& shell, std::string command, std::string note,

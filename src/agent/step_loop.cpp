@@ -110,7 +110,7 @@ private:
         // The model was shown a key like this. In a file it would take the place of the real one.
         if (repeats_masked_secret(run.command))
             return try_again(
-                say("命令里有被遮住的密钥，我再催它一次", "A masked key; nudging again"),
+                run.prose, say("命令里有被遮住的密钥，我再催它一次", "A masked key; nudging again"),
                 say("带 **** 的密钥是程序遮住的，写进文件会弄丢真正的密钥。请用 sed 只改需要改的"
                     "那几行，不要重写整个文件。",
                     "Keys with **** were masked by the app; writing them to a file would lose the "
@@ -119,12 +119,16 @@ private:
         nudge_count_ = 0;
         const bool writes = command_needs_confirm(run.command);
         if (writes && !should_auto_run(task_.mode, run.command))
-            return hold(run, say("这条会改文件，我先放在这里。",
-                                 "This would change files, so I'm holding it here."));
+            return hold(run, run.prose.empty()
+                                 ? say("这条会改文件，我先放在这里。",
+                                       "This would change files, so I'm holding it here.")
+                                 : run.prose);
         if (!writes && task_.mode == MeAuthMode::Ask &&
             may_read_secrets(run.command, task_.shell, task_.config_dir))
-            return hold(run, say("这条会读到存着密钥的文件，我先放在这里。",
-                                 "This would read files that hold keys, so I'm holding it here."));
+            return hold(run, fmt::format("{}{}{}", run.prose, run.prose.empty() ? "" : "\n\n",
+                                         say("这条会读到存着密钥的文件，我先放在这里。",
+                                             "This would read files that hold keys, so I'm holding "
+                                             "it here.")));
         if (writes)
             progress_.thinking(
                 fmt::format(fmt::runtime(say("授权模式「{}」：自动同意写入，正在执行…",
@@ -134,9 +138,8 @@ private:
         nudges_.clear();
     }
 
-    void hold(const RunCommand& run, std::string_view reason) {
-        result_ = finish(run.prose.empty() ? std::string(reason) : run.prose,
-                         MePending{run.command, run.prose});
+    void hold(const RunCommand& run, std::string_view reply) {
+        result_ = finish(std::string(reply), MePending{run.command, run.prose});
     }
 
     bool repeats_masked_secret(std::string_view command) const {
@@ -162,19 +165,22 @@ private:
         const bool only_claims = looks_like_false_completion(reply) &&
                                  !looks_like_hollow_ack(reply) && !has_unclosed_fence(reply) &&
                                  !looks_like_unsupported_tools(reply);
-        const bool did_something = std::any_of(steps_.begin(), steps_.end(),
-                                               [](const MeStep& step) { return step.succeeded(); });
-        if (only_claims && did_something) {
+        if (only_claims && did_something()) {
             const std::string claim = clean_final_reply(reply);
             return end(claim.empty() ? say("写好了。", "Done.") : claim);
         }
-        try_again(say("格式不对，我再催它一次", "Bad format; nudging again"),
+        try_again(reply, say("格式不对，我再催它一次", "Bad format; nudging again"),
                   nudge_for(reply, task_.zh));
     }
 
-    void try_again(std::string_view notice, std::string_view text) {
+    void try_again(std::string_view reply, std::string_view notice, std::string_view text) {
         if (nudge_count_ < task_.limits.max_nudges) return nudge(notice, text);
-        give_up();
+        give_up(reply);
+    }
+
+    bool did_something() const {
+        return std::any_of(steps_.begin(), steps_.end(),
+                           [](const MeStep& step) { return step.succeeded(); });
     }
 
     void nudge(std::string_view notice, std::string_view text) {
@@ -183,12 +189,18 @@ private:
         nudges_.emplace_back(text);
     }
 
-    void give_up() {
+    void give_up(std::string_view reply) {
+        // What sounds like a plan, three times, may well be the answer.
+        const bool is_prose = !looks_like_false_completion(reply) && !has_unclosed_fence(reply) &&
+                              !looks_like_unsupported_tools(reply) && !is_safety_only_reply(reply);
+        const std::string answer = is_prose ? clean_final_reply(reply) : "";
+        if (!answer.empty() && did_something()) return end(answer);
         const auto demo = detect_mini_demo(last_user_text(task_.messages));
         if (!demo)
-            return end(say("我没组织好这一步。你换种说法，或者把这件事交给 Claude Code 或 Codex。",
-                           "I couldn't shape that step. Rephrase it, or hand it to Claude Code or "
-                           "Codex."));
+            return end_early(
+                answer, say("我没组织好这一步。你换种说法，或者把这件事交给 Claude Code 或 Codex。",
+                            "I couldn't shape that step. Rephrase it, or hand it to Claude Code or "
+                            "Codex."));
         auto written = write_and_open_demo(task_.shell.directory, *demo, task_.zh, progress_,
                                            task_.shell.environment);
         if (!written)
@@ -224,10 +236,11 @@ private:
     }
     void end(std::string_view reply) { result_ = finish(std::string(reply)); }
 
+    void end_early(std::string_view answer, std::string_view reason) {
+        end(answer.empty() ? std::string(reason) : fmt::format("{}\n\n— {}", answer, reason));
+    }
     void end_stopped(std::string_view partial_answer = {}) {
-        const std::string answer = clean_final_reply(partial_answer);
-        end(answer.empty() ? stop_line(task_.zh)
-                           : fmt::format("{}\n\n— {}", answer, stop_line(task_.zh)));
+        end_early(clean_final_reply(partial_answer), stop_line(task_.zh));
     }
 
     std::string_view say(std::string_view chinese, std::string_view english) const {

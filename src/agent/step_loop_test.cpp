@@ -87,7 +87,8 @@ TEST_F(StepLoop, KeysAreShownToNobody) {
 
 TEST_F(StepLoop, RepliesOfNoUseGetTwoMoreTries) {
     const std::string plan = "I'll create the file now.", zh_plan = "我先写个文件";
-    EXPECT_THAT(turn("你好", {zh_plan}).reply, HasSubstr("我没组织好这一步"));
+    EXPECT_THAT(turn("你好", {zh_plan}).reply,
+                testing::StartsWith(zh_plan + "\n\n— 我没组织好这一步"));
     EXPECT_EQ(asked.size(), 3u);
     // A command shows that the model has understood.
     turn("你好", {plan, bash("ls"), plan, plan, "好了"});
@@ -102,7 +103,9 @@ TEST_F(StepLoop, RepliesOfNoUseGetTwoMoreTries) {
 
     // A claim counts once something has happened.
     EXPECT_EQ(turn("看看", {bash("ls"), "✅ 看过了"}).reply, "✅ 看过了");
-    EXPECT_THAT(turn("看看", {"✅ 看过了"}).reply, HasSubstr("我没组织好这一步"));
+    EXPECT_THAT(turn("看看", {"✅ 看过了"}).reply, testing::StartsWith("我没组织好这一步"));
+    const std::string told = "贪吃蛇在 snake.html 里。";
+    EXPECT_EQ(turn("写个贪吃蛇", {bash("ls"), told}).reply, told);
 }
 
 TEST_F(StepLoop, EndsWhenItsStepsAreUsedUp) {

@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "agent/memory.hpp"
+#include "agent/secrets.hpp"
 #include "agent/speak.hpp"
 #include "agent/user_words.hpp"
 #include "core/text.hpp"
@@ -62,8 +63,8 @@ constexpr std::string_view kHeldOffEnglish = "You said something new, so I held 
 // The user's part of a turn.
 class Intaker {
 public:
-    Intaker(const fs::path& config_dir, MeSession& session, bool zh)
-        : config_dir_(config_dir), session_(session), chat_(session.chat), zh_(zh) {}
+    Intaker(const app::AppRuntime& runtime, MeSession& session, bool zh)
+        : runtime_(runtime), session_(session), chat_(session.chat), zh_(zh) {}
 
     Result<Question> operator()(Send& send) {
         auto images = normalize_images(std::move(send.images));
@@ -77,7 +78,9 @@ public:
         }
         drop_pending_with_reason(chat_, say(zh_, kHeldOff, kHeldOffEnglish));
         push_message(chat_, "user", message, {}, std::move(*images));
-        auto answer = remember_user_words(config_dir_, message, zh_);
+        // Every model is told what is remembered.
+        const std::string words = without_secrets(message, known_secrets(runtime_));
+        auto answer = remember_user_words(runtime_.config_dir(), words, zh_);
         if (answer) push_message(chat_, "assistant", std::move(*answer));
         return question(!answer);
     }
@@ -114,7 +117,7 @@ private:
                 for_model};
     }
 
-    const fs::path& config_dir_;
+    const app::AppRuntime& runtime_;
     MeSession& session_;
     MeChat& chat_;
     bool zh_;
@@ -147,7 +150,7 @@ Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
     const fs::path& config_dir = runtime.config_dir();
     Question question;
     auto begun = with_session(config_dir, [&](MeSession& session) -> Result<MeView> {
-        auto asked = std::visit(Intaker(config_dir, session, zh), turn);
+        auto asked = std::visit(Intaker(runtime, session, zh), turn);
         if (!asked) return asked.error();
         question = std::move(*asked);
         return view_of(config_dir, session);

@@ -165,6 +165,13 @@ TEST_F(TurnTest, StoppingEndsWhatRunsAndWhatWaits) {
     EXPECT_EQ(texts(say("三")).back(), "听到三");
 }
 
+TEST_F(TurnTest, NoKeyIsRemembered) {
+    const std::string key = runtime.config_store->config()->gateway_client_api_key;
+    say("记住，我的密钥是 " + key);
+    EXPECT_THAT(core::read_text(folder() / "me-memory.json"), HasSubstr("我的密钥是 "));
+    EXPECT_EQ(model.prompt().find(key), std::string::npos);
+}
+
 TEST_F(TurnTest, WhatSaysNothingIsNotStored) {
     EXPECT_THAT(say("  ").messages, IsEmpty());
     const auto refused = turn(runtime, *this, Send{"hi", {{"image/bmp", "AAAA"}}}, {});

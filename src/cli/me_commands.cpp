@@ -30,17 +30,16 @@ public:
     }
 
     void emit_step(const LoopNotice& notice) override {
-        const std::string text = printable_lines(notice.text);
         // What comes next begins a line; a command has an empty one before it.
         const bool was_drawing = std::exchange(drawing_, notice.kind == "delta");
         if (notice.kind == "running" || (was_drawing && !drawing_)) std::fputs("\n", stderr);
-        if (notice.kind == "thinking" && !text.empty()) {
-            fmt::print(stderr, "… {}\n", text);
+        if (notice.kind == "thinking" && !notice.text.empty()) {
+            fmt::print(stderr, "… {}\n", printable_lines(notice.text));
         } else if (notice.kind == "delta") {
             fmt::print(stderr, "\r… {}", core::printable(core::first_characters(notice.text, 120)));
             std::fflush(stderr);
         } else if (notice.kind == "running") {
-            if (!text.empty()) fmt::print(stderr, "› {}\n", text);
+            if (!notice.text.empty()) fmt::print(stderr, "› {}\n", printable_lines(notice.text));
             fmt::print(stderr, "$ {}\n", printable_lines(notice.command));
         } else if (notice.kind == "ran") {
             fmt::print(stderr, "✓ exit {}{}\n",
