@@ -95,8 +95,15 @@ core::Result<void> save_session(const fs::path& config_dir, const MeSession& ses
     return save_chat(config_dir, session.place, session.chat);
 }
 
+core::Result<MeChat> read_chat(const fs::path& config_dir, const MePlace& place) {
+    auto chat = core::read_store<MeChat>(chat_path(config_dir, place), kTexts);
+    if (!chat && (!chat.error().code || !core::hides_a_store(chat.error()))) return MeChat();
+    return chat;
+}
+
 MeChat load_chat(const fs::path& config_dir, const MePlace& place) {
-    return core::load_store<MeChat>(chat_path(config_dir, place), kTexts);
+    auto chat = read_chat(config_dir, place);
+    return chat ? std::move(*chat) : MeChat();
 }
 
 core::Result<void> save_chat(const fs::path& config_dir, const MePlace& place, MeChat chat) {

@@ -127,7 +127,9 @@ std::string project_name_or(std::string_view otherwise, std::string_view name);
 MeSession load_session(const std::filesystem::path& config_dir);
 core::Result<void> save_session(const std::filesystem::path& config_dir, const MeSession& session);
 
-// Of any place. A chat keeps its newest messages, and of the pictures only the newest.
+// Of any place. A chat keeps its newest messages, and of the pictures only the newest. Reading
+// fails when there may be a chat that can't be read now; loading takes that for an empty one.
+core::Result<MeChat> read_chat(const std::filesystem::path& config_dir, const MePlace& place);
 MeChat load_chat(const std::filesystem::path& config_dir, const MePlace& place);
 core::Result<void> save_chat(const std::filesystem::path& config_dir, const MePlace& place,
                              MeChat chat);

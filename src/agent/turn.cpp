@@ -25,10 +25,10 @@ StopSwitch stop_switch(std::stop_token ending) {
 }
 
 // Keeps all other turns waiting while it lives, also those of other programs.
-class ModelsTurn {
+class TurnLock {
 public:
     // Comes back without it when the user has had enough.
-    ModelsTurn(const fs::path& config_dir, const StopSwitch& stop, const auto& tell_busy) {
+    TurnLock(const fs::path& config_dir, const StopSwitch& stop, const auto& tell_busy) {
         for (bool told = false; !stop() && !take(config_dir);
              std::this_thread::sleep_for(std::chrono::milliseconds(20)))
             if (!std::exchange(told, true)) tell_busy();
@@ -128,7 +128,9 @@ private:
 template <class Change>
 Result<bool> change_chat_of(const fs::path& config_dir, const Question& question, Change change) {
     const SessionLock lock(config_dir);
-    MeChat chat = load_chat(config_dir, question.place);
+    auto stored = read_chat(config_dir, question.place);
+    if (!stored) return stored.error();
+    MeChat& chat = *stored;
     const auto asked =
         std::find_if(chat.messages.begin(), chat.messages.end(),
                      [&](const auto& message) { return message.id == question.message.id; });
@@ -157,7 +159,7 @@ Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
     });
     if (!begun || !question.for_model) return begun;
 
-    const ModelsTurn turn_of_the_model(config_dir, stop, [&] {
+    const TurnLock my_turn(config_dir, stop, [&] {
         progress.thinking(say(zh, "我先把手上的事做完", "Finishing what I'm at first"));
     });
     // Another turn may have ended meanwhile. What it holds back was never seen when this one began.
@@ -181,7 +183,8 @@ Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
         if (spoken) push_message(chat, "assistant", spoken->reply, spoken->steps);
     });
     if (!spoken) return spoken.error();
-    if (!filed) return filed.error();
+    // Where it can't be kept, the answer is told along with the reason.
+    if (!filed) return core::Error{spoken->reply + "\n\n— " + filed.error().message};
     return me_status(config_dir);
 }
 

@@ -102,6 +102,14 @@ TEST_F(TurnTest, AnAnswerIsFiledWhereItsQuestionStands) {
     }
 }
 
+TEST_F(TurnTest, AnAnswerThatCannotBeFiledIsTold) {
+    auto answer = model.hold([this] { return turn(runtime, *this, Send{"一", {}}, {}); });
+    std::filesystem::rename(folder() / "me-chats", folder() / "away");
+    core::write_text(folder() / "me-chats", "");
+    model.let_go();
+    EXPECT_THAT(answer.get().error().message, testing::StartsWith("听到一\n\n— "));
+}
+
 TEST_F(TurnTest, TwoTurnsFollowOneAnother) {
     auto first = begin(Send{"一", {}});
     auto second = std::async(std::launch::async, [this] { return say("二"); });

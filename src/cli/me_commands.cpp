@@ -1,4 +1,6 @@
-#include <unistd.h>
+
+#include <stop_token>
+#include <thread>
 
 #include "agent/shell_run.hpp"
 #include "agent/turn.hpp"
@@ -6,6 +8,7 @@
 #include "cli/program.hpp"
 #include "core/text.hpp"
 #include "platform/opener.hpp"
+#include "platform/processes.hpp"
 
 namespace ravo::cli {
 namespace {
@@ -77,6 +80,17 @@ void print_reply(const MeView& view) {
     print("work_dir={}", view.work_dir);
 }
 
+// Ctrl-C stops a turn as a window does: what was done and said until then is kept.
+std::stop_source stop_by_signal() {
+    static const platform::StopSignal signal;
+    std::stop_source stop;
+    std::thread([stop]() mutable {
+        signal.wait();
+        stop.request_stop();
+    }).detach();
+    return stop;
+}
+
 // Goes to the project that the user named, or nowhere.
 Result<void> enter_project(const fs::path& config_dir, const std::optional<std::string>& name,
                            bool zh) {
@@ -112,14 +126,18 @@ Result<void> me_send(const MeSend& arguments, Program& program) {
     if (auto entered = enter_project((*runtime)->config_dir(), arguments.project, zh); !entered)
         return entered;
     (*runtime)->ends_soon = true;
+    const std::stop_source stop = stop_by_signal();
     const agent::TurnSettings settings{
-        .zh = zh, .mode = arguments.auto_write ? agent::MeAuthMode::Auto : agent::MeAuthMode::Ask};
+        .zh = zh,
+        .mode = arguments.auto_write ? agent::MeAuthMode::Auto : agent::MeAuthMode::Ask,
+        .ending = stop.get_token()};
     const auto view = [&] {
         TerminalProgress progress;
         return agent::turn(**runtime, progress, agent::Send{arguments.message, {}}, settings);
     }();
     if (!view) return view.error();
     print_reply(*view);
+    if (stop.stop_requested()) return core::Error{"已中断"};
     return {};
 }
 
