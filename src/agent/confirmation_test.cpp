@@ -25,7 +25,7 @@ TEST(Confirmation, OnlyLookingAroundNeedsNoGoAhead) {
         "git branch -a; git remote -v",
         "awk -F: '{print $1}' /etc/passwd",
         "env -u X nice ls",
-        "open \"game.html\"",
+        "open \"game.html\" /tmp/12:30.txt",
         "printf '%5d\\n' 3",
         "date +%F",
         "date -d tomorrow -Iseconds",
@@ -122,6 +122,9 @@ TEST(Confirmation, WhateverMayDoMoreWaits) {
         "bin/ls",
         "/tmp/env ls",
         "open -a Terminal x.sh",
+        "open 'https://example.com/?q=what+it+read'",
+        "du --files0-from=f",
+        "find -files0-from f",
     };
     for (const char* command : acts) EXPECT_TRUE(command_needs_confirm(command)) << command;
     EXPECT_TRUE(command_needs_confirm(std::string_view("find . -delete\0x", 16)));

@@ -193,10 +193,13 @@ bool is_read_only_uniq(Arguments arguments) {
     return files <= 1;
 }
 
-// Opening a file is what it is for; opening it with another program is not.
+// Opening a file is what it is for; opening it with another program is not. And an address could
+// carry away what the model has read.
 bool is_read_only_open(Arguments arguments) {
     return std::none_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
-        return is_option(word) || may_be_option(word);
+        const std::size_t end = word.text.find_first_of(":/");
+        return is_option(word) || may_be_option(word) ||
+               (end != std::string::npos && word.text[end] == ':');
     });
 }
 

@@ -13,16 +13,51 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Of the commands that only look around, those that tell nothing of what is in a file.
-constexpr std::string_view kBlind[] = {
-    "ls",       "pwd",  "echo",        "printf",   "date",    "stat",    "find",    "du",
-    "df",       "ps",   "popd",        "type",     "which",   "whereis", "dirname", "basename",
-    "realpath", "true", "false",       "readlink", "id",      "whoami",  "uname",   "printenv",
-    "open",     "cmd",  "invoke-item", "cmd.exe",  "xdg-open"};
+template <std::size_t N>
+bool is_one_of(std::string_view text, const std::string_view (&list)[N]) {
+    return std::find(std::begin(list), std::end(list), text) != std::end(list);
+}
 
 bool is_option(const ShellWord& word) {
     return word.text.size() > 1 && word.text.starts_with('-');
 }
+
+// A program with its arguments.
+struct Call {
+    std::string program;
+    std::span<const ShellWord> arguments;
+
+    explicit Call(const ShellCommand& command) {
+        const std::size_t name = effective_command_word(command);
+        if (name == command.words.size()) return;
+        program = core::ascii_lower(command_base(command.words[name].text));
+        arguments = std::span(command.words).subspan(name + 1);
+    }
+
+    // Of the commands that only look around, those that tell nothing of what is in a file.
+    bool is_blind() const {
+        constexpr std::string_view kBlind[] = {
+            "",        "ls",      "pwd",      "echo",     "printf",   "date", "stat",
+            "find",    "du",      "df",       "ps",       "popd",     "type", "which",
+            "whereis", "dirname", "basename", "realpath", "readlink", "true", "false",
+            "id",      "whoami",  "uname",    "printenv", "open",     "cmd",  "invoke-item",
+            "cmd.exe", "cd",      "pushd",    "xdg-open"};
+        return is_one_of(program, kBlind);
+    }
+
+    // Whether lines come out whole: a key that is cut or rewritten can't be found and masked.
+    bool keeps_lines() const {
+        constexpr std::string_view kKeeping[] = {"cat", "head", "tail", "grep", "nl"};
+        if (program == "sed")
+            return arguments.size() > 1 && arguments[0].text == "-n" &&
+                   arguments[1].text.find_first_not_of("0123456789,$p") == std::string::npos;
+        return is_one_of(program, kKeeping) &&
+               std::none_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
+                   return is_option(word) &&
+                          word.text.find_first_not_of("-invwE0123456789") != std::string::npos;
+               });
+    }
+};
 
 fs::path real(const fs::path& path) {
     std::error_code error;
@@ -39,24 +74,22 @@ bool is_in(const fs::path& path, const fs::path& folder) {
 // Follows a command line from folder to folder. What isn't certain counts as a secret.
 class Lookout {
 public:
-    Lookout(const Shell& shell, const fs::path& config_dir)
+    Lookout(const Shell& shell, const fs::path& config_dir, bool lines_are_whole)
         : home_(real(shell.environment.get("HOME").value_or(""))),
           config_dir_(real(config_dir)),
+          lines_are_whole_(lines_are_whole),
           folders_{real(shell.directory)} {}
 
     bool sees_secrets(const ShellCommand& command) {
         for (const Redirection& redirection : command.redirections)
             if (redirection.sign == "<" && may_be_secret(redirection.target)) return true;
-        const std::size_t name = effective_command_word(command);
-        if (name == command.words.size()) return false;
-        const std::string program = core::ascii_lower(command_base(command.words[name].text));
-        const auto arguments = std::span(command.words).subspan(name + 1);
-        if (program == "cd" || program == "pushd") return !follow(arguments);
-        if (std::find(std::begin(kBlind), std::end(kBlind), program) != std::end(kBlind))
-            return false;
+        const Call call(command);
+        const auto& arguments = call.arguments;
+        if (call.program == "cd" || call.program == "pushd") return !follow(arguments);
+        if (call.is_blind()) return false;
         searches_folders_ =
-            program == "rg" ||
-            std::any_of(arguments.begin(), arguments.end(), [](const auto& word) {
+            call.program == "rg" ||
+            std::any_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
                 return is_option(word) && word.text.find_first_of("rR") != std::string::npos;
             });
         return may_be_secret({"."}) ||
@@ -75,7 +108,8 @@ private:
         // Or it stays where it was: a command before it may have failed.
         for (std::size_t i = 0, count = folders_.size(); i < count; ++i) {
             fs::path folder = real(folders_[i] / name);
-            if (std::find(folders_.begin(), folders_.end(), folder) == folders_.end())
+            if (!folder.empty() &&
+                std::find(folders_.begin(), folders_.end(), folder) == folders_.end())
                 folders_.push_back(std::move(folder));
         }
         return folders_.size() < 50;
@@ -117,6 +151,7 @@ private:
         if (path.empty() || (fs::is_directory(path, error) && !searches_folders_)) return false;
         if (is_in(path, config_dir_)) {
             const std::string inside = path.lexically_relative(config_dir_);
+            if (inside == "config.toml" && lines_are_whole_) return false;
             return !inside.starts_with("projects") && !inside.starts_with("store/skills") &&
                    !inside.starts_with("ravo.log");
         }
@@ -125,16 +160,35 @@ private:
     }
 
     const fs::path home_, config_dir_;
+    const bool lines_are_whole_;
     std::vector<fs::path> folders_;  // in which the next command may run
     bool searches_folders_ = false;  // whether that command does
 };
+
+// What stands behind the names of keys: a file makes no sense while somebody edits it.
+void add_written_keys(std::string_view toml, std::vector<std::string>& secrets) {
+    for (const std::string_view line : core::split(toml, '\n')) {
+        const std::size_t sign = line.find('=');
+        if (sign == std::string_view::npos || !core::contains(line.substr(0, sign), "key"))
+            continue;
+        const std::size_t begin = line.find_first_not_of(" \t\r\"'", sign + 1);
+        if (begin == std::string_view::npos) continue;
+        secrets.emplace_back(line.substr(begin, line.find_first_of(" \t\r\"'", begin) - begin));
+    }
+}
 
 }  // namespace
 
 bool may_read_secrets(std::string_view command, const Shell& shell, const fs::path& config_dir) {
     const ShellText text = read_shell(command);
-    Lookout lookout(shell, config_dir);
-    return std::any_of(text.commands.begin(), text.commands.end(),
+    const auto& commands = text.commands;
+    const bool lines_are_whole =
+        std::all_of(commands.begin(), commands.end(), [](const ShellCommand& each) {
+            const Call call(each);
+            return call.is_blind() || call.keeps_lines();
+        });
+    Lookout lookout(shell, config_dir, lines_are_whole);
+    return std::any_of(commands.begin(), commands.end(),
                        [&](const ShellCommand& each) { return lookout.sees_secrets(each); });
 }
 
@@ -143,6 +197,8 @@ std::vector<std::string> known_secrets(const app::AppRuntime& runtime) {
     const settings::ConfigSnapshot config = runtime.config_store->config();
     secrets.push_back(config->gateway_client_api_key);
     for (const auto& provider : config->providers) secrets.push_back(provider.api_key);
+    const auto file = core::read_file(runtime.config_store->paths().config_file);
+    if (file) add_written_keys(*file, secrets);
     for (const auto& pool : runtime.stores->key_pools.copy().pools)
         for (const auto& entry : pool.keys) secrets.push_back(entry.key);
     for (const auto& key : runtime.stores->client_keys.copy().keys) secrets.push_back(key.key);

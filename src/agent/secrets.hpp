@@ -1,8 +1,8 @@
 // The user's keys are no business of the model's.
 //
-// A command that may read the files in which they lie waits for a go-ahead, though it changes
-// nothing. And whatever a command prints, the keys that are known are masked in it: they turn up in
-// other places, too.
+// Whatever a command prints, the keys that are known are masked in it. That does for the settings,
+// as long as their lines come out whole. What may read other files with keys, or keys in pieces,
+// waits for a go-ahead, though it changes nothing.
 #pragma once
 
 #include "agent/shell_run.hpp"

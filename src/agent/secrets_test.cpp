@@ -14,34 +14,35 @@ TEST(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
     const auto config = home / "Library/ravo";
     const auto project = config / "projects/demo";
     for (const auto& file :
-         {home / ".bashrc", home / "notes.txt", config / "config.toml", config / "ravo.log.2026",
-          config / "store/skills/pdf/SKILL.md", project / "src/a.js", project / "config.toml"})
+         {home / ".bashrc", home / "notes.txt", config / "config.toml", config / "config.toml.bak",
+          config / "keys.json", config / "ravo.log.2026", config / "store/skills/pdf/SKILL.md",
+          project / "src/a.js", project / "config.toml"})
         core::write_text(file, "x");
-    std::filesystem::create_symlink("../../config.toml", project / "readme.md");
+    std::filesystem::create_symlink("../../keys.json", project / "readme.md");
     const auto reads = [&](const std::filesystem::path& place, const char* command) {
         return may_read_secrets(command, {place, {{"HOME", home.path()}}}, config);
     };
 
-    for (const char* command : {"cat ../../config.toml",
+    for (const char* command : {"cat ../../keys.json",
                                 "cut -c2- ../../conf*",
                                 "head -c9 ~/Library/ravo/config.toml",
                                 "cat \"$HOME/.bashrc\"",
                                 "cat readme.md",
                                 "cat *.md",
-                                "cat src/../../../config.toml",
-                                "cd ../..; cat config.toml",
-                                "cd src && cd ../../.. && sed -n 1p config.toml",
-                                "false && cd src; cat ../../config.toml",
+                                "cat src/../../../keys.json",
+                                "cd ../..; cat keys.json",
+                                "cd src && cd ../../.. && sed -n 1p keys.json",
+                                "false && cd src; cat ../../keys.json",
                                 "cd; cat .bashrc",
-                                "cd - && cat config.toml",
+                                "cd - && cat a",
                                 "cd ~root && cat x",
                                 "cut -c2- < ../../config.toml",
                                 "grep -rn key ../..",
                                 "rg key ~",
-                                "grep -f../../config.toml src/a.js",
-                                "file --files-from=../../config.toml",
-                                "cat .*/.*/c*",
-                                "cat */../../../c*",
+                                "grep -f../../keys.json src/a.js",
+                                "file --files-from=../../keys.json",
+                                "cat .*/.*/k*",
+                                "cat */../../../k*",
                                 "cat $OLDPWD/x",
                                 "cat /proc/self/environ",
                                 "grep -r x /"})
@@ -53,9 +54,14 @@ TEST(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
           "find ~ -name '*.toml'", "cd src && cat a.js", "git log --oneline"})
         EXPECT_FALSE(reads(project, command)) << command;
 
-    for (const char* command : {"cat config.toml", "cat *", "rg port", "sort<config.toml"})
+    for (const char* command :
+         {"cat *", "rg port", "cat config.toml | cut -c2-", "sed s/k/x/ config.toml",
+          "head -c 99 config.toml", "grep -o k.* config.toml", "cat config.toml.bak"})
         EXPECT_TRUE(reads(config, command)) << command;
-    for (const char* command : {"ls -la", "tail -n 80 ravo.log*", "cat projects/demo/config.toml"})
+    // Keys in whole lines of the settings are found and masked.
+    for (const char* command :
+         {"ls -la; cat config.toml", "grep -in port config.toml | head -5",
+          "sed -n '1,40p' config.toml", "tail -n 80 ravo.log*", "cat projects/demo/config.toml"})
         EXPECT_FALSE(reads(config, command)) << command;
 }
 

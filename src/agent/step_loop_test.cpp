@@ -71,12 +71,12 @@ TEST_F(StepLoop, KeysAreShownToNobody) {
     core::write_text(folder / "config/config.toml", "port = 1\nkey = \"sk-0123456789\"\n");
     task.config_dir = task.shell.directory = folder / "config";
     task.shell.secrets = {"sk-0123456789"};
-    const std::string look = "cat config.toml";
+    const std::string look = "head -c 99 config.toml";
     auto result = turn("看看配置", {bash(look)});
     EXPECT_EQ(result.reply, "这条会读到存着密钥的文件，我先放在这里。");
     EXPECT_EQ(result.pending, (MePending{look, ""}));
 
-    task.confirmed = result.pending;
+    task.confirmed = MePending{"cat config.toml", ""};
     const std::string spoils = "echo 'key = \"sk-0****6789\"' > config.toml";
     result = turn("看看配置", {bash(spoils), "端口是 1。"});
     ASSERT_EQ(result.steps.size(), 1u);

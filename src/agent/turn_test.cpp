@@ -173,6 +173,16 @@ TEST_F(TurnTest, StoppingEndsWhatRunsAndWhatWaits) {
     EXPECT_EQ(texts(say("三")).back(), "听到三");
 }
 
+TEST_F(TurnTest, TheConfigurationIsReadWithoutItsKeys) {
+    me_set_place(folder(), "config", {}, true).value();
+    // Somebody is in the middle of writing it.
+    core::write_text(folder() / "config.toml", "[[providers\napi_key = 'sk-new-one' # mine");
+    model.replies("```bash\ncat config.toml\n```");
+    const MeView view = say("看看");
+    ASSERT_FALSE(view.messages.back().steps.empty());
+    EXPECT_EQ(view.messages.back().steps[0].output, "[[providers\napi_key = 'sk-n****-one' # mine");
+}
+
 TEST_F(TurnTest, NoKeyIsRemembered) {
     const std::string key = runtime.config_store->config()->gateway_client_api_key;
     say("记住，我的密钥是 " + key);
