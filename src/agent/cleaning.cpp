@@ -166,6 +166,11 @@ std::string clean_final_reply(std::string_view text) {
     return cleaned.empty() ? answer : cleaned;
 }
 
+std::string ended_early(std::string_view answer, std::string_view reason) {
+    const std::string cleaned = clean_final_reply(answer);
+    return cleaned + (cleaned.empty() ? "" : "\n\n— ") + std::string(reason);
+}
+
 bool is_safety_line(std::string_view line) {
     const std::string lower = core::ascii_lower(core::trim(line));
     const auto begins = [&](std::string_view label) { return lower.starts_with(label); };

@@ -16,6 +16,9 @@ std::string scrub_assistant_prose(std::string_view text);
 // For an answer. One that would be empty is left as it is, without its thinking.
 std::string clean_final_reply(std::string_view text);
 
+// What there is of an answer, and why there is no more of it.
+std::string ended_early(std::string_view answer, std::string_view reason);
+
 bool is_safety_line(std::string_view line);
 bool is_safety_only_reply(std::string_view text);
 std::string strip_safety_lines(std::string_view text);

@@ -142,9 +142,7 @@ Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array 
     StreamedAnswer streamed(call);
     const auto broke_off = [&](std::string_view why) {
         // The user has read along.
-        const std::string begun = clean_final_reply(streamed.answer());
-        return Error{
-            fmt::format("{}{}模型流式读取失败：{}", begun, begun.empty() ? "" : "\n\n— ", why)};
+        return Error{ended_early(streamed.answer(), fmt::format("模型流式读取失败：{}", why))};
     };
     for (bool more = true; more;) {
         const auto piece = co_await unless_stopped(response->body->next(), call.stop);

@@ -123,6 +123,7 @@ private:
                                  ? say("这条会改文件，我先放在这里。",
                                        "This would change files, so I'm holding it here.")
                                  : run.prose);
+        // Whoever lets him write unasked has given more away.
         if (!writes && task_.mode == MeAuthMode::Ask &&
             may_read_secrets(run.command, task_.shell, task_.config_dir))
             return hold(run, fmt::format("{}{}{}", run.prose, run.prose.empty() ? "" : "\n\n",
@@ -197,10 +198,10 @@ private:
         if (!answer.empty() && did_something()) return end(answer);
         const auto demo = detect_mini_demo(last_user_text(task_.messages));
         if (!demo)
-            return end_early(
+            return end(ended_early(
                 answer, say("我没组织好这一步。你换种说法，或者把这件事交给 Claude Code 或 Codex。",
                             "I couldn't shape that step. Rephrase it, or hand it to Claude Code or "
-                            "Codex."));
+                            "Codex.")));
         auto written = write_and_open_demo(task_.shell.directory, *demo, task_.zh, progress_,
                                            task_.shell.environment);
         if (!written)
@@ -236,11 +237,8 @@ private:
     }
     void end(std::string_view reply) { result_ = finish(std::string(reply)); }
 
-    void end_early(std::string_view answer, std::string_view reason) {
-        end(answer.empty() ? std::string(reason) : fmt::format("{}\n\n— {}", answer, reason));
-    }
     void end_stopped(std::string_view partial_answer = {}) {
-        end_early(clean_final_reply(partial_answer), stop_line(task_.zh));
+        end(ended_early(partial_answer, stop_line(task_.zh)));
     }
 
     std::string_view say(std::string_view chinese, std::string_view english) const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "agent/cleaning.hpp"
 #include "agent/memory.hpp"
 #include "agent/secrets.hpp"
 #include "agent/speak.hpp"
@@ -184,7 +185,7 @@ Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
     });
     if (!spoken) return spoken.error();
     // Where it can't be kept, the answer is told along with the reason.
-    if (!filed) return core::Error{spoken->reply + "\n\n— " + filed.error().message};
+    if (!filed) return core::Error{ended_early(spoken->reply, filed.error().message)};
     return me_status(config_dir);
 }
 
