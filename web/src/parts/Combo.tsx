@@ -1,4 +1,5 @@
 // A text field that knows what could stand in it. Anything else may be typed as well.
+import type { Ref } from "preact";
 import { useId, useRef, useState } from "preact/hooks";
 import * as css from "./Combo.module.css";
 
@@ -8,11 +9,12 @@ interface ComboProps {
     options: string[];
     change: (value: string) => void;
     placeholder?: string;
+    field?: Ref<HTMLInputElement>;
 }
 
 const most = 100;
 
-export function Combo({ label, value, options, change, placeholder }: ComboProps) {
+export function Combo({ label, value, options, change, placeholder, field }: ComboProps) {
     const [open, setOpen] = useState(false);
     const [typed, setTyped] = useState(false);
     const [chosen, choose] = useState(0);
@@ -47,6 +49,7 @@ export function Combo({ label, value, options, change, placeholder }: ComboProps
     return (
         <span class={css.combo} onKeyDown={keys}>
             <input
+                ref={field}
                 role="combobox"
                 aria-label={label}
                 aria-expanded={shown}

@@ -38,3 +38,15 @@ export function Confirm({ ask, lost, yes, no = "留着", act, ...button }: Confi
         </div>
     );
 }
+
+interface DeleteProps {
+    name: string;
+    lost?: string;
+    act: () => Promise<unknown>;
+}
+
+export const Delete = ({ name, ...rest }: DeleteProps) => (
+    <Confirm kind="danger" ask={`删除「${name}」？`} yes="删除" {...rest}>
+        删除
+    </Confirm>
+);

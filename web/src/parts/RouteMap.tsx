@@ -1,6 +1,7 @@
 // Who asks and who answers. A line leads from each client to where its latest request went; it is
 // blue within the last minute.
 import type { TrafficStatsView } from "../commands";
+import { path } from "../route";
 import { ago, client, count } from "../words";
 import * as css from "./RouteMap.module.css";
 
@@ -16,7 +17,7 @@ export function RouteMap({ traffic }: { traffic: TrafficStatsView }) {
         if (to < 0) return [];
         const [a, b] = [(from + 0.5) * row, (to + 0.5) * row];
         const live = Date.now() - Date.parse(one.last_at) < 60_000;
-        return [{ path: `M8 ${a}C62 ${a} 50 ${b} 104 ${b}`, live }];
+        return [{ curve: `M8 ${a}C62 ${a} 50 ${b} 104 ${b}`, live }];
     });
     return (
         <section class={css.routes}>
@@ -44,8 +45,8 @@ export function RouteMap({ traffic }: { traffic: TrafficStatsView }) {
             >
                 {lines
                     .sort((a, b) => Number(a.live) - Number(b.live))
-                    .map(({ path, live }) => (
-                        <path key={path} d={path} class={live ? css.live : undefined} />
+                    .map(({ curve, live }) => (
+                        <path key={curve} d={curve} class={live ? css.live : undefined} />
                     ))}
             </svg>
             <div>
@@ -61,7 +62,9 @@ export function RouteMap({ traffic }: { traffic: TrafficStatsView }) {
                                 <small
                                     class={`${css.push} ${manyFail(one.request_count, one.failed_count) ? css.bad : ""}`}
                                 >
-                                    {count(one.failed_count)} 失败
+                                    <a href={path("overview", "logs", one.provider_name)}>
+                                        {count(one.failed_count)} 失败
+                                    </a>
                                 </small>
                             )}
                             <b class={one.failed_count ? undefined : css.push}>

@@ -170,6 +170,13 @@ function Place({ now }: { now: MeView }) {
                 <Button act={() => setNaming(false)}>取消</Button>
             </>
         );
+    // It may be said better: it goes back to where it was typed.
+    const takeBack = async () => {
+        const last = now.messages.findLast((one) => one.role === "user");
+        talk.tell(await invoke("me_truncate_last_turn"));
+        if (last && !letter.value.text)
+            letter.value = { text: last.content, pictures: last.images };
+    };
     const projects = now.projects.includes(now.project)
         ? now.projects
         : [now.project, ...now.projects];
@@ -203,7 +210,7 @@ function Place({ now }: { now: MeView }) {
                         kind="icon quiet"
                         label="收回最后一句"
                         disabled={turn.value !== undefined}
-                        act={async () => talk.tell(await invoke("me_truncate_last_turn"))}
+                        act={takeBack}
                     >
                         <Icon name="back" />
                     </Button>

@@ -9,6 +9,7 @@ import { Button } from "../parts/Button";
 import { Empty } from "../parts/Empty";
 import { Notice } from "../parts/Notice";
 import { useSeen } from "../parts/rows";
+import { Search } from "../parts/Search";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
 import { path } from "../route";
@@ -44,12 +45,11 @@ export function Catalog() {
     return (
         <View class={css.page}>
             <div class={css.bar}>
-                <input
-                    type="search"
-                    aria-label="搜技能"
+                <Search
+                    label="搜技能"
                     placeholder="想让 Agent 会什么？比如 pdf、测试、周报"
-                    value={filter}
-                    onInput={(event) => setFilter(event.currentTarget.value)}
+                    text={filter}
+                    type={setFilter}
                 />
                 <small>{fetching ? "正在取推荐的仓库…" : `${found.length} 个`}</small>
             </div>

@@ -4,7 +4,7 @@ import { gatewayState } from "../data";
 import { useDraft } from "../draft";
 import { invoke, keepLogin } from "../invoke";
 import { Latest, useFresh } from "../latest";
-import { Confirm } from "../parts/Confirm";
+import { Confirm, Delete } from "../parts/Confirm";
 import { copyText } from "../parts/Copy";
 import { Field, Fields, FieldSet, Limit, Secret } from "../parts/Fields";
 import { Item, List, Split } from "../parts/List";
@@ -172,19 +172,15 @@ function KeySheet({ of: key }: { of: Key }) {
             main={{ text: "保存", act: save, disabled: !draft.changed }}
             beside={
                 key.primary ? undefined : (
-                    <Confirm
-                        kind="danger"
-                        ask={`删除「${key.name}」？`}
+                    <Delete
+                        name={key.name}
                         lost="用着它的客户端马上连不上。"
-                        yes="删除"
                         act={async () => {
                             await invoke("delete_client_key", { input: { id: key.id } });
                             await keys.ask();
                             choose(key.id);
                         }}
-                    >
-                        删除
-                    </Confirm>
+                    />
                 )
             }
         >

@@ -5,7 +5,9 @@ import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Segment } from "../parts/Fields";
 import { Icon } from "../parts/Icon";
+import { Search } from "../parts/Search";
 import { View } from "../parts/View";
+import { route } from "../route";
 import * as css from "./logs.module.css";
 
 const logs = new Latest("read_logs", { lines: 500 });
@@ -50,8 +52,10 @@ const wanted: Record<Level, (level: string) => boolean> = {
 
 export function Logs() {
     useFresh(logs, 2000);
-    const [level, setLevel] = useState<Level>("all");
-    const [filter, setFilter] = useState("");
+    // Whoever comes from a failure sees the lines that tell why.
+    const about = route.value.item;
+    const [level, setLevel] = useState<Level>(about ? "warning" : "all");
+    const [filter, setFilter] = useState(about);
     const lines = useMemo(() => logs.value?.map(read) ?? [], [logs.value]);
     const shown = lines.filter(
         (line) =>
@@ -80,12 +84,11 @@ export function Logs() {
             }
         >
             <div class={css.bar}>
-                <input
-                    type="search"
-                    aria-label="筛选日志"
+                <Search
+                    label="筛选日志"
                     placeholder="按文字筛选，比如 Kimi 或 401"
-                    value={filter}
-                    onInput={(event) => setFilter(event.currentTarget.value)}
+                    text={filter}
+                    type={setFilter}
                 />
                 <Segment label="级别" value={level} choices={levels} choose={setLevel} />
                 <small>{logs.failure.value || `${shown.length} 行`}</small>

@@ -4,6 +4,7 @@ import type { ModelEntry, ProviderView } from "../commands";
 import { invoke } from "../invoke";
 import { Latest, useOwnFresh } from "../latest";
 import { Button } from "../parts/Button";
+import { Search } from "../parts/Search";
 import { Switch } from "../parts/Switch";
 import { duration } from "../words";
 import * as css from "./registry.module.css";
@@ -55,13 +56,7 @@ export function ModelRegistry({ model }: { model: ProviderView }) {
     return (
         <>
             <div class={css.head}>
-                <input
-                    type="search"
-                    placeholder="筛选"
-                    aria-label="筛选模型"
-                    value={filter}
-                    onInput={(event) => setFilter(event.currentTarget.value)}
-                />
+                <Search label="筛选模型" placeholder="筛选" text={filter} type={setFilter} />
                 <Button
                     busyText="正在测…"
                     disabled={!shown.some((one) => one.enabled)}

@@ -6,7 +6,7 @@ import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Combo } from "../parts/Combo";
-import { Confirm } from "../parts/Confirm";
+import { Delete } from "../parts/Confirm";
 import { Field, Fields, FieldSet } from "../parts/Fields";
 import { Icon } from "../parts/Icon";
 import { Item, List, ListHead, Split } from "../parts/List";
@@ -150,19 +150,15 @@ function RuleSheet({ rule }: { rule: RequestRule }) {
             main={{ text: "保存", act: save, disabled: !draft.changed }}
             beside={
                 rule.id && !isBuiltin(rule) ? (
-                    <Confirm
-                        kind="danger"
-                        ask={`删除「${rule.name}」？`}
-                        yes="删除"
+                    <Delete
+                        name={rule.name}
                         act={async () => {
                             await invoke("delete_request_rule", { input: { rule_id: rule.id } });
                             draft.drop();
                             await rules.ask();
                             choose(rule.id);
                         }}
-                    >
-                        删除
-                    </Confirm>
+                    />
                 ) : undefined
             }
         >

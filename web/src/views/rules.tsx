@@ -7,7 +7,7 @@ import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Icon } from "../parts/Icon";
-import { SwitchSetting } from "../parts/Settings";
+import { Group, settings, SwitchSetting } from "../parts/Settings";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
 import * as css from "./rules.module.css";
@@ -20,7 +20,7 @@ const save = async (rules: WorkspaceRules) =>
 export function Rules() {
     useFresh(config);
     const rules = config.value?.workspace_rules;
-    return <View class={css.rules}>{rules && <Editor rules={rules} />}</View>;
+    return <View class={`${settings} ${css.rules}`}>{rules && <Editor rules={rules} />}</View>;
 }
 
 function Editor({ rules }: { rules: WorkspaceRules }) {
@@ -36,8 +36,7 @@ function Editor({ rules }: { rules: WorkspaceRules }) {
     };
     return (
         <>
-            <section>
-                <h2>规则</h2>
+            <Group title="规则">
                 <SwitchSetting
                     name="把规则交给每个 Agent"
                     hint="写在请求最前面，不用改它们自己的配置"
@@ -51,9 +50,8 @@ function Editor({ rules }: { rules: WorkspaceRules }) {
                     {...draft.text("rules_text")}
                 />
                 <small>{now.rules_text.trim().length} / 8000 字</small>
-            </section>
-            <section>
-                <h2>先读的文档</h2>
+            </Group>
+            <Group title="先读的文档">
                 <SwitchSetting
                     name="让它先读项目里的文档"
                     hint="只在项目里真有这个文件时才读"
@@ -61,9 +59,8 @@ function Editor({ rules }: { rules: WorkspaceRules }) {
                     turn={turn("docs_enabled")}
                 />
                 <Docs docs={now.doc_habits} change={(docs) => set("doc_habits", docs)} />
-            </section>
-            <section>
-                <h2>完成时通知</h2>
+            </Group>
+            <Group title="完成时通知">
                 <SwitchSetting
                     name="发到群里"
                     hint="钉钉那样的群机器人 Webhook"
@@ -90,7 +87,7 @@ function Editor({ rules }: { rules: WorkspaceRules }) {
                         发一条试试
                     </Button>
                 </div>
-            </section>
+            </Group>
             <details open={testing} onToggle={(event) => setTesting(event.currentTarget.open)}>
                 <summary>怎么写进请求</summary>
                 {testing && <Template draft={draft} />}

@@ -6,13 +6,14 @@ import { invoke, offers } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Badge } from "../parts/Badge";
 import { Button } from "../parts/Button";
-import { Confirm } from "../parts/Confirm";
+import { Delete } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
 import { Entry } from "../parts/Entry";
 import { Fields, FieldSet } from "../parts/Fields";
 import { Icon } from "../parts/Icon";
 import { Dot, Matrix } from "../parts/Matrix";
 import { Popover } from "../parts/Popover";
+import { Search } from "../parts/Search";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
@@ -87,12 +88,11 @@ export function Skills() {
             {shown && all!.length > 0 && (
                 <>
                     <div class={css.bar}>
-                        <input
-                            type="search"
-                            aria-label="筛选技能"
+                        <Search
+                            label="筛选技能"
                             placeholder="按名称或触发词筛选"
-                            value={filter}
-                            onInput={(event) => setFilter(event.currentTarget.value)}
+                            text={filter}
+                            type={setFilter}
                         />
                         <small>点一下挂载，再点一下撤下</small>
                     </div>
@@ -170,15 +170,11 @@ function SkillSheet({ skill }: { skill: LocalSkillView }) {
                     {skill.mounted_agents.length + skill.mounted_paths.length > 0 && (
                         <Button act={() => everywhere(skill.id, true)}>重新挂载</Button>
                     )}
-                    <Confirm
-                        kind="danger"
-                        ask={`删除「${skill.name}」？`}
+                    <Delete
+                        name={skill.name}
                         lost="所有 Agent 和项目目录里的也会撤下。"
-                        yes="删除"
                         act={remove}
-                    >
-                        删除
-                    </Confirm>
+                    />
                 </>
             }
         >
