@@ -5,7 +5,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { freePort, makeHome, open, start } from './program.js';
+import { logIn, makeHome, open, startConsole } from './program.js';
 
 test('a skill from a repository that changes', async (t) => {
     const home = await makeHome({ '.claude/skills/pdf/SKILL.md': 'mine' });
@@ -26,15 +26,11 @@ test('a skill from a repository that changes', async (t) => {
     git('init', '-qb', 'main');
     await publish('first');
 
-    const port = await freePort();
-    await start(t, home, 'ravo-cli', ['serve', '--webui', '--webui-port', port], /listening/);
-    const page = await open(t, `http://127.0.0.1:${port}`);
+    const page = await open(t, await startConsole(t, home));
     const button = (name) => page.getByRole('button', { name, exact: true });
     const link = (name) => page.getByRole('link', { name, exact: true });
     const atClaude = () => readFile(join(home, '.claude/skills/pdf/SKILL.md'), 'utf8');
-    const config = await readFile(join(home, 'ravo/config.toml'), 'utf8');
-    await page.getByLabel('访问密钥').fill(config.match(/gateway_client_api_key = "(.*)"/)[1]);
-    await button('登录').click();
+    await logIn(page, home);
 
     await link('技能').click();
     await link('发现技能').click();

@@ -90,7 +90,8 @@ function Skill({ skill }: { skill: SkillCatalogItem }) {
                 <small title={skill.description ?? ""}>{skill.description}</small>
             </span>
             <small>{skill.repo_label}</small>
-            {skill.staged && <Badge word="已装" kind="good" />}
+            {skill.staged && !skill.mounted && <a href={path("skills", "local")}>去挂载</a>}
+            {skill.mounted && <Badge word="已装" kind="good" />}
             <Button busyText={skill.staged ? "正在更新…" : "正在装…"} act={install}>
                 {skill.staged ? "更新" : "装上"}
             </Button>

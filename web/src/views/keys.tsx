@@ -1,6 +1,6 @@
 // 接管 › 访问密钥: who may use the gateway, and how much they did.
 import type { ClientKey, WithMaskedKeys } from "../commands";
-import { gatewayState } from "../data";
+import { config, gatewayState } from "../data";
 import { useDraft } from "../draft";
 import { invoke, keepLogin } from "../invoke";
 import { Latest, useFresh } from "../latest";
@@ -118,6 +118,7 @@ const LimitFields = ({
 );
 
 function NewKey() {
+    useFresh(config);
     const draft = useDraft("new client key", {
         name: "",
         requestLimit: null,
@@ -147,6 +148,12 @@ function NewKey() {
                         {...draft.text("name")}
                     />
                 </Field>
+                {config.value?.allow_lan_access === false && (
+                    <small>
+                        现在只有这台电脑连得上网关。给别的电脑用，先去
+                        <a href={path("settings", "lan")}>打开局域网</a>。
+                    </small>
+                )}
                 <LimitFields now={draft.now} set={draft.set} />
             </Fields>
         </Sheet>

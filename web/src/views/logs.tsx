@@ -56,20 +56,21 @@ export function Logs() {
     const about = route.value.item;
     const [level, setLevel] = useState<Level>(about ? "warning" : "all");
     const [filter, setFilter] = useState(about);
-    const lines = useMemo(() => logs.value?.map(read) ?? [], [logs.value]);
+    const newest = useMemo(() => logs.value?.map(read) ?? [], [logs.value]);
+    // Whoever reads further up keeps what he reads: old lines go when new ones come.
+    const [held, hold] = useState<Line[] | undefined>();
+    const lines = held ?? newest;
     const shown = lines.filter(
         (line) =>
             wanted[level](line.level) && line.text.toLowerCase().includes(filter.toLowerCase()),
     );
 
-    // Whoever reads further up stays where he is.
     const list = useRef<HTMLUListElement>(null);
-    const atEnd = useRef(true);
     useEffect(() => {
-        if (atEnd.current) list.current!.scrollTop = list.current!.scrollHeight;
+        if (!held) list.current!.scrollTop = list.current!.scrollHeight;
     });
     const scrolled = ({ currentTarget: at }: { currentTarget: HTMLElement }) =>
-        (atEnd.current = at.scrollHeight - at.scrollTop - at.clientHeight < 20);
+        hold(at.scrollHeight - at.scrollTop - at.clientHeight < 20 ? undefined : lines);
 
     return (
         <View
@@ -91,7 +92,7 @@ export function Logs() {
                     type={setFilter}
                 />
                 <Segment label="级别" value={level} choices={levels} choose={setLevel} />
-                <small>{logs.failure.value || `${shown.length} 行`}</small>
+                <small>{held && held !== newest ? "滚到底看新的" : `${shown.length} 行`}</small>
             </div>
             <ul class={css.lines} ref={list} onScroll={scrolled} tabIndex={0} aria-label="日志">
                 {shown.map((line, i) => (

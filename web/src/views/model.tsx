@@ -33,19 +33,20 @@ const blank: ProviderInput = {
 export function ModelSheet({ model }: { model?: ProviderView }) {
     const draft = useDraft<ProviderInput>(`model ${model?.id ?? ""}`, model ?? blank);
     const { now } = draft;
-    const report = useSignal<ProbeReport | undefined>(undefined);
+    const tested = useSignal<{ changes: object; report: ProbeReport } | undefined>(undefined);
     const [tab, turnTo] = useState<"connection" | "models">("connection");
 
     const test = async () => {
-        report.value = undefined;
+        tested.value = undefined;
+        const { changes } = draft;
         if (model && !draft.changed) {
-            report.value = (await invoke("test_provider", { id: model.id })).report;
+            const { report } = await invoke("test_provider", { id: model.id });
+            tested.value = { changes, report };
             providers.ask();
         } else {
-            report.value = await invoke("test_provider_draft", {
-                input: connection(now),
-                modelName: now.model_name,
-            });
+            const input = connection(now);
+            const report = await invoke("test_provider_draft", { input, modelName: now.model_name });
+            tested.value = { changes, report };
         }
     };
     const save = async () => {
@@ -81,7 +82,10 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
                 ]
             }
             {...(tab === "connection" && {
-                result: report.value && <TestResult report={report.value} />,
+                // What has been changed since then may do otherwise.
+                result: tested.value?.changes === draft.changes && (
+                    <TestResult report={tested.value.report} />
+                ),
                 beside: (
                     <Button busyText="正在测试" act={test}>
                         测试连接

@@ -94,7 +94,11 @@ export function Skills() {
                             text={filter}
                             type={setFilter}
                         />
-                        <small>点一下挂载，再点一下撤下</small>
+                        <small>
+                            {columns.length
+                                ? "点一下挂载，再点一下撤下"
+                                : "没找到 Agent，点开技能可以挂到项目目录"}
+                        </small>
                     </div>
                     <Matrix
                         rows={shown}
