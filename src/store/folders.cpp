@@ -103,9 +103,18 @@ Result<void> swap_in(const fs::path& made, const fs::path& place) {
 }
 
 Result<void> move_entry(const fs::path& from, const fs::path& to) {
-    if (auto moved = rename_entry(from, to);
-        moved || !moved.error().is(std::errc::cross_device_link))
-        return moved;
+    auto moved = rename_entry(from, to);
+    if (!moved && moved.error().is(std::errc::permission_denied)) {
+        // A folder that nobody may write to can't learn of its new place either.
+        std::error_code error;
+        const auto before = fs::symlink_status(from, error);
+        if (before.type() == fs::file_type::directory) {
+            fs::permissions(from, fs::perms::owner_write, fs::perm_options::add, error);
+            moved = rename_entry(from, to);
+            fs::permissions(moved ? to : from, before.permissions(), error);
+        }
+    }
+    if (moved || !moved.error().is(std::errc::cross_device_link)) return moved;
     const fs::path partial = to.string() + ".partial";
     if (auto removed = remove_dir_if_exists(partial); !removed) return removed;
     std::error_code error;
@@ -115,7 +124,7 @@ Result<void> move_entry(const fs::path& from, const fs::path& to) {
         return core::system_error(error.value());
     }
     ::sync();  // what is removed next may be the only other copy
-    if (auto moved = rename_entry(partial, to); !moved) return moved;
+    if (moved = rename_entry(partial, to); !moved) return moved;
     return remove_dir_if_exists(from);
 }
 

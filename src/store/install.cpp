@@ -72,14 +72,17 @@ Result<void> unmount(const Store& store, const std::string& id, MountTarget targ
 Result<void> remove_skill(const Store& store, const std::string& id) {
     const auto lock = lock_library(store.paths);
     if (!lock) return lock.error();
-    if (const auto unmounted = unmount(store, id, MountTarget::Both); !unmounted)
+    if (const auto unmounted = unmount(store, id, MountTarget::Both); !unmounted) {
         core::log::warning(
             "unmount during uninstall failed",
             {{"action", "uninstall"}, {"skill_id", id}, {"error", unmounted.error().chain()}});
+        // Never mounted is fine. What an agent still has would be out of everybody's sight.
+        if (load_mounted_meta(store.paths).skills.contains(id)) return unmounted;
+    }
     if (auto removed = remove_dir_if_exists(store.paths.staged_skill_dir(id)); !removed)
         return removed;
     StagedMeta staged = load_staged_meta(store.paths);
-    if (staged.skills.erase(id) == 0) return {};
+    staged.skills.erase(id);
     return save_staged_meta(store.paths, staged);
 }
 

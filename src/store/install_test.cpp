@@ -219,15 +219,20 @@ TEST_F(InstallTest, CopiesOfVersionsWithoutAListAreKnownByTheirContent) {
 TEST_F(InstallTest, AFailureLeavesTheOldFolder) {
     installed(pdf);
     core::write_text(claude / "pdf/SKILL.md", "mine");
+    fs::permissions(claude / "pdf", fs::perms(0555));
     fs::remove_all(store.paths.replaced_dir);
     core::write_text(store.paths.replaced_dir, "in the way");
     // The skill is in place all the same; what was there waits beside it.
     mount_skill(store, pdf, MountTarget::Claude).value();
     EXPECT_FALSE(unmount_skill(store, pdf, MountTarget::Claude));
     EXPECT_FALSE(mount_skill(store, pdf, MountTarget::Claude));
+    EXPECT_FALSE(uninstall_skill(store, pdf));
+    EXPECT_TRUE(fs::exists(store.paths.staged_skill_dir(pdf))) << "so that one can try again";
     fs::remove(store.paths.replaced_dir);
     EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Claude));
     EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), "mine");
+    EXPECT_EQ(fs::status(claude / "pdf").permissions(), fs::perms(0555));
+    fs::permissions(claude / "pdf", fs::perms(0755));
 }
 
 }  // namespace
