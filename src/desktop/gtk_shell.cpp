@@ -181,7 +181,8 @@ PageWindow* GtkShell::find(Window window) {
 
 PageWindow& GtkShell::create(Window window) {
     auto& created = windows_[window];
-    created = std::make_unique<PageWindow>(pages_.get(), window, context_);
+    const PageWindow* beside = window == Window::PetMenu ? find(Window::Overlay) : nullptr;
+    created = std::make_unique<PageWindow>(pages_.get(), window, context_, beside);
     if (window == Window::PetMenu) close_when_left(*this, *created);
     return *created;
 }

@@ -66,11 +66,12 @@ void make_transparent(GtkWidget* window, WebKitWebView* view) {
 }  // namespace
 
 PageWindow::PageWindow(WebKitWebContext* pages, windows::Window kind,
-                       const commands::Context& context)
+                       const commands::Context& context, const PageWindow* beside)
     : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)), framed_(kind == windows::Window::Main) {
     WebKitUserContentManager* manager = webkit_user_content_manager_new();
-    view_ = WEBKIT_WEB_VIEW(g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", pages,
-                                         "user-content-manager", manager, nullptr));
+    view_ = WEBKIT_WEB_VIEW(
+        g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", beside ? nullptr : pages, "related-view",
+                     beside ? beside->view() : nullptr, "user-content-manager", manager, nullptr));
     add_bridge(manager, view_, context);
     g_object_unref(manager);
     // A key that has just been made is copied after the click that asked for it.
@@ -81,7 +82,6 @@ PageWindow::PageWindow(WebKitWebContext* pages, windows::Window kind,
     gtk_container_add(GTK_CONTAINER(window_), GTK_WIDGET(view_));
     if (!framed_) {
         gtk_window_set_decorated(window(), FALSE);
-        gtk_window_set_resizable(window(), FALSE);
         gtk_window_set_skip_taskbar_hint(window(), TRUE);
         gtk_window_set_skip_pager_hint(window(), TRUE);
         gtk_window_set_type_hint(window(), GDK_WINDOW_TYPE_HINT_UTILITY);
@@ -122,10 +122,14 @@ windows::Frame PageWindow::frame() const {
 
 void PageWindow::resize(double width, double height) {
     const int w = static_cast<int>(std::lround(width)), h = static_cast<int>(std::lround(height));
-    if (framed_)
-        gtk_window_resize(window(), w, h);
-    else  // A window that the user can't size is as large as what it holds.
-        gtk_widget_set_size_request(GTK_WIDGET(view_), w, h);
+    if (!framed_) {  // nobody but us sizes it
+        GdkGeometry only{};
+        only.min_width = only.max_width = w;
+        only.min_height = only.max_height = h;
+        gtk_window_set_geometry_hints(window(), nullptr, &only,
+                                      GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
+    }
+    gtk_window_resize(window(), w, h);
 }
 
 void PageWindow::move(windows::Point at) {

@@ -5,7 +5,11 @@ export type Theme = "system" | "light" | "dark";
 
 const kept = "ravo-theme";
 
-export const theme = signal((localStorage.getItem(kept) ?? "system") as Theme);
+const chosen = () => (localStorage.getItem(kept) ?? "system") as Theme;
+
+export const theme = signal(chosen());
+// The program's other windows follow.
+addEventListener("storage", () => (theme.value = chosen()));
 
 effect(() => {
     localStorage.setItem(kept, theme.value);

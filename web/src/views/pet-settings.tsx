@@ -27,9 +27,35 @@ const habits: [SwitchName, string, string?][] = [
     ["pet_click_through", "点不到他", "点击落到他下面的窗口"],
 ];
 
+// The window that he has unless somebody changes it.
+const usual = { width: 198, height: 168 };
+
+interface SliderProps {
+    name: string;
+    range: [number, number];
+    value: number;
+    save: (value: number) => Promise<unknown>;
+}
+
+function Slider({ name, range: [min, max], value, save }: SliderProps) {
+    const { act } = useAct();
+    return (
+        <Setting name={name}>
+            <input
+                type="range"
+                aria-label={name}
+                min={min}
+                max={max}
+                step={0.05}
+                value={value}
+                onChange={({ currentTarget }) => act(() => save(currentTarget.valueAsNumber))}
+            />
+        </Setting>
+    );
+}
+
 export function PetSettings() {
     useFresh(overlay);
-    const { act } = useAct();
     const now = overlay.value;
     if (!now) return <View class={settings}>{null}</View>;
     const turn = (name: SwitchName) => (on: boolean) => change({ [name]: on });
@@ -43,19 +69,20 @@ export function PetSettings() {
                         on={now.enabled}
                         turn={turn("enabled")}
                     />
-                    <Setting name="不透明度">
-                        <input
-                            type="range"
-                            aria-label="不透明度"
-                            min={0.1}
-                            max={1}
-                            step={0.05}
-                            value={now.opacity}
-                            onChange={({ currentTarget: { valueAsNumber } }) =>
-                                act(() => change({ opacity: valueAsNumber }))
-                            }
-                        />
-                    </Setting>
+                    <Slider
+                        name="大小"
+                        range={[0.7, 2.5]}
+                        value={now.width / usual.width}
+                        save={(times) =>
+                            change({ width: usual.width * times, height: usual.height * times })
+                        }
+                    />
+                    <Slider
+                        name="不透明度"
+                        range={[0.1, 1]}
+                        value={now.opacity}
+                        save={(opacity) => change({ opacity })}
+                    />
                 </Group>
                 <Group title="习惯">
                     {habits.map(([name, title, hint]) => (
@@ -67,6 +94,15 @@ export function PetSettings() {
                             turn={turn(name)}
                         />
                     ))}
+                    <Setting name="一句话留多久" hint="秒">
+                        <SavedNumber
+                            label="一句话留多久"
+                            value={Math.round(now.pet_bubble_ms / 1000)}
+                            min={1}
+                            max={60}
+                            save={(seconds) => change({ pet_bubble_ms: seconds * 1000 })}
+                        />
+                    </Setting>
                     <Setting name="没事多久睡着" hint="秒">
                         <SavedNumber
                             label="没事多久睡着"
