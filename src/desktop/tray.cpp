@@ -4,6 +4,7 @@
 #include "app/program_settings.hpp"
 #include "app/takeovers.hpp"
 #include "core/by_id.hpp"
+#include "core/log.hpp"
 #include "desktop/glib.hpp"
 #include "desktop/main_thread.hpp"
 #include "desktop/tray_icon.hpp"
@@ -12,7 +13,8 @@ namespace ravo::desktop {
 namespace {
 
 using commands::Context, windows::Window;
-using Work = net::Task<void> (*)(Context);
+using core::Result;
+using Work = net::Task<Result<void>> (*)(Context);
 
 // What the menu says of the program.
 struct State {
@@ -37,32 +39,52 @@ std::string takeover_text(const State& state) {
     return state.codex ? "接管：Codex 已接管" : "接管：未接管";
 }
 
-net::Task<void> start_gateway(Context context) {
-    (void)co_await app::ensure_gateway_running(context.runtime);
+net::Task<Result<void>> start_gateway(Context context) {
+    const auto started = co_await app::ensure_gateway_running(context.runtime);
+    if (!started) co_return started.error();
+    co_return Result<void>();
 }
-net::Task<void> stop_gateway(Context context) {
-    (void)co_await app::stop_gateway_core(context.runtime);
+net::Task<Result<void>> stop_gateway(Context context) {
+    co_await app::stop_gateway_core(context.runtime);
+    co_return Result<void>();
 }
-net::Task<void> install_clients(Context context) {
+net::Task<Result<void>> install_clients(Context context) {
     const auto up = co_await app::ensure_gateway_for_takeover(context.runtime, true);
-    if (up) (void)co_await app::install_clients_env(context.runtime, "claude");
+    if (!up) co_return up;
+    const auto installed = co_await app::install_clients_env(context.runtime, "claude");
+    if (!installed) co_return installed.error();
+    co_return Result<void>();
 }
-net::Task<void> uninstall_clients(Context context) {
-    (void)co_await app::uninstall_clients_env(context.runtime, "all");
+net::Task<Result<void>> uninstall_clients(Context context) {
+    const auto removed = co_await app::uninstall_clients_env(context.runtime, "all");
+    if (!removed) co_return removed.error();
+    co_return Result<void>();
 }
-net::Task<void> open_config_dir(Context context) {
-    auto open = [&runtime = context.runtime] { (void)app::open_config_dir(runtime); };
-    co_await net::run_blocking(std::move(open));
+net::Task<Result<void>> open_config_dir(Context context) {
+    auto open = [&runtime = context.runtime] { return app::open_config_dir(runtime); };
+    co_return co_await net::run_blocking(std::move(open));
 }
-net::Task<void> nothing(Context) {
-    co_return;
+net::Task<Result<void>> nothing(Context) {
+    co_return Result<void>();
+}
+
+// The main window may be closed, and a menu has no place for it.
+void show_failure(const std::string& message) {
+    GtkWidget* dialog = gtk_message_dialog_new(nullptr, GtkDialogFlags(0), GTK_MESSAGE_WARNING,
+                                               GTK_BUTTONS_CLOSE, "%s", message.c_str());
+    gtk_window_set_title(GTK_WINDOW(dialog), "RAVO");
+    g_signal_connect(dialog, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
+    gtk_window_present(GTK_WINDOW(dialog));
 }
 
 // Does the work in the background and lets the pages look again.
 void run(const Context& context, Work work) {
     context.runtime.loops().start([context, work]() -> net::Task<void> {
-        co_await work(context);
+        const auto done = co_await work(context);
         context.shell.emit("ravo://status-changed");
+        if (done) co_return;
+        core::log::warning("tray action failed", {{"error", done.error().chain()}});
+        on_main_thread([message = done.error().message] { show_failure(message); });
     });
 }
 
