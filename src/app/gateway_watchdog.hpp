@@ -1,4 +1,5 @@
-// Brings the gateway back when it has gone although the user wants one.
+// Keeps the gateway where clients look for it: at the address in the settings, whoever changed
+// them, and running as long as the user wants one.
 #pragma once
 
 #include "app/runtime.hpp"
