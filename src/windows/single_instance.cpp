@@ -39,12 +39,16 @@ Address loopback(std::uint16_t port) {
     return Address(address);
 }
 
+// Nothing listens at one whose name is too long.
 Address socket_file(const std::filesystem::path& path) {
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
     const std::string name = path;
-    if (name.size() < sizeof address.sun_path) name.copy(address.sun_path, name.size());
-    return Address(address);
+    const bool fits = name.size() < sizeof address.sun_path;
+    name.copy(address.sun_path, fits ? name.size() : 0);
+    Address file(address);
+    if (!fits) file.size = 0;
+    return file;
 }
 
 Descriptor open_socket(const Address& address) {
@@ -86,16 +90,18 @@ bool greets_back(const Address& address) {
 }
 
 Outcome acquire(const std::filesystem::path& config_dir, std::uint16_t port, Descriptor& listener) {
+    const auto name = config_dir / "instance.sock";
+    const Address file = socket_file(name);
+    if (greets_back(file)) return Outcome::AlreadyRunning;
     listener = listen_on(loopback(port));
     if (listener) return Outcome::Acquired;
-    if (platform::owner_of_listener("127.0.0.1", port).value_or(::getuid()) == ::getuid())
-        return greets_back(loopback(port)) ? Outcome::AlreadyRunning : Outcome::PortBusy;
+    const auto owner = platform::owner_of_listener("127.0.0.1", port);
+    if (owner.value_or(::getuid()) == ::getuid() && greets_back(loopback(port)))
+        return Outcome::AlreadyRunning;
 
-    const auto file = config_dir / "instance.sock";
-    if (greets_back(socket_file(file))) return Outcome::AlreadyRunning;
     std::error_code ignored;  // left by a program that was killed
-    std::filesystem::remove(file, ignored);
-    listener = listen_on(socket_file(file));
+    std::filesystem::remove(name, ignored);
+    listener = listen_on(file);
     return listener ? Outcome::Acquired : Outcome::PortBusy;
 }
 

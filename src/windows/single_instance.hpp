@@ -1,7 +1,7 @@
 // One desktop program a user: a second start shows the window of the first, and ends.
 //
-// The first holds a port on this machine and answers a greeting there. Where another user's program
-// holds it, a socket in the configuration directory does the same.
+// The first holds a port on this machine and answers a greeting there. Where somebody else has the
+// port, be it for one connection, a socket in the configuration directory does the same.
 #pragma once
 
 #include <cstdint>
@@ -20,7 +20,7 @@ public:
     enum class Outcome {
         Acquired,        // we are the first
         AlreadyRunning,  // the first has been asked to show its window
-        PortBusy         // some other program is in the way: go on without protection
+        PortBusy         // there is no place to answer at: go on without protection
     };
 
     SingleInstance(const std::filesystem::path& config_dir, std::uint16_t port = kInstancePort);

@@ -31,5 +31,14 @@ TEST(SingleInstance, AStrangerOnThePortIsNoInstance) {
     const core::TempDir config;
     net::ScriptedUpstream stranger;
     stranger.answers({{.body = "hello"}});
-    EXPECT_EQ(SingleInstance(config.path(), stranger.port()).outcome(), Outcome::PortBusy);
+    SingleInstance first(config.path(), stranger.port());
+    ASSERT_EQ(first.outcome(), Outcome::Acquired);
+    first.serve([] {});
+    const std::uint16_t free_again = net::ClosedPort().port();
+    for (const std::uint16_t port : {stranger.port(), free_again})
+        EXPECT_EQ(SingleInstance(config.path(), port).outcome(), Outcome::AlreadyRunning);
+
+    const auto too_long = config / std::string(120, 'a');
+    std::filesystem::create_directory(too_long);
+    EXPECT_EQ(SingleInstance(too_long, stranger.port()).outcome(), Outcome::PortBusy);
 }
