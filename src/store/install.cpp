@@ -12,12 +12,22 @@
 #include "store/mounts.hpp"
 #include "store/skill_meta.hpp"
 #include "takeover/agent_adapters.hpp"
+#include "takeover/profiles.hpp"
 
 namespace ravo::store {
 namespace {
 
 namespace fs = std::filesystem;
 using core::Error, core::Result;
+
+// The first that the user has named, or that agents of this kind have. It may not be there yet.
+Result<fs::path> first_skills_folder(const Store& store, std::string_view agent) {
+    const auto profile = takeover::find_profile(store.config_dir, agent);
+    if (profile && !profile->skill_dirs.empty())
+        if (auto chosen = takeover::expand_home(profile->skill_dirs.front(), store.user.home))
+            return *chosen;
+    return takeover::canonical_skill_dir(agent, store.user.home);
+}
 
 std::vector<std::string> agents_of(MountTarget target) {
     if (target == MountTarget::Claude) return {"claude-code"};
@@ -61,7 +71,7 @@ Result<void> unmount(const Store& store, const std::string& id, MountTarget targ
     if (!load_mounted_meta(store.paths).skills.contains(id))
         return Error{fmt::format("技能未挂载：{}", id)};
     for (const auto& agent : agents_of(target)) {
-        const auto folder = takeover::canonical_skill_dir(agent, store.user.home);
+        const auto folder = first_skills_folder(store, agent);
         const auto done = unmount_from(store, id, {agent, folder ? *folder : fs::path()});
         if (!done) return done.error();
     }
@@ -130,7 +140,7 @@ Result<SkillCatalogItem> mount_skill(const Store& store, std::string_view skill_
     if (found == staged.skills.end()) return Error{fmt::format("技能未安装到暂存区：{}", *id)};
     if (!is_entry(store.paths.staged_skill_dir(*id))) return Error{"暂存目录不存在，请重新安装"};
     for (const auto& agent : agents_of(target)) {
-        const auto folder = takeover::canonical_skill_dir(agent, store.user.home);
+        const auto folder = first_skills_folder(store, agent);
         if (!folder) return folder.error();
         if (auto done = mount_at(store, *id, {agent, *folder}); !done) return done.error();
     }
@@ -179,8 +189,7 @@ Result<fs::path> resolve_skill_path(const Store& store, std::string_view skill_i
     if (name) {
         const auto folder = validate_single_segment(*name, "挂载目录名");
         if (!folder) return folder.error();
-        const auto skills =
-            takeover::canonical_skill_dir(codex ? "codex" : "claude-code", store.user.home);
+        const auto skills = first_skills_folder(store, codex ? "codex" : "claude-code");
         if (!skills) return skills.error();
         if (is_entry(*skills / *folder)) return *skills / *folder;
     }

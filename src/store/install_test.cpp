@@ -2,6 +2,7 @@
 
 #include "store/hub.hpp"
 #include "store/testing.hpp"
+#include "takeover/profiles.hpp"
 
 namespace ravo::store {
 namespace {
@@ -163,6 +164,13 @@ TEST_F(InstallTest, AnAgentHasASkillOnceWhereverItLooks) {
     mount_skills_to_agents(store, {pdf}, {"codex"}, {}).value();
     EXPECT_THAT(names_in(home / ".codex/skills"), IsEmpty());
     EXPECT_THAT(names_in(shared), ElementsAre("pdf"));
+
+    auto codex = takeover::find_profile(store.config_dir, "codex").value();
+    codex.skill_dirs = {"~/mine"};
+    takeover::upsert_profile(store.config_dir, codex).value();
+    mount_skill(store, pdf, MountTarget::Codex).value();
+    EXPECT_THAT(names_in(shared), IsEmpty());
+    EXPECT_EQ(*resolve_skill_path(store, pdf, false, "codex"), home / "mine/pdf");
 }
 
 // Whatever a program was killed at: what is on the disk then, and that nothing is lost of it.

@@ -13,8 +13,8 @@ namespace ravo::store {
 std::string name_for_keeping(const Store& store, const std::filesystem::path& folder);
 core::Result<void> keep_copy(const Store& store, const std::filesystem::path& folder);
 
-// For whoever puts a skill into the library: before, and when it is there. The second tells the
-// first of the next time what nobody has touched.
+// For whoever is about to replace a skill in the library. Nothing is kept of one that is still as
+// note_installed saw it.
 core::Result<void> keep_changed_skill(const Store& store, const std::string& skill_id);
 void note_installed(const Store& store, const std::string& skill_id);
 
