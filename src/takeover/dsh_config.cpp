@@ -70,6 +70,10 @@ void remove_provider(json::value& patch) {
     if (config->get_object().empty()) core::erase_member(plugin->get_object(), "config");
 }
 
+const json::value* our_provider(json::value& patch) {
+    return core::find(find_plugin(patch), "config", "providers", "ravo");
+}
+
 struct Rendered {
     std::string text;
     bool was_yaml = false;
@@ -95,19 +99,34 @@ Result<Rendered> render(const std::string& text, const std::optional<json::value
     return Rendered{std::move(*after), was_yaml};
 }
 
+// What was there before the takeover, comments and all, unless somebody has changed the file since:
+// the takeover of that copy makes exactly what is there now.
+std::optional<std::string> text_before_takeover(const fs::path& path, const std::string& now) {
+    auto patch = parse_foreign_yaml(now);
+    const json::value* ours = patch ? our_provider(*patch) : nullptr;
+    if (!ours) return std::nullopt;
+    return find_copy(path, [&](const std::string& copy) {
+        auto before = parse_foreign_yaml(copy);
+        if (!before || our_provider(*before)) return false;
+        const auto again = render(copy, *ours);
+        return again && again->text == now;
+    });
+}
+
 // Whether the file had to be written.
 Result<bool> render_file(const fs::path& path, const std::optional<json::value>& provider,
                          const core::Clock& clock) {
     const auto old = read_owned_text(path);
     if (!old) return old.error();
     if (!*old && !provider) return false;
-    const auto next = render(old->value_or(""), provider);
+    auto next = render(old->value_or(""), provider);
     if (!next) return next.error();
     if (!next->was_yaml && !provider) {
         // Agents are released at any time, also while somebody edits the file.
         if (!core::contains(**old, "ravo")) return false;
         return core::Error{"补丁文件不是合法 YAML，未能移除 ravo provider"};
     }
+    if (!provider) next->text = text_before_takeover(path, **old).value_or(next->text);
     if (next->text == *old) return false;
     const auto copy = next->was_yaml ? OldCopy::Wanted : OldCopy::Required;
     if (auto done = replace_and_keep(path, *old, next->text, copy, clock); !done)
@@ -199,8 +218,7 @@ Drift probe_drift(const fs::path& home, const std::vector<RavoModelSpec>& models
             findings.push_back(fmt::format("{} 不是数组", path.string()));
             continue;
         }
-        const json::value* plugin = patch ? find_plugin(*patch) : nullptr;
-        const auto* provider = core::find(plugin, "config", "providers", "ravo");
+        const json::value* provider = patch ? our_provider(*patch) : nullptr;
         if (!provider) {
             findings.push_back(fmt::format("{} 缺少 ravo provider", path.string()));
             continue;

@@ -133,6 +133,10 @@ TEST_F(Dsh, NothingOfTheUserIsLost) {
         EXPECT_EQ(sync(), c.synced) << c.name;
         EXPECT_EQ(core::read_text(path) == c.text, c.kept_by_sync) << c.name;
         EXPECT_EQ(files_beside(path), c.kept_by_sync ? 0u : 1u) << c.name;
+        (void)clear();
+        if (parse_foreign_yaml(c.text)) {
+            EXPECT_EQ(core::read_text(path), c.text) << c.name;
+        }
         fs::remove_all(path.parent_path());
     }
     const auto unreadable = profile("p", {}), other = profile("q", {});

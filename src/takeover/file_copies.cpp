@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+#include <ranges>
+
 #include "core/text.hpp"
 
 namespace ravo::takeover {
@@ -14,6 +17,27 @@ core::Result<std::optional<std::string>> read_owned_text(const fs::path& path) {
     if (!text && text.error().is(std::errc::no_such_file_or_directory)) return std::nullopt;
     const std::string message = fmt::format("无法读取 {}", path.string());
     return text ? core::Error{message, "not UTF-8"} : core::wrap(message, text.error());
+}
+
+std::vector<fs::path> copies_of(const fs::path& path) {
+    const std::string prefix = path.filename().string() + ".ravo-";
+    std::vector<fs::path> copies;
+    std::error_code error;
+    for (fs::directory_iterator entry(path.parent_path(), error), end; !error && entry != end;
+         entry.increment(error)) {
+        const std::string name = entry->path().filename().string();
+        if (name.starts_with(prefix) && name.ends_with(".bak")) copies.push_back(entry->path());
+    }
+    std::ranges::sort(copies);
+    return copies;
+}
+
+std::optional<std::string> find_copy(const fs::path& path,
+                                     const std::function<bool(const std::string&)>& is_it) {
+    auto copies = copies_of(path);
+    for (const auto& copy : std::views::reverse(copies))
+        if (auto text = core::read_file(copy); text && is_it(*text)) return std::move(*text);
+    return std::nullopt;
 }
 
 core::Result<void> replace_and_keep(const fs::path& path, const std::optional<std::string>& old,

@@ -3,9 +3,11 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/clock.hpp"
 #include "core/files.hpp"
@@ -15,6 +17,12 @@ namespace ravo::takeover {
 // The text of a file, unset when there is none. Anything else that can't be read as text is a
 // failure: what is in it must not be written over.
 core::Result<std::optional<std::string>> read_owned_text(const std::filesystem::path& path);
+
+// The copies beside a file, the oldest first.
+std::vector<std::filesystem::path> copies_of(const std::filesystem::path& path);
+// The newest of them that `is_it` picks by its text.
+std::optional<std::string> find_copy(const std::filesystem::path& path,
+                                     const std::function<bool(const std::string&)>& is_it);
 
 enum class OldCopy {
     Wanted,   // without it the file is replaced all the same

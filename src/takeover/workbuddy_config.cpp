@@ -42,18 +42,38 @@ Result<json::array*> entries_of(json::value& document) {
 
 // Copies that are no valid list stay: they may be all that is left of what somebody wrote.
 void drop_old_copies(const fs::path& path) {
-    const std::string prefix = path.filename().string() + ".ravo-";
-    std::vector<fs::path> copies;
-    std::error_code error;
-    for (fs::directory_iterator entry(path.parent_path(), error), end; !error && entry != end;
-         entry.increment(error)) {
-        const std::string name = entry->path().filename().string();
-        if (!name.starts_with(prefix) || !name.ends_with(".bak")) continue;
-        const auto text = core::read_file(entry->path());
-        if (text && core::parse_foreign_json(*text)) copies.push_back(entry->path());
-    }
-    std::sort(copies.begin(), copies.end());
-    for (std::size_t i = 0; i + kKeptCopies < copies.size(); ++i) fs::remove(copies[i], error);
+    auto copies = copies_of(path);
+    std::erase_if(copies, [](const fs::path& copy) {
+        const auto text = core::read_file(copy);
+        return !text || !core::parse_foreign_json(*text);
+    });
+    std::error_code ignored;
+    for (std::size_t i = 0; i + kKeptCopies < copies.size(); ++i) fs::remove(copies[i], ignored);
+}
+
+json::array entries_that(const json::array& entries, bool are_ours) {
+    json::array chosen;
+    for (const auto& entry : entries)
+        if (is_ours(entry) == are_ours) chosen.push_back(entry);
+    return chosen;
+}
+
+std::string text_of(const json::value& document) {
+    return core::write_foreign_json(document) + "\n";
+}
+
+// What was there before the takeover, laid out as its owner had it, unless somebody has changed the
+// list since: the takeover of that copy makes exactly what is there now.
+std::optional<std::string> text_before_takeover(const fs::path& path, const std::string& now,
+                                                const json::array& ours) {
+    return find_copy(path, [&](const std::string& copy) {
+        auto document = core::parse_foreign_json(copy);
+        if (!document) return false;
+        const auto entries = entries_of(*document);
+        if (!entries || !entries_that(**entries, true).empty()) return false;
+        (*entries)->insert((*entries)->end(), ours.begin(), ours.end());
+        return text_of(*document) == now;
+    });
 }
 
 }  // namespace
@@ -105,10 +125,9 @@ Result<std::size_t> sync_models(const fs::path& path, const std::vector<RavoMode
     const auto entries = entries_of(*document);
     if (!entries) return entries.error();
 
-    json::array merged;
-    for (const auto& entry : **entries)
-        if (!is_ours(entry)) merged.push_back(entry);
-    const json::array owned_by_user = merged;
+    const json::array ours = entries_that(**entries, true);
+    const json::array owned_by_user = entries_that(**entries, false);
+    json::array merged = owned_by_user;
     for (const auto& model : models) {
         if (has_id(owned_by_user, model.id)) continue;
         merged.push_back({{"apiKey", client_key},
@@ -122,12 +141,14 @@ Result<std::size_t> sync_models(const fs::path& path, const std::vector<RavoMode
     }
     const std::size_t count = merged.size() - owned_by_user.size();
     **entries = std::move(merged);
+    std::string text = text_of(*document);
+    if (models.empty()) text = text_before_takeover(path, **old, ours).value_or(text);
 
     const fs::path directory = path.parent_path();
     if (auto made = core::make_directories(directory); !made)
         return core::wrap(fmt::format("无法创建 {}", directory.string()), made.error());
-    const auto replaced = replace_and_keep(path, *old, core::write_foreign_json(*document) + "\n",
-                                           copy, clock, {.cannot_write = "无法写临时文件 {}"});
+    const auto replaced =
+        replace_and_keep(path, *old, text, copy, clock, {.cannot_write = "无法写临时文件 {}"});
     if (!replaced) return replaced.error();
     drop_old_copies(path);
     return count;

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include "core/testing.hpp"
+#include "core/text.hpp"
 
 namespace ravo::takeover::workbuddy {
 namespace {
@@ -37,6 +38,7 @@ TEST_F(Workbuddy, EntriesOfTheUserStayAsTheyAre) {
         "{\n  \"models\": [\n    {\n      \"id\": \"mine\",\n      \"limit\": "
         "12345678901234567890123\n    },\n"
         "    7.10,\n    {\n      \"id\": \"fast\"\n    }\n  ],\n  \"version\": 2.0\n}\n";
+    const std::string laid_out_otherwise = core::replace_all(mine, "\n", " ");
     core::write_text(list, mine);
     EXPECT_EQ(sync(models), "1");
     EXPECT_EQ(drift(), "缺少模型 fast");
@@ -46,6 +48,16 @@ TEST_F(Workbuddy, EntriesOfTheUserStayAsTheyAre) {
               R"("url":"http://g/v1/chat/completions","vendor":"Custom"})");
     EXPECT_EQ(sync({}), "0");
     EXPECT_EQ(core::read_text(list), mine);
+
+    core::write_text(list, laid_out_otherwise);
+    EXPECT_EQ(sync({{"old"}}), "1");
+    EXPECT_EQ(sync(models), "1");
+    const std::string taken_over = core::read_text(list);
+    EXPECT_EQ(sync({}), "0");
+    EXPECT_EQ(core::read_text(list), laid_out_otherwise);
+    core::write_text(list, core::replace_all(taken_over, "7.10", "7.20"));
+    EXPECT_EQ(sync({}), "0");
+    EXPECT_EQ(core::read_text(list), core::replace_all(mine, "7.10", "7.20")) << "edited since";
 }
 
 TEST_F(Workbuddy, ANewListHoldsOursAlone) {
