@@ -53,6 +53,13 @@ std::map<std::string, std::string> variables_of(const AgentAdapter& agent) {
     return {variables.begin(), variables.end()};
 }
 
+// A folder that several agents read is a sign of none of them: whoever has one of them has it.
+bool is_shared(std::string_view skill_dir) {
+    return std::ranges::count_if(agent_adapters(), [&](const AgentAdapter& agent) {
+               return std::ranges::find(agent.skill_dirs, skill_dir) != agent.skill_dirs.end();
+           }) > 1;
+}
+
 class Search {
 public:
     Search(const fs::path& config_dir, const User& user) : user_(user) {
@@ -80,7 +87,7 @@ public:
         for (const auto folder : agent.skill_dirs) {
             const auto path = existing(folder);
             found.skill_dirs.push_back(path ? display(*path) : std::string(folder));
-            has_folder = has_folder || path;
+            has_folder = has_folder || (path && !is_shared(folder));
         }
         for (const auto marker : agent.env_markers)
             if (has_variable(marker))
@@ -142,7 +149,7 @@ private:
             break;
         }
         for (const auto folder : agent.skill_dirs)
-            if (const auto path = existing(folder))
+            if (const auto path = existing(folder); path && !is_shared(folder))
                 found.hit_reasons.push_back(fmt::format("技能目录: {}", display(*path)));
         return found;
     }
