@@ -62,7 +62,6 @@ const std::vector<AgentAdapter>& agent_adapters() {
                     .check = codex::check,
                     .apply = codex::apply,
                     .clear = codex::clear,
-                    .drift = codex::drift,
                     .preview = codex::preview},
          .writable_fields = {codex::written_keys().begin(), codex::written_keys().end()},
          .note = "写 config.toml 与 auth.json（保留原有登录态字段）；"

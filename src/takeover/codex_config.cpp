@@ -273,12 +273,6 @@ Result<void> clear(const Situation& situation) {
     return files ? give_back(*files, situation) : files.error();
 }
 
-Result<Drift> drift(const Situation& situation) {
-    // Whatever else is in the files is a matter between Codex and its user.
-    const bool led_here = status(situation.config, situation.user).configured;
-    return led_here ? Drift({}) : Drift({"config.toml 未指向本地网关"});
-}
-
 const std::vector<std::string>& written_keys() {
     static const std::vector<std::string> keys = [] {
         std::vector<std::string> keys;

@@ -6,7 +6,6 @@
 
 #include "takeover/borrowed_files.hpp"
 #include "takeover/situation.hpp"
-#include "takeover/values.hpp"
 
 namespace ravo::takeover {
 struct TakeoverPreview;
@@ -21,7 +20,6 @@ core::Result<std::filesystem::path> home_dir(const User& user);
 core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
-core::Result<Drift> drift(const Situation& situation);
 
 // The same on Codex's command line, as "key=value" for "-c". The key is not among them: the command
 // has it in OPENAI_API_KEY.

@@ -86,9 +86,6 @@ TEST_F(CodexConfig, PointsCodexAtTheGatewayAndKeepsEverythingElse) {
     EXPECT_TRUE(now.configured && now.auth_exists);
     EXPECT_EQ(now.model, "ravo-kotai");
     EXPECT_FALSE(status(gateway_on(9878), user).configured);
-    EXPECT_FALSE(drift(situation())->drifted);
-    edit("config.toml", "model_provider = \"ravo\"", "model_provider = \"azure\"");
-    EXPECT_EQ(drift(situation())->detail, "config.toml 未指向本地网关");
 
     gateway.allow_lan_access = true;
     ASSERT_EQ(apply(), "");

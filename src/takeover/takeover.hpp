@@ -38,8 +38,8 @@ core::Result<void> take_back_variables(Situation& situation, const std::vector<s
 // Releasing the last one does this by itself.
 void remove_all_skills(const Situation& situation);
 
-// What has changed since the takeover in the agent's own files. Nothing ever, for agents that only
-// have variables.
+// What has changed since the takeover in the models of an agent that keeps its own list of them.
+// Nothing ever, for agents without one.
 core::Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id);
 
 // Knows the lines of the start-up file that takeovers wrote, by what was handed out and by their

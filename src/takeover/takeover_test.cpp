@@ -121,6 +121,6 @@ TEST_F(TakeoverTest, AgentsWithListsOfModelsGetThoseOfTheGateway) {
         situation.config.port = 8787;
     }
     EXPECT_FALSE(fs::exists(shell_file));
-    EXPECT_FALSE(probe_profile_drift(situation, "claude-code")->drifted);
+    EXPECT_FALSE(probe_profile_drift(situation, "codex")->drifted);
     EXPECT_EQ(probe_profile_drift(situation, "foo").error().message, "未找到接管模板：foo");
 }

@@ -89,7 +89,7 @@ export function AgentSheet({ profile, drift, changed }: AgentSheetProps) {
                     {!configured && preview.value && (
                         <small>
                             新开的终端里生效
-                            {preview.value.revertable && "，取消接管时全部还原"}
+                            {preview.value.revertable && "，取消接管时全部撤回"}
                         </small>
                     )}
                 </>
