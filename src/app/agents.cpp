@@ -133,10 +133,11 @@ net::Task<Result<void>> delete_takeover_profile(AppRuntime& runtime, std::string
 
 Result<TakeoverProfile> parse_takeover_config_path(AppRuntime& runtime, const std::string& path,
                                                    std::optional<bool> save) {
-    const std::string file(core::trim(path));
+    const auto file = takeover::expand_home(path, runtime.user().home);
     std::error_code error;
-    if (!fs::is_regular_file(file, error)) return Error{fmt::format("文件不存在：{}", file)};
-    auto profile = takeover::parse_config_file_heuristic(file);
+    if (!file || !fs::is_regular_file(*file, error))
+        return Error{fmt::format("文件不存在：{}", core::trim(path))};
+    auto profile = takeover::parse_config_file_heuristic(*file);
     if (!profile || !save.value_or(false)) return profile;
     if (auto saved = takeover::upsert_profile(runtime.config_dir(), *profile); !saved)
         return saved.error();

@@ -163,7 +163,7 @@ TEST_F(TakeoverCommands, TheUsersOwnProfiles) {
     EXPECT_EQ(window("parse_takeover_config_path", R"({"path":")" + file + "\"}").at("id"),
               "custom-agent");
     EXPECT_EQ(window("list_takeover_profiles").as_array().size(), 4u);
-    window("parse_takeover_config_path", R"({"path":")" + file + R"(","save":true})");
+    window("parse_takeover_config_path", R"({"path":"~/agent.json","save":true})");
     EXPECT_EQ(window("list_takeover_profiles").as_array().back().at("id"), "custom-agent");
     const std::string before = shell_file(), id = R"({"profileId":"custom-agent"})";
     window("apply_takeover_profile", id);

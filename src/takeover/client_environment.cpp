@@ -83,6 +83,20 @@ std::vector<std::string> missing_from(const Variables& wanted, const User& user)
     return missing;
 }
 
+// What Claude Code's own settings say counts more than any variable of a terminal.
+std::vector<std::string> outdone_by_claude_settings(const Situation& situation) {
+    const auto text = core::read_file(situation.user.home / ".claude/settings.json");
+    const auto settings = core::parse_json(text ? *text : "{}");
+    const auto* variables = settings ? core::find(&*settings, "env") : nullptr;
+    Variables wanted = variables_of(kClaude, situation.config);
+    for (const auto& name : other_claude_keys()) wanted[name] = "";
+    std::vector<std::string> names;
+    for (const auto& [name, value] : wanted)
+        if (core::as_text(core::find(variables, name)).value_or(value) != value)
+            names.push_back(name);
+    return names;
+}
+
 ClientEnvStatus claude_status(const Situation& situation) {
     const bool active = situation.config.is_taken_over(kClaude);
     const auto value = [&](const std::string& name) {
@@ -109,6 +123,11 @@ ClientEnvStatus claude_status(const Situation& situation) {
             status.issues.push_back(
                 "同时设置了 ANTHROPIC_AUTH_TOKEN 与 CLAUDE_CODE_API_KEY，建议仅保留 AUTH_TOKEN");
     }
+    if (const auto names = outdone_by_claude_settings(situation); !names.empty())
+        status.issues.push_back(
+            fmt::format("~/.claude/settings.json 的 env 里另设了 {}，Claude Code 以它为准，"
+                        "不会走网关；请从那里删去",
+                        core::join(names, "、")));
     status.missing = missing_from(variables_of(kClaude, situation.config), situation.user);
     status.configured = status.missing.empty();
     status.note = "仅使用 ANTHROPIC_AUTH_TOKEN 接管，请新开终端后生效";

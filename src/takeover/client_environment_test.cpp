@@ -46,6 +46,10 @@ TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
     EXPECT_FALSE(taken_over.codex.configured);
     EXPECT_FALSE(taken_over.has_issues);
 
+    write_text(home / ".claude/settings.json",
+               R"({"env":{"ANTHROPIC_BASE_URL":"http://vendor","ANTHROPIC_API_KEY":""}})");
+    EXPECT_THAT(status(situation).claude.issues,
+                ElementsAre(HasSubstr("env 里另设了 ANTHROPIC_BASE_URL，")));
     situation.config.port = 9878;
     EXPECT_THAT(status(situation).claude.missing, ElementsAre("ANTHROPIC_BASE_URL"));
 
