@@ -9,7 +9,7 @@ interface Destination {
     href: string;
 }
 
-export const destinations: Record<string, Destination> = {
+const all: Record<string, Destination> = {
     clients: { title: "接管 Agent", icon: "enter", href: path("takeover", "agents") },
     preview: { title: "接管预览", icon: "enter", href: path("takeover", "agents", "next") },
     models: { title: "模型配置", icon: "layers", href: path("models", "list") },
@@ -19,7 +19,10 @@ export const destinations: Record<string, Destination> = {
     pet: { title: "桌面精灵", icon: "sliders", href: path("settings", "pet") },
 };
 
+/** By a name that anybody may have made up. */
+export const destination = (name: string) => (Object.hasOwn(all, name) ? all[name] : undefined);
+
 onEvent("navigate-settings", (name) => {
-    const to = destinations[name];
+    const to = destination(name);
     if (to) location.hash = to.href;
 });

@@ -12,8 +12,9 @@ interface ConfirmProps extends Omit<ButtonProps, "busyText"> {
 }
 
 export function Confirm({ ask, lost, yes, no = "留着", act, ...button }: ConfirmProps) {
-    const [asking, setAsking] = useState(false);
-    if (!asking) return <Button {...button} act={() => setAsking(true)} />;
+    const [asking, setAsking] = useState<boolean | undefined>();
+    // Whoever has answered is back at the button.
+    if (!asking) return <Button {...button} focus={asking === false} act={() => setAsking(true)} />;
     return (
         <div
             class={css.ask}

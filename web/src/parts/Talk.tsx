@@ -2,7 +2,7 @@
 import type { Signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
-import { destinations } from "../destinations";
+import { destination } from "../destinations";
 import { Icon } from "./Icon";
 import { Markdown } from "./Markdown";
 import * as css from "./Talk.module.css";
@@ -46,7 +46,7 @@ export const Answer = ({ text }: { text: string }) => (
     <>
         {text.split(/\[\[RAVO_ROUTE\]\]\s*(\w+)\s*\[\[\/RAVO_ROUTE\]\]/).map((part, i) => {
             if (i % 2 === 0) return part.trim() && <Markdown key={i} text={part} />;
-            const to = destinations[part];
+            const to = destination(part);
             return (
                 to && (
                     <a key={i} class={css.goto} href={to.href}>

@@ -4,6 +4,7 @@ import { config, gatewayState, providers } from "../data";
 import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
+import { Confirm } from "../parts/Confirm";
 import { copyText } from "../parts/Copy";
 import { Entry } from "../parts/Entry";
 import { Icon } from "../parts/Icon";
@@ -68,9 +69,11 @@ function List({ close }: { close: () => void }) {
                             <Icon name="copy" size={14} />
                         </Button>
                         {!preset.builtin && (
-                            <Button
+                            <Confirm
                                 kind="icon quiet"
                                 label={`删除「${preset.name}」`}
+                                ask={`删除「${preset.name}」？`}
+                                yes="删除"
                                 act={() =>
                                     invoke("delete_config_preset", { id: preset.id }).then(
                                         presets.ask,
@@ -78,7 +81,7 @@ function List({ close }: { close: () => void }) {
                                 }
                             >
                                 <Icon name="bin" size={14} />
-                            </Button>
+                            </Confirm>
                         )}
                     </li>
                 ))}
