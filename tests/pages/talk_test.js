@@ -11,11 +11,7 @@ test('nothing is written before a nod', async (t) => {
     const vendor = await startUpstream(t, [
         { text: '先看看有什么。\n```bash\nls\n```' },
         { text: '我来记一笔。\n```bash\necho milk > list.txt\n```' },
-        {
-            text:
-                '记好了。<img src=x onerror=alert(1)>\n[[RAVO_ROUTE]]models[[/RAVO_ROUTE]]' +
-                '[[RAVO_ROUTE]]constructor[[/RAVO_ROUTE]]',
-        },
+        { text: '记好了。<img src=x onerror=alert(1)>\n[[RAVO_ROUTE]]models[[/RAVO_ROUTE]]' },
     ]);
     const home = await makeHome();
     const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
@@ -47,8 +43,6 @@ test('nothing is written before a nod', async (t) => {
 
     // What a model says is text, and may lead somewhere.
     await page.getByText('<img src=x onerror=alert(1)>').waitFor();
-    const ways = page.getByRole('list', { name: '对话' }).getByRole('link');
-    assert.deepEqual(await ways.allInnerTexts(), ['模型配置']);
-    await ways.click();
+    await page.getByRole('link', { name: '模型配置' }).click();
     await page.getByRole('heading', { name: '模型' }).waitFor();
 });

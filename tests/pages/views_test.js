@@ -75,6 +75,8 @@ const surfaces = {
         return open(t, address, options);
     },
     async browser(t, home, options) {
+        // In the dark it is a phone.
+        if (options.colorScheme === 'dark') options.viewport = { width: 390, height: 780 };
         const page = await open(t, await startConsole(t, home), options);
         await look(page, `login-${options.colorScheme}`);
         await logIn(page, home);

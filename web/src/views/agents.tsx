@@ -103,7 +103,10 @@ export function Agents() {
     );
 }
 
-const repair = async () => access.tell(await invoke("repair_clients_env"));
+async function repair() {
+    access.tell(await invoke("repair_clients_env"));
+    if (leftovers.value.length) throw "这几行不是 RAVO 写的，没有动。接管一次再取消，就清掉了。";
+}
 
 interface AgentProps {
     profile: TakeoverProfileView;
