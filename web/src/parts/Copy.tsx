@@ -9,7 +9,9 @@ import { toast } from "./Toast";
 async function copy(text: string) {
     if (navigator.clipboard) return navigator.clipboard.writeText(text);
     const before = document.activeElement as HTMLElement | null;
-    const field = document.body.appendChild(document.createElement("textarea"));
+    // Beside the button: what is open there closes when the keyboard goes elsewhere.
+    const place = before?.parentElement ?? document.body;
+    const field = place.appendChild(document.createElement("textarea"));
     field.value = text;
     field.select();
     const copied = document.execCommand("copy");

@@ -11,7 +11,9 @@ const row = 36;
 const manyFail = (requests: number, failed: number) => failed >= 3 && failed * 10 > requests;
 
 export function RouteMap({ traffic }: { traffic: TrafficStatsView }) {
-    const { recent_clients: clients, recent_channels: channels } = traffic;
+    const channels = traffic.recent_channels;
+    // They come with the latest first, which would change places with every request.
+    const clients = traffic.recent_clients.toSorted((a, b) => b.request_count - a.request_count);
     const lines = clients.flatMap((one, from) => {
         const to = channels.findIndex((channel) => channel.provider_name === one.provider_name);
         if (to < 0) return [];

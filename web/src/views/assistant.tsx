@@ -174,7 +174,8 @@ function Place({ now }: { now: MeView }) {
     const takeBack = async () => {
         const last = now.messages.findLast((one) => one.role === "user");
         talk.tell(await invoke("me_truncate_last_turn"));
-        if (last && !letter.value.text)
+        const pressed = last?.content === "写吧" || last?.content === "先别写";
+        if (last && !pressed && !letter.value.text)
             letter.value = { text: last.content, pictures: last.images };
     };
     const projects = now.projects.includes(now.project)
