@@ -50,6 +50,11 @@ export type Question = Pick<Latest<Name>, "ask" | "askUnlessAsked" | "failure">;
 /** What is being looked at. Where there was no answer, the frame says why. */
 export const lookedAt = signal<Question[]>([]);
 
+// Whoever comes back sees how things are now, and not how he left them.
+document.addEventListener("visibilitychange", () => {
+    if (!document.hidden) lookedAt.value.forEach((one) => one.askUnlessAsked());
+});
+
 /** Asks at once and then every so often, as long as somebody can see the answer. */
 export function useFresh(question: Question, everyMs?: number) {
     useEffect(() => {
