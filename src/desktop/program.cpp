@@ -10,6 +10,7 @@
 #include "app/settings_follower.hpp"
 #include "app/start_up.hpp"
 #include "core/log.hpp"
+#include "desktop/failure_dialog.hpp"
 #include "desktop/gtk_shell.hpp"
 #include "desktop/main_thread.hpp"
 #include "desktop/start_up.hpp"
@@ -160,12 +161,16 @@ std::uint16_t instance_port(const core::Environment& environment) {
 
 int fatal(std::string_view what, const core::Error& error) {
     fmt::print(stderr, "{}: {}\n", what, error.chain());
+    if (gtk_init_check(nullptr, nullptr))
+        gtk_dialog_run(failure_dialog("RAVO 打不开", error.chain()));
     return 1;
 }
 
 }  // namespace
 
 int run_program(int argc, char** argv, const core::Environment& environment) {
+    // On no other display may a program place its own windows.
+    gdk_set_allowed_backends("x11");
     auto loaded =
         app::AppRuntime::load_runtime(environment, settings::UserFolders::find(environment));
     if (!loaded) return fatal("failed to initialize RAVO runtime", loaded.error());
@@ -185,8 +190,6 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
     if (instance.outcome() == windows::SingleInstance::Outcome::PortBusy)
         log::warning("单实例控制口被占用且无 RAVO 应答，跳过单实例保护继续启动");
 
-    // On no other display may a program place its own windows.
-    gdk_set_allowed_backends("x11");
     if (!gtk_init_check(&argc, &argv)) return fatal("error while building RAVO", {"no display"});
     enter_main_thread();
     Desktop desktop(*runtime);

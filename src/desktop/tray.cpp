@@ -5,6 +5,7 @@
 #include "app/takeovers.hpp"
 #include "core/by_id.hpp"
 #include "core/log.hpp"
+#include "desktop/failure_dialog.hpp"
 #include "desktop/glib.hpp"
 #include "desktop/main_thread.hpp"
 #include "desktop/tray_icon.hpp"
@@ -68,11 +69,8 @@ net::Task<Result<void>> nothing(Context) {
     co_return Result<void>();
 }
 
-// The main window may be closed, and a menu has no place for it.
 void show_failure(const std::string& message) {
-    GtkWidget* dialog = gtk_message_dialog_new(nullptr, GtkDialogFlags(0), GTK_MESSAGE_WARNING,
-                                               GTK_BUTTONS_CLOSE, "%s", message.c_str());
-    gtk_window_set_title(GTK_WINDOW(dialog), "RAVO");
+    GtkDialog* dialog = failure_dialog(message);
     g_signal_connect(dialog, "response", G_CALLBACK(gtk_widget_destroy), nullptr);
     gtk_window_present(GTK_WINDOW(dialog));
 }
