@@ -181,8 +181,7 @@ PageWindow* GtkShell::find(Window window) {
 
 PageWindow& GtkShell::create(Window window) {
     auto& created = windows_[window];
-    const PageWindow* beside = window == Window::PetMenu ? find(Window::Overlay) : nullptr;
-    created = std::make_unique<PageWindow>(pages_.get(), window, context_, beside);
+    created = std::make_unique<PageWindow>(pages_.get(), window, context_, find(Window::Main));
     if (window == Window::PetMenu) close_when_left(*this, *created);
     return *created;
 }

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "core/log.hpp"
 #include "desktop/bridge.hpp"
 #include "desktop/pages.hpp"
 #include "platform/opener.hpp"
@@ -105,10 +106,29 @@ PageWindow::PageWindow(WebKitWebContext* pages, windows::Window kind,
     };
     g_signal_connect(view_, "button-press-event", G_CALLBACK(+pressed), &press_);
     g_signal_connect(view_, "button-release-event", G_CALLBACK(+released), &press_);
-    webkit_web_view_load_uri(view_, page_address(look.page).c_str());
+    address_ = page_address(look.page);
+    const auto ended = [](WebKitWebView*, WebKitWebProcessTerminationReason, PageWindow* self) {
+        self->open_page_again();
+    };
+    g_signal_connect(view_, "web-process-terminated", G_CALLBACK(+ended), this);
+    webkit_web_view_load_uri(view_, address_.c_str());
+}
+
+// Not at once: one that can't live would keep the machine busy.
+void PageWindow::open_page_again() {
+    core::log::warning("page ended, opening it again", {{"page", address_}});
+    if (opening_again_ != 0) return;
+    const auto open = [](void* data) -> gboolean {
+        auto& self = *static_cast<PageWindow*>(data);
+        self.opening_again_ = 0;
+        webkit_web_view_load_uri(self.view_, self.address_.c_str());
+        return G_SOURCE_REMOVE;
+    };
+    opening_again_ = g_timeout_add_seconds(1, open, this);
 }
 
 PageWindow::~PageWindow() {
+    if (opening_again_ != 0) g_source_remove(opening_again_);
     gtk_widget_destroy(window_);
 }
 

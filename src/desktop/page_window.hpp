@@ -33,9 +33,14 @@ public:
     void hide();
 
 private:
+    // The page's process can end by itself, or by the system when memory is short.
+    void open_page_again();
+
     GtkWidget* window_;
     WebKitWebView* view_;
     bool framed_;
+    std::string address_;
+    guint opening_again_ = 0;
     // Of the button that is pressed: a drag begins with it.
     struct Press {
         guint button = 0;

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <glib-unix.h>
 
+#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <thread>
@@ -71,6 +72,7 @@ public:
     }
 
     commands::Context context() const { return context_; }
+    bool is_quitting() const { return quitting_; }
 
     // What works on the runtime ends before it does.
     void leave_runtime() {
@@ -81,7 +83,7 @@ public:
 
     // Cleans up for a while, then ends the main loop.
     void quit() {
-        if (std::exchange(quitting_, true)) return;
+        if (quitting_.exchange(true)) return;
         const auto done = [](const char* warning) {
             if (warning) log::warning(warning);
             end_at_the_latest();
@@ -150,7 +152,7 @@ private:
     std::jthread following_;
     windows::WindowSize size_;
     bool saving_ = false;
-    bool quitting_ = false;
+    std::atomic<bool> quitting_ = false;
 };
 
 // Tests run several programs on one machine.
@@ -182,19 +184,23 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
     const auto pruning = platform::keep_logs_pruned(
         paths.log_file, [config_store] { return config_store->config()->log_retention_days; });
 
-    windows::SingleInstance instance(paths.config_dir, instance_port(environment));
-    if (instance.outcome() == windows::SingleInstance::Outcome::AlreadyRunning) {
+    auto instance =
+        std::make_unique<windows::SingleInstance>(paths.config_dir, instance_port(environment));
+    if (instance->outcome() == windows::SingleInstance::Outcome::AlreadyRunning) {
         log::info("已有 RAVO 实例在运行，已请求其显示主窗口，本进程退出");
         return 0;
     }
-    if (instance.outcome() == windows::SingleInstance::Outcome::PortBusy)
+    if (instance->outcome() == windows::SingleInstance::Outcome::PortBusy)
         log::warning("单实例控制口被占用且无 RAVO 应答，跳过单实例保护继续启动");
 
     if (!gtk_init_check(&argc, &argv)) return fatal("error while building RAVO", {"no display"});
     enter_main_thread();
     Desktop desktop(*runtime);
     windows::Shell& shell = desktop.context().shell;
-    instance.serve([&shell] { shell.activate_window(Window::Main); });
+    instance->serve([&] {
+        if (!desktop.is_quitting()) shell.activate_window(Window::Main);
+        return !desktop.is_quitting();
+    });
     for (const int signal : {SIGINT, SIGTERM, SIGHUP})
         g_unix_signal_add(
             signal,
@@ -209,6 +215,8 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
     desktop.leave_runtime();
     // Whatever still runs may ask for windows: it ends before they do.
     runtime.reset();
+    // Now another start may go on.
+    instance.reset();
     return 0;
 }
 

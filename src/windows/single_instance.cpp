@@ -6,6 +6,7 @@
 #include <sys/un.h>
 
 #include <cstring>
+#include <vector>
 
 #include "platform/listeners.hpp"
 
@@ -115,16 +116,19 @@ SingleInstance::~SingleInstance() {
     if (server_.joinable()) server_.join();
 }
 
-void SingleInstance::serve(std::function<void()> show_window) {
+void SingleInstance::serve(std::function<bool()> show_window) {
     if (!listener_) return;
     server_ = std::thread([this, show_window = std::move(show_window)] {
+        std::vector<Descriptor> waiting_for_the_end;
         for (;;) {
-            const Descriptor client(::accept4(*listener_, nullptr, nullptr, SOCK_CLOEXEC));
+            Descriptor client(::accept4(*listener_, nullptr, nullptr, SOCK_CLOEXEC));
             if (!client && errno == EINVAL) return;  // shut down
             if (!client) std::this_thread::sleep_for(std::chrono::milliseconds(100));
             if (!client || !reads(*client, kGreeting)) continue;
-            writes(*client, kAnswer);
-            show_window();
+            if (show_window())
+                writes(*client, kAnswer);
+            else
+                waiting_for_the_end.push_back(std::move(client));
         }
     });
 }

@@ -28,8 +28,9 @@ public:
     SingleInstance(const SingleInstance&) = delete;
 
     Outcome outcome() const { return outcome_; }
-    // Calls `show_window`, on a thread of its own, whenever another start asks for it.
-    void serve(std::function<void()> show_window);
+    // Calls `show_window`, on a thread of its own, whenever another start asks for it. False means
+    // that this program is ending: the other one waits for that a while, and goes on.
+    void serve(std::function<bool()> show_window);
 
 private:
     core::Descriptor listener_;

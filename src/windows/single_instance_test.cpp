@@ -15,14 +15,21 @@ TEST(SingleInstance, TheSecondStartShowsTheWindowOfTheFirst) {
     const core::TempDir config;
     const std::uint16_t port = net::ClosedPort().port();
     std::atomic<int> shown = 0;
+    std::atomic<bool> ending = false;
     {
         SingleInstance first(config.path(), port);
         ASSERT_EQ(first.outcome(), Outcome::Acquired);
-        first.serve([&] { ++shown; });
+        first.serve([&] {
+            ++shown;
+            return !ending;
+        });
         for (int i = 1; i <= 3; ++i) {
             EXPECT_EQ(SingleInstance(config.path(), port).outcome(), Outcome::AlreadyRunning);
-            EXPECT_TRUE(net::eventually([&] { return shown == i; }));
+            EXPECT_EQ(shown, i);
         }
+        ending = true;
+        EXPECT_EQ(SingleInstance(config.path(), port).outcome(), Outcome::Acquired)
+            << "nobody ends because of a program that ends itself";
     }
     EXPECT_EQ(SingleInstance(config.path(), port).outcome(), Outcome::Acquired);
 }
@@ -33,7 +40,7 @@ TEST(SingleInstance, AStrangerOnThePortIsNoInstance) {
     stranger.answers({{.body = "hello"}});
     SingleInstance first(config.path(), stranger.port());
     ASSERT_EQ(first.outcome(), Outcome::Acquired);
-    first.serve([] {});
+    first.serve([] { return true; });
     const std::uint16_t free_again = net::ClosedPort().port();
     for (const std::uint16_t port : {stranger.port(), free_again})
         EXPECT_EQ(SingleInstance(config.path(), port).outcome(), Outcome::AlreadyRunning);

@@ -108,7 +108,9 @@ export function Pet() {
         async () => {
             if (!looks?.pet_roam || looks.pet_quiet || mood.value !== "idle" || near.current)
                 return;
-            let [x = 0, y = 0] = [looks.x, looks.y];
+            // The settings only know where he was put.
+            let x = Math.round(screenX * devicePixelRatio);
+            const y = Math.round(screenY * devicePixelRatio);
             const step = (Math.random() < 0.5 ? -6 : 6) * devicePixelRatio;
             for (let i = 0; i < 20 && mood.value === "idle"; i++) {
                 const [stands = x] = await invoke("pet_roam_to", { x: x + Math.round(step), y });
@@ -116,7 +118,6 @@ export function Pet() {
                 x = stands;
                 await wait(50);
             }
-            overlay.tell({ ...looks, x, y });
         },
         () => between(60_000, 180_000),
     );
