@@ -6,6 +6,7 @@
 #include <span>
 
 #include "agent/command_word.hpp"
+#include "core/json.hpp"
 #include "core/text.hpp"
 
 namespace ravo::agent {
@@ -115,7 +116,7 @@ private:
         return folders_.size() < 50;
     }
 
-    bool may_be_secret(const ShellWord& word) const {
+    bool may_be_secret(const ShellWord& word) {
         const std::string text = with_home(word.text, home_.string());
         if (word.varies || (text.starts_with('~') && text.size() > 1)) return true;
         // A file may follow the letter of its option at once.
@@ -129,20 +130,22 @@ private:
         return false;
     }
 
-    bool matches_secret(const fs::path& pattern) const {
+    bool matches_secret(const fs::path& pattern) {
         const std::string name = pattern.filename();
         const fs::path folder = pattern.parent_path();
         if (name.starts_with('.') || folder.string().find_first_of("*?[") != std::string::npos)
             return true;
         std::error_code error;
         for (fs::directory_iterator entry(folder, error), end; entry != end; entry.increment(error))
-            if (::fnmatch(name.c_str(), entry->path().filename().c_str(), FNM_PERIOD) == 0 &&
-                is_secret(entry->path()))
+            if (--patience_ < 0 ||
+                (::fnmatch(name.c_str(), entry->path().filename().c_str(), FNM_PERIOD) == 0 &&
+                 is_secret(entry->path())))
                 return true;
         return false;
     }
 
-    bool is_secret(const fs::path& written) const {
+    bool is_secret(const fs::path& written) {
+        if (--patience_ < 0) return true;
         // What processes see: their folders, and the environment that they were given.
         const std::string normal = written.lexically_normal();
         if (normal.starts_with("/proc/") && normal.find('/', 6) != std::string::npos) return true;
@@ -163,6 +166,7 @@ private:
     const bool lines_are_whole_;
     std::vector<fs::path> folders_;  // in which the next command may run
     bool searches_folders_ = false;  // whether that command does
+    int patience_ = 10'000;          // for names: a model may write a great many
 };
 
 // What stands behind the names of keys: a file makes no sense while somebody edits it.
@@ -208,6 +212,11 @@ std::vector<std::string> known_secrets(const app::AppRuntime& runtime) {
         for (const std::string_view ending : {"KEY", "TOKEN", "SECRET", "PASSWORD"})
             if (name.ends_with(ending)) secrets.push_back(line.substr(end + 1));
     }
+    std::erase_if(secrets, [](const std::string& secret) { return secret.size() < 6; });
+    // Local servers are content with "ollama" and the like, which are keys only between quotes.
+    for (std::string& secret : secrets)
+        if (secret.size() < 20 && secret.find_first_of("0123456789") == std::string::npos)
+            secret = core::quoted(secret);
     // One may begin like another.
     std::sort(secrets.begin(), secrets.end(),
               [](const auto& a, const auto& b) { return a.size() > b.size(); });

@@ -47,6 +47,9 @@ TEST(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
                                 "cat /proc/self/environ",
                                 "grep -r x /"})
         EXPECT_TRUE(reads(project, command)) << command;
+    std::string endless = "cat";
+    while (endless.size() < 16000) endless += " *";
+    EXPECT_TRUE(reads(project / "src", endless.c_str()));
     for (const char* command :
          {"ls -la ~ ../..", "cat config.toml src/*.js", "grep -rn 'a/b' .", "rg foo", "cat missing",
           "cut -d/ -f2 src/a.js", "grep / src/a.js", "cat ~/notes.txt /proc/cpuinfo",

@@ -173,21 +173,19 @@ TEST_F(TurnTest, StoppingEndsWhatRunsAndWhatWaits) {
     EXPECT_EQ(texts(say("三")).back(), "听到三");
 }
 
-TEST_F(TurnTest, TheConfigurationIsReadWithoutItsKeys) {
+TEST_F(TurnTest, KeysAreNeitherShownToTheModelNorRemembered) {
     me_set_place(folder(), "config", {}, true).value();
     // Somebody is in the middle of writing it.
-    core::write_text(folder() / "config.toml", "[[providers\napi_key = 'sk-new-one' # mine");
-    model.replies("```bash\ncat config.toml\n```");
-    const MeView view = say("看看");
+    core::write_text(
+        folder() / "config.toml",
+        "[[providers\napi_key = 'sk-new-1' # mine\n[[providers]]\napi_key = \"ollama\"");
+    model.replies("```bash\ncat config.toml; echo; echo ollama\n```");
+    const MeView view = say("记住，我的密钥是 sk-new-1");
     ASSERT_FALSE(view.messages.back().steps.empty());
-    EXPECT_EQ(view.messages.back().steps[0].output, "[[providers\napi_key = 'sk-n****-one' # mine");
-}
-
-TEST_F(TurnTest, NoKeyIsRemembered) {
-    const std::string key = runtime.config_store->config()->gateway_client_api_key;
-    say("记住，我的密钥是 " + key);
-    EXPECT_THAT(core::read_text(folder() / "me-memory.json"), HasSubstr("我的密钥是 "));
-    EXPECT_EQ(model.prompt().find(key), std::string::npos);
+    EXPECT_EQ(
+        view.messages.back().steps[0].output,
+        "[[providers\napi_key = '********' # mine\n[[providers]]\napi_key = ********\nollama\n");
+    EXPECT_THAT(model.prompt(), HasSubstr("- 记住，我的密钥是 ********\n"));
 }
 
 TEST_F(TurnTest, WhatSaysNothingIsNotStored) {
