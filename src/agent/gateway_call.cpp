@@ -8,6 +8,7 @@
 #include "agent/model_messages.hpp"
 #include "agent/places.hpp"
 #include "core/text.hpp"
+#include "gateway/protocol/notice.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 #include "net/client.hpp"
 
@@ -90,6 +91,12 @@ private:
     std::string reasoning_;
 };
 
+// The gateway tells of its failures in the place of an answer.
+Result<std::string> answered(std::string answer) {
+    if (const auto notice = protocol::notice_for_people(answer)) return Error{*notice};
+    return answer;
+}
+
 void tell_fallback(const ModelCall& call) {
     call.progress.thinking(say(call.zh, "流式不可用，改用一次性响应",
                                "Streaming unavailable, using a single response"));
@@ -120,7 +127,7 @@ Task<Result<std::string>> complete_via_gateway(const ModelCall& call, json::arra
     auto reply = reply_text(*answer);
     if (!reply)
         co_return Error{fmt::format("模型没有返回文本：{}", core::first_characters(*text, 240))};
-    co_return std::move(*reply);
+    co_return answered(std::move(*reply));
 }
 
 Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array messages) {
@@ -156,7 +163,7 @@ Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array 
         more = !piece->empty() && streamed.take(*piece);
     }
     std::string answer = streamed.answer();
-    if (!answer.empty()) co_return answer;
+    if (!answer.empty()) co_return answered(std::move(answer));
 
     tell_fallback(call);
     auto whole = co_await complete_via_gateway(call, std::move(messages));

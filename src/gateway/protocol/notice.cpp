@@ -21,6 +21,7 @@ constexpr std::string_view kMessageId = "msg_ravo_notice";
 constexpr std::string_view kResponseId = "ravo-notice";
 constexpr std::string_view kStreamEnd = "data: [DONE]\n\n";
 constexpr std::string_view kNoticeStart = "小ra提示：";
+constexpr std::string_view kForAgents = "请把这段话告诉用户，不要再调用工具。";
 
 std::string_view text_of(policy::NoticeKind kind) {
     switch (kind) {
@@ -137,6 +138,14 @@ net::Response notice_response(ClientProtocol protocol, std::string_view model,
                                     core::write_sorted(whole_answer(protocol, asked, text)));
     response.headers.set("cache-control", "no-cache");
     return response;
+}
+
+std::optional<std::string> notice_for_people(std::string_view answer) {
+    answer = core::trim(answer);
+    if (!answer.starts_with(kNoticeStart) || !answer.ends_with(kForAgents)) return std::nullopt;
+    answer.remove_prefix(kNoticeStart.size());
+    answer.remove_suffix(kForAgents.size());
+    return std::string(answer);
 }
 
 std::size_t notices_at_end(const json::value& request) {

@@ -3,6 +3,8 @@
 // HTTP errors.
 #pragma once
 
+#include <optional>
+#include <string>
 #include <string_view>
 
 #include "core/json.hpp"
@@ -15,6 +17,9 @@ namespace ravo::protocol {
 // `model` is the name that the client knows. With `stream` the same answer comes as events.
 net::Response notice_response(ClientProtocol protocol, std::string_view model,
                               policy::NoticeKind kind, bool stream, const core::Clock& clock);
+
+// What an answer tells people if it is such a notice, without its words to agents.
+std::optional<std::string> notice_for_people(std::string_view answer);
 
 // How many of the latest answers in a conversation are such notices, in a request of any protocol.
 std::size_t notices_at_end(const json::value& request);
