@@ -20,7 +20,7 @@ export interface ButtonProps {
 const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
 
 export function Button({ children, act, busyText, kind, class: own = "", ...rest }: ButtonProps) {
-    const { act: run, busy } = useAct();
+    const { act: run, busy, slow } = useAct();
     return (
         <button
             type="button"
@@ -28,12 +28,12 @@ export function Button({ children, act, busyText, kind, class: own = "", ...rest
             aria-label={rest.label}
             title={rest.label}
             aria-keyshortcuts={rest.keys}
-            aria-busy={busy || undefined}
+            aria-busy={slow || undefined}
             disabled={rest.disabled}
             ref={rest.focus ? takeFocus : undefined}
             onClick={() => busy || run(async () => act())}
         >
-            {busy && busyText ? busyText : children}
+            {slow && busyText ? busyText : children}
         </button>
     );
 }

@@ -16,7 +16,7 @@ interface EntryProps {
 const takeFocus = (field: HTMLInputElement | null) => field?.focus();
 
 export function Entry({ label, placeholder, button, busyText, focus, take }: EntryProps) {
-    const { act, busy } = useAct();
+    const { act, busy, slow } = useAct();
     const [text, type] = useState("");
     const enter = async (event: Event) => {
         event.preventDefault();
@@ -32,8 +32,8 @@ export function Entry({ label, placeholder, button, busyText, focus, take }: Ent
                 value={text}
                 onInput={(event) => type(event.currentTarget.value)}
             />
-            <button aria-busy={busy || undefined} disabled={!text.trim()}>
-                {busy && busyText ? busyText : button}
+            <button aria-busy={slow || undefined} disabled={!text.trim()}>
+                {slow && busyText ? busyText : button}
             </button>
         </form>
     );

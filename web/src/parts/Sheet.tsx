@@ -69,7 +69,7 @@ export function Sheet({ title, tabs, back, children, ...foot }: SheetProps) {
 type ButtonsProps = Pick<SheetProps, "beside" | "main" | "cancel"> & { close: () => void };
 
 function Buttons({ beside, main, cancel, close }: ButtonsProps) {
-    const { act, busy } = useAct();
+    const { act, busy, slow } = useAct();
     return (
         <div class={css.buttons}>
             {beside}
@@ -83,11 +83,11 @@ function Buttons({ beside, main, cancel, close }: ButtonsProps) {
                 <button
                     type="button"
                     class="primary"
-                    aria-busy={busy || undefined}
+                    aria-busy={slow || undefined}
                     disabled={main.disabled}
                     onClick={() => busy || act(main.act)}
                 >
-                    {busy && main.busyText ? main.busyText : main.text}
+                    {slow && main.busyText ? main.busyText : main.text}
                 </button>
             )}
         </div>

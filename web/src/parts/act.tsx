@@ -24,9 +24,11 @@ const Nearest = createContext(view);
 export function useAct() {
     const place = useContext(Nearest);
     const busy = useSignal(false);
+    const slow = useSignal(false);
     /** Answers whether it went well. */
     const act = async (work: () => Promise<unknown>): Promise<boolean> => {
         busy.value = true;
+        const soon = setTimeout(() => (slow.value = true), 150);
         place.failure.value = undefined;
         try {
             await work();
@@ -37,10 +39,12 @@ export function useAct() {
             );
             return false;
         } finally {
-            busy.value = false;
+            clearTimeout(soon);
+            busy.value = slow.value = false;
         }
     };
-    return { act, busy: busy.value };
+    /** `slow` is when one begins to wonder. Until then nothing on the page need change. */
+    return { act, busy: busy.value, slow: slow.value };
 }
 
 // Some texts begin with a code that tells the way out.

@@ -145,7 +145,7 @@ const Running = ({ turn }: { turn: Turn }) => (
         <Said>
             <Steps steps={turn.steps} />
             {turn.answer && <Answer text={turn.answer} />}
-            {turn.doing && <span class={plain.busy}>{turn.doing}…</span>}
+            {turn.doing && <span class={plain.busy} aria-busy="true">{turn.doing}…</span>}
         </Said>
     </>
 );

@@ -90,7 +90,9 @@ function Free({ route: free }: { route?: ProviderView }) {
         const found = await invoke("probe_experimental_free_models");
         freeProbes.tell(found);
         providers.ask();
-        toast(`${found.filter((one) => one.available).length} 条线路可用`);
+        const usable = found.filter((one) => one.available).length;
+        if (!usable) throw "现在一条线路也不通，过一会儿再试。";
+        toast(`${usable} 条线路可用`);
     };
     if (!free)
         return (

@@ -131,7 +131,7 @@ export function QuickChat() {
                             <>
                                 <You text={asked.value} />
                                 <Said>
-                                    <span class={plain.busy}>等它回答…</span>
+                                    <span class={plain.busy} aria-busy="true">等它回答…</span>
                                 </Said>
                             </>
                         )}
