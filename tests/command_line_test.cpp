@@ -40,13 +40,19 @@ TEST(Program, AnswersOnTheRightStreamWithTheRightStatus) {
     }
     EXPECT_FALSE(fs::exists(ravo_cli.config_dir)) << "nothing is touched before a command runs";
 
-    for (const char* command : {"serve", "team setup"}) {
-        auto words = core::split(command, ' ');
-        std::vector<std::string> arguments(words.begin(), words.end());
-        arguments.insert(arguments.end(), {"--port", "0"});
-        const auto refused = ravo_cli.run(arguments);
-        EXPECT_EQ(refused.exit_status, 1);
-        EXPECT_EQ(refused.error_output, "Error: 端口不能为 0\n");
+    const struct {
+        std::vector<std::string> arguments;
+        const char* complaint;
+    } refused[] = {
+        {{"serve", "--port", "0"}, "端口不能为 0"},
+        {{"team", "setup", "--port", "0"}, "端口不能为 0"},
+        {{"serve", "--host", "localhost"},
+         "监听地址无效：localhost（请填 IP 地址，例如 127.0.0.1）"},
+    };
+    for (const auto& c : refused) {
+        const auto finished = ravo_cli.run(c.arguments);
+        EXPECT_EQ(finished.exit_status, 1);
+        EXPECT_EQ(finished.error_output, std::string("Error: ") + c.complaint + "\n");
     }
     EXPECT_FALSE(fs::exists(ravo_cli.config_file));
 }
@@ -120,7 +126,7 @@ TEST(Program, ServingRemovesLogsThatAreTooOld) {
     const RavoCli ravo_cli;
     const fs::path old_log = ravo_cli.config_dir / "ravo.log.2020-01-01";
     core::write_text(old_log, "");
-    EXPECT_EQ(ravo_cli.run({"serve", "--host", "nowhere"}).exit_status, 1);
+    EXPECT_EQ(ravo_cli.run({"serve", "--host", "203.0.113.1"}).exit_status, 1);
     EXPECT_FALSE(fs::exists(old_log));
 }
 

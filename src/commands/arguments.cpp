@@ -39,7 +39,7 @@ const json::value* ConsoleArguments::find(const Parameter& parameter) const {
         const auto* value = core::find(&given_, parameter.name);
         return value ? value : core::find(&given_, snake_case(parameter.name));
     }
-    for (const std::string_view name : {"arg", "value"})
+    for (const auto name : {std::string_view("arg"), std::string_view("value"), parameter.name})
         if (const auto* value = core::find(&given_, name)) return value;
     static const json::value nothing;
     const auto* object = given_.if_object();

@@ -46,8 +46,8 @@ private:
     const json::value& given_;
 };
 
-// Names in camel or snake case. A parameter that stands alone takes "arg", "value", the only member
-// of an object, or whatever was given instead of one. Any other object gives it nothing.
+// Names in camel or snake case. A parameter that stands alone takes "arg", "value", its own name,
+// the only member of an object, or whatever was given instead of one.
 class ConsoleArguments : public Arguments {
 public:
     explicit ConsoleArguments(const json::value& given) : given_(given) {}

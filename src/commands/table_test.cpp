@@ -102,6 +102,7 @@ TEST_F(CommandsTest, EachSurfaceNamesArgumentsInItsOwnWay) {
          "command length missing required key text",
          "1"},
         {kLength, R"({"text":""})", "failed: no text", "failed: no text"},
+        {kLength, R"({"text":"four","more":1})", "4", "4"},
     };
     for (const auto& c : cases) {
         EXPECT_EQ(window(c.command, c.given), c.window) << c.given;
