@@ -60,8 +60,8 @@ WebUiSettingsView get_webui_settings(AppRuntime& runtime);
 // The console follows at once.
 core::Result<WebUiSettingsView> set_webui_settings(AppRuntime& runtime, WebUiSettingsInput input);
 
-// update_gateway_settings() for the window: the console, too, opens or closes to the network. A
-// page in a browser would cut itself off.
+// update_gateway_settings() for the window: the console, too, opens or closes to the network at
+// once. A page in a browser gets its answer first: its console follows a moment later.
 net::Task<core::Result<settings::AppConfig>> update_gateway_and_console(
     AppRuntime& runtime, core::Changes<GatewaySettings> changes);
 
