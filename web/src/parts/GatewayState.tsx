@@ -17,11 +17,13 @@ export function GatewayState() {
     // Whoever stops it while somebody waits for an answer is asked first.
     const turn = async (on: boolean) => (!on && onTheWay ? ask(true) : turnGateway(on));
     if (!now) return <div class={css.gateway} />;
-    const word = now.running ? "运行中" : "已停止";
+    // What was heard last may not be so any more.
+    const lost = gatewayState.failure.value !== "";
+    const word = lost ? "连不上" : now.running ? "运行中" : "已停止";
     return (
         <div class={css.gateway}>
             <LiveDot
-                state={now.running ? "good" : "off"}
+                state={now.running && !lost ? "good" : "off"}
                 word={turning.value === undefined ? word : words[`${turning.value}`]}
             />
             <Switch label="网关" on={now.running} turn={turn} />
