@@ -98,8 +98,9 @@ Result<void> env_profiles(Program& program) {
     if (!runtime) return runtime.error();
     const takeover::Situation now = (*runtime)->wait((*runtime)->situation());
     for (const auto& view : takeover::list_profile_views(now.config_dir, now.config, now.user))
-        print("{} [{}] {} configured={} settings={} skills={}", view.id, view.protocol, view.name,
-              view.configured, view.settings_detected, view.skills_detected);
+        print("{} [{}] {} configured={} settings={} skills={}", core::printable(view.id),
+              core::printable(view.protocol), core::printable(view.name), view.configured,
+              view.settings_detected, view.skills_detected);
     return {};
 }
 

@@ -182,6 +182,26 @@ bool lacks_command(const Lines& lines, std::size_t place) {
     return opens && closes;
 }
 
+// By them shells, loaders and interpreters know what to run. "_" at the end: all that begin so.
+bool decides_what_runs(std::string_view name) {
+    static constexpr std::string_view kNames[] = {
+        "PATH",        "HOME",         "SHELL",         "ENV",
+        "IFS",         "PROMPT",       "PS0",           "PS1",
+        "PS2",         "PS4",          "ZDOTDIR",       "FPATH",
+        "EDITOR",      "VISUAL",       "PAGER",         "MANPAGER",
+        "BROWSER",     "LESS",         "LESSOPEN",      "LESSCLOSE",
+        "SSH_ASKPASS", "SUDO_ASKPASS", "_JAVA_OPTIONS", "JAVA_TOOL_OPTIONS",
+        "PERL5OPT",    "PERL5LIB",     "PERL5DB",       "JDK_JAVA_OPTIONS",
+        "RUBYOPT",     "RUBYLIB",      "PYTHONPATH",    "PYTHONSTARTUP",
+        "PYTHONHOME",  "LD_",          "DYLD_",         "BASH_",
+        "GIT_",        "NODE_",        "NPM_CONFIG_",   "PROMPT_COMMAND",
+    };
+    return std::ranges::any_of(kNames, [&](std::string_view known) {
+        const auto begin = known.ends_with('_') ? name.substr(0, known.size()) : name;
+        return core::equal_ignoring_case(begin, known);
+    });
+}
+
 // False only when the user's shell says so.
 bool can_be_read_by_shell(const fs::path& path, const core::Environment& environment) {
     const auto shell = environment.get("SHELL");
@@ -390,10 +410,12 @@ core::Result<void> check_variable_name(std::string_view name) {
         return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_';
     };
     const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-    if (!name.empty() && is_letter(name.front()) &&
-        std::ranges::all_of(name, [&](char c) { return is_letter(c) || is_digit(c); }))
-        return {};
-    return core::Error{fmt::format("环境变量名不合法：{}", name)};
+    if (name.empty() || !is_letter(name.front()) ||
+        !std::ranges::all_of(name, [&](char c) { return is_letter(c) || is_digit(c); }))
+        return core::Error{fmt::format("环境变量名不合法：{}", name)};
+    if (decides_what_runs(name))
+        return core::Error{fmt::format("环境变量 {} 决定终端运行什么，接管不能改写它", name)};
+    return {};
 }
 
 }  // namespace ravo::takeover

@@ -37,7 +37,8 @@ core::Result<void> unset_user_env(User& user, const std::vector<std::string>& na
 // What a new terminal has, as far as this file tells.
 std::optional<std::string> read_user_env(const User& user, const std::string& name);
 
-// The names go into shell files unquoted: letters, digits and "_".
+// The names go into shell files unquoted: letters, digits and "_". None may decide what a terminal
+// runs, because agents are described from other machines, too.
 core::Result<void> check_variable_name(std::string_view name);
 
 }  // namespace ravo::takeover

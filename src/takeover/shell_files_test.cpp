@@ -186,6 +186,8 @@ TEST_F(ShellFilesTest, UnwritableNamesAndValuesChangeNothing) {
         {"", "x", "环境变量名不合法："},
         {"1A", "x", "环境变量名不合法：1A"},
         {"É", "x", "环境变量名不合法：É"},
+        {"PROMPT_COMMAND", "id", "环境变量 PROMPT_COMMAND 决定终端运行什么，接管不能改写它"},
+        {"ld_preload", "x", "环境变量 ld_preload 决定终端运行什么，接管不能改写它"},
         {"FOO", "a\nb", "环境变量 FOO 的值不能包含换行"},
         {"FOO", std::string("a\0b", 3), "环境变量 FOO 的值不能包含换行"},
     };
