@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "core/by_id.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "core/toml.hpp"
@@ -146,6 +147,7 @@ core::Result<AppConfig> load_config_file(const fs::path& file) {
 }
 
 void normalize_config(AppConfig& config) {
+    core::complete_ids(config.providers);
     for (auto& provider : config.providers)
         provider.base_url = resolve_provider_base_url(provider.base_url, provider.protocol,
                                                       provider.auto_adapt_base_url);

@@ -75,8 +75,8 @@ private:
 // Reads, checks and normalises one configuration file.
 core::Result<AppConfig> load_config_file(const std::filesystem::path& file);
 
-// Brings addresses, the active provider and the workspace rules into the form that the rest of the
-// program relies on. A second run changes nothing.
+// Brings the ids and addresses of providers, the active one and the workspace rules into the form
+// that the rest of the program relies on. A second run changes nothing.
 void normalize_config(AppConfig& config);
 
 // Held, where there can be locks, while one of the files that the user edits through the programs

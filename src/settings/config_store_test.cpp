@@ -141,6 +141,22 @@ TEST_F(ConfigStoreTest, AnEditThatChangesNothingWritesNothing) {
     EXPECT_TRUE(core::contains(core::read_text(file), "# mine"));
 }
 
+TEST_F(ConfigStoreTest, AProviderCopiedByHandIsOneOfItsOwn) {
+    const auto store = open().value();
+    ASSERT_TRUE(add_provider(*store, "a"));
+    const std::string text = core::read_text(file);
+    const auto start = text.rfind("[[providers]]"), end = text.find("[overlay]");
+    const std::string copy = text.substr(start, end - start);
+    write_by_hand("[overlay]", copy + "[overlay]");
+
+    const auto config = store->config();
+    ASSERT_EQ(config->providers.size(), 3u);
+    EXPECT_EQ(config->providers[2].api_key, "k");
+    EXPECT_NE(config->providers[2].id, config->providers[1].id);
+    EXPECT_EQ(load_config_file(file)->providers[2].id, config->providers[2].id)
+        << "for every program";
+}
+
 TEST_F(ConfigStoreTest, TheMascotIsEnlargedOnce) {
     const struct {
         const char *before, *after;
