@@ -1,6 +1,7 @@
 #include "free/ask.hpp"
 
 #include "core/text.hpp"
+#include "gateway/answer_forms.hpp"
 #include "gateway/forward.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/chat_way.hpp"
@@ -20,7 +21,8 @@ std::string written_anew(const protocol::RequestBody& question, std::string_view
     return "";
 }
 
-net::Task<core::Result<Reply>> exchange(net::Call call, const core::Clock& clock) {
+net::Task<core::Result<Reply>> exchange(net::Call call, const gateway::Forms& forms,
+                                        const core::Clock& clock) {
     Reply reply;
     reply.asked = clock.steady();
     auto answer = co_await net::send(std::move(call));
@@ -29,6 +31,9 @@ net::Task<core::Result<Reply>> exchange(net::Call call, const core::Clock& clock
     const std::string body = co_await net::read_beginning(*answer->body, kLongestReply);
     reply.status = answer->status;
     reply.text = core::to_utf8(body);
+    // Some upstreams stream their answers whatever they are asked for.
+    if (reply.ok() && !core::parse_json(reply.text))
+        if (auto whole = forms.whole(reply.text)) reply.text = std::move(*whole);
     co_return reply;
 }
 
@@ -38,6 +43,7 @@ net::Task<core::Result<Reply>> ask(settings::ProviderConfig provider,
                                    settings::ProviderProtocol protocol, json::object question,
                                    std::chrono::milliseconds time_limit, const core::Clock& clock) {
     const bool anthropic = protocol == settings::ProviderProtocol::Anthropic;
+    const auto& forms = anthropic ? gateway::kMessagesForms : gateway::kChatForms;
     const auto credentials =
         anthropic ? gateway::Credentials::AnthropicKey : gateway::Credentials::Bearer;
     auto headers = gateway::copy_forward_headers({}, provider.api_key, credentials, {}, {});
@@ -49,12 +55,12 @@ net::Task<core::Result<Reply>> ask(settings::ProviderConfig provider,
     const protocol::RequestBody body{json::value(std::move(question))};
 
     net::Call call("POST", url, *headers, body.text(), time_limit);
-    auto reply = co_await exchange(std::move(call), clock);
+    auto reply = co_await exchange(std::move(call), forms, clock);
     if (anthropic || !reply || reply->ok()) co_return reply;
     std::string anew = written_anew(body, reply->text);
     if (anew.empty()) co_return reply;
     net::Call again("POST", url, *headers, std::move(anew), time_limit);
-    co_return co_await exchange(std::move(again), clock);
+    co_return co_await exchange(std::move(again), forms, clock);
 }
 
 }  // namespace ravo::free_models

@@ -144,6 +144,13 @@ TEST_F(ConnectivityProbe, WritesTheLimitAsTheModelWantsIt) {
     EXPECT_EQ(upstream.requests().size(), 4u) << "a second refusal is the answer";
 }
 
+TEST_F(ConnectivityProbe, ReadsAnAnswerThatIsStreamedUnasked) {
+    upstream.answers({net::Answer::events(
+        {"data: {\"choices\":[{\"delta\":{\"content\":\"我\"}}]}\n\n",
+         "data: {\"choices\":[{\"delta\":{\"content\":\"在\"}}]}\n\n", "data: [DONE]\n\n"})});
+    EXPECT_EQ(test(provider_at(upstream.url("/v1"))).report.reply, "我在");
+}
+
 TEST_F(ConnectivityProbe, ExplainsWhatWentWrong) {
     const std::string port_closed = "http://127.0.0.1:" + std::to_string(closed.port());
     const struct {
