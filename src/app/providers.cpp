@@ -14,11 +14,11 @@ namespace {
 using core::Error, core::Result, core::trim;
 using settings::AppConfig, settings::ProviderConfig, settings::ProviderInput;
 
-Result<void> validate_provider_input(const ProviderInput& input) {
+Result<void> validate_provider_input(const AppConfig& config, const ProviderInput& input) {
     for (const auto& text : {input.name, input.provider, input.base_url, input.model_name})
         if (trim(text).empty()) return Error{"模型名称、服务商、Base URL 和 Model Name 不能为空"};
     if (!input.id && trim(input.api_key).empty()) return Error{"新增模型配置必须填写 API Key"};
-    if (auto sound = check_base_url(input.base_url); !sound) return sound;
+    if (auto sound = check_base_url(config, input.base_url); !sound) return sound;
     constexpr std::uint32_t kMostRetries = 5;
     const bool sound =
         input.tool_text_retry_extra >= 1 && input.tool_text_retry_extra <= kMostRetries;
@@ -109,9 +109,11 @@ net::Task<Result<ProviderViews>> edit_providers(AppRuntime& runtime, Change chan
 
 }  // namespace
 
-Result<void> check_base_url(std::string_view typed) {
-    if (typed.starts_with("http://") || typed.starts_with("https://")) return {};
-    return Error{"Base URL 必须以 http:// 或 https:// 开头"};
+Result<void> check_base_url(const AppConfig& config, std::string_view typed) {
+    if (!typed.starts_with("http://") && !typed.starts_with("https://"))
+        return Error{"Base URL 必须以 http:// 或 https:// 开头"};
+    if (config.leads_back(typed)) return Error{"这是 RAVO 自己的地址，请填服务商的 Base URL"};
+    return {};
 }
 
 ProviderViews list_providers(AppRuntime& runtime) {
@@ -119,7 +121,8 @@ ProviderViews list_providers(AppRuntime& runtime) {
 }
 
 net::Task<Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInput input) {
-    if (auto sound = validate_provider_input(input); !sound) co_return sound.error();
+    const auto config = runtime.config_store->config();
+    if (auto sound = validate_provider_input(*config, input); !sound) co_return sound.error();
     // Pasting brings blanks along, which no upstream understands.
     for (std::string* text : {&input.api_key, &input.model_name}) *text = std::string(trim(*text));
     auto change = [input, free_routes = runtime.config_store->free_routes()](AppConfig& config) {

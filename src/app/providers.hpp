@@ -13,8 +13,8 @@ namespace ravo::app {
 
 using ProviderViews = std::vector<settings::ProviderView>;
 
-// Refuses what is no web address.
-core::Result<void> check_base_url(std::string_view typed);
+// Refuses what can't be the address of a provider.
+core::Result<void> check_base_url(const settings::AppConfig& config, std::string_view typed);
 
 // Whoever changes a provider is told what there is afterwards.
 ProviderViews list_providers(AppRuntime& runtime);

@@ -47,6 +47,7 @@ struct Providers : testing::Test {
 }  // namespace
 
 TEST_F(Providers, RefusesWhatCouldNotWork) {
+    const std::string own_address = R"({"base_url":")" + program.config()->listen_url() + R"("})";
     const struct {
         const char *change, *failure;
     } cases[] = {
@@ -55,6 +56,7 @@ TEST_F(Providers, RefusesWhatCouldNotWork) {
         {R"({"api_key":"sk-a****9f3c"})", "新增模型配置必须填写 API Key"},
         {R"({"id":"deleted meanwhile","api_key":"sk-a****9f3c"})", "新增模型配置必须填写 API Key"},
         {R"({"base_url":" https://x.example"})", "Base URL 必须以 http:// 或 https:// 开头"},
+        {own_address.c_str(), "这是 RAVO 自己的地址，请填服务商的 Base URL"},
         {R"({"tool_text_retry_enabled":true,"tool_text_retry_extra":6})", "重试次数请填 1 到 5"},
         {R"({"tool_text_retry_extra":6})", ""},
         {R"({"id":"ravo-free"})", "实验免费通道不存在"},

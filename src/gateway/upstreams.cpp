@@ -11,9 +11,15 @@ namespace {
 using settings::AppConfig;
 using settings::ProviderConfig;
 
-const ProviderConfig* find_enabled(const AppConfig& config, std::string_view id) {
+// The save of a provider refuses the gateway's own address, a file that was written by hand may
+// hold it.
+bool is_in_use(const AppConfig& config, const ProviderConfig& provider) {
+    return provider.enabled && !config.leads_back(provider.base_url);
+}
+
+const ProviderConfig* find_in_use(const AppConfig& config, std::string_view id) {
     for (const auto& provider : config.providers)
-        if (provider.enabled && provider.id == id) return &provider;
+        if (provider.id == id && is_in_use(config, provider)) return &provider;
     return nullptr;
 }
 
@@ -26,7 +32,7 @@ std::vector<ProviderConfig> ordered_providers(const AppConfig& config) {
     for (const auto& provider : config.providers) {
         const bool known = std::any_of(ordered.begin(), ordered.end(),
                                        [&](const auto& other) { return other.id == provider.id; });
-        if (provider.enabled && !known) ordered.push_back(provider);
+        if (!known && is_in_use(config, provider)) ordered.push_back(provider);
     }
     return ordered;
 }
@@ -39,7 +45,7 @@ std::vector<ProviderConfig> expand_box_chain(GatewayState& state, const AppConfi
     });
     std::vector<ProviderConfig> chain;
     for (const auto& member : members) {
-        const auto* provider = find_enabled(config, member.provider_id);
+        const auto* provider = find_in_use(config, member.provider_id);
         const bool switched_off = state.stores->model_registry.read([&](const auto& registry) {
             const auto* model =
                 policy::find_model(registry.entries, member.provider_id, member.model_name);
@@ -60,9 +66,9 @@ bool Attempt::has_key() const {
 
 const ProviderConfig* primary_provider(const AppConfig& config) {
     if (config.active_provider_id)
-        if (const auto* active = find_enabled(config, *config.active_provider_id)) return active;
+        if (const auto* active = find_in_use(config, *config.active_provider_id)) return active;
     for (const auto& provider : config.providers)
-        if (provider.enabled) return &provider;
+        if (is_in_use(config, provider)) return &provider;
     return nullptr;
 }
 

@@ -53,6 +53,8 @@ TEST_F(Upstreams, AreTheActiveProviderAndThenTheOthers) {
         config.failover_enabled = c.failover;
         EXPECT_EQ(route(), c.route);
     }
+    config.providers[0].base_url = config.listen_url() + "/v1";
+    EXPECT_EQ(route(), (Texts{"b:up-b", "c:up-c"})) << "nobody asks himself";
     for (auto& provider : config.providers) provider.enabled = false;
     EXPECT_EQ(route(), Texts{});
 }

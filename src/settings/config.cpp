@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/text.hpp"
+#include "settings/free_routes.hpp"
 
 namespace ravo::settings {
 
@@ -31,6 +32,16 @@ std::string AppConfig::client_host() const {
 
 std::string AppConfig::listen_url() const {
     return fmt::format("http://{}:{}", client_host(), port);
+}
+
+bool AppConfig::leads_back(std::string_view address) const {
+    std::string name = host_of(address);
+    name.erase(0, name.rfind('@') + 1);
+    const auto colon = name.rfind(':');
+    if (colon == name.npos || name.substr(colon + 1) != std::to_string(port)) return false;
+    name = name.substr(0, colon);
+    if (name.starts_with('[') && name.ends_with(']')) name = name.substr(1, name.size() - 2);
+    return is_loopback_bind_host(name) || name == "0.0.0.0" || name == host;
 }
 
 std::vector<std::uint16_t> AppConfig::port_candidates() const {

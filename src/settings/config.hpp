@@ -57,6 +57,9 @@ struct AppConfig {
     std::string client_host() const;
     // "http://127.0.0.1:8787", for the port that this record holds.
     std::string listen_url() const;
+    // Whether an address is the gateway's own. A provider there would make it ask itself, without
+    // end.
+    bool leads_back(std::string_view address) const;
     // The ports to try, the preferred one first. Never empty.
     std::vector<std::uint16_t> port_candidates() const;
     // Machines of the network can reach the gateway.

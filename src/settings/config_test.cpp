@@ -109,6 +109,12 @@ TEST(AppConfig, TellsWhereItListens) {
     }
     AppConfig config;
     EXPECT_EQ(config.listen_url(), "http://127.0.0.1:8787");
+    for (const char* own :
+         {"http://127.0.0.1:8787/v1", "https://a:b@LocalHost:8787", "http://[::1]:8787/"})
+        EXPECT_TRUE(config.leads_back(own)) << own;
+    for (const char* other :
+         {"http://127.0.0.1:8788/v1", "http://192.168.1.20:8787", "http://localhost", ""})
+        EXPECT_FALSE(config.leads_back(other)) << other;
     config.port = 9878;
     config.port_fallback_ports = {9878, 18887, 9878};
     EXPECT_EQ(config.port_candidates(), (std::vector<std::uint16_t>{9878, 18887}));
