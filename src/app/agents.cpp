@@ -8,6 +8,7 @@
 #include "core/text.hpp"
 #include "takeover/agent_adapters.hpp"
 #include "takeover/profile_import.hpp"
+#include "takeover/ravo_skill.hpp"
 
 namespace ravo::app {
 namespace {
@@ -74,6 +75,15 @@ Result<TakeoverProfileView> save_profile(const Situation& now, TakeoverProfile p
     return takeover::profile_view(*stored, now.config, now.user);
 }
 
+// Our skill stays in folders that other agents read.
+void remove_skill_of(const TakeoverProfile& deleted, const Situation& now) {
+    auto folders = takeover::inject_targets_for_profile(deleted, now.user);
+    for (const auto& other : takeover::all_profiles(now.config_dir))
+        for (const auto& shared : takeover::inject_targets_for_profile(other, now.user))
+            std::erase(folders, shared);
+    (void)takeover::remove_ravo_skill(folders);
+}
+
 }  // namespace
 
 net::Task<TakeoverProfileViews> list_takeover_profiles(AppRuntime& runtime) {
@@ -120,6 +130,7 @@ net::Task<Result<TakeoverProfileView>> set_takeover_settings_path(AppRuntime& ru
 
 net::Task<Result<void>> delete_takeover_profile(AppRuntime& runtime, std::string id) {
     return runtime.change_agents([id](AgentChange& agents) -> Result<void> {
+        const auto profile = takeover::find_profile(agents.config_dir, id);
         if (agents.config.is_taken_over(id)) {
             if (const auto released = takeover::release_profile(agents, id); !released)
                 core::log::warning("deleted agent not given back whole",
@@ -127,7 +138,9 @@ net::Task<Result<void>> delete_takeover_profile(AppRuntime& runtime, std::string
             (void)agents.edit_config(
                 [&](settings::AppConfig& config) { config.set_taken_over(id, false); });
         }
-        return takeover::delete_profile(agents.config_dir, id);
+        auto deleted = takeover::delete_profile(agents.config_dir, id);
+        if (deleted && profile) remove_skill_of(*profile, agents);
+        return deleted;
     });
 }
 

@@ -142,7 +142,8 @@ TEST_F(TakeoverCommands, TheUsersOwnProfiles) {
         return window("save_takeover_profile",
                       R"({"input":{"id":")" + id + R"(","name":")" + name +
                           R"(","vendor":" v ","description":"","protocol":"openai","envVars":
-                              {"A":"1"},"settingsPath":" ","launchCommand":" x "}})");
+                              {"A":"1"},"settingsPath":" ","launchCommand":" x ",
+                              "skillDirs":["~/.mine/skills"]}})");
     };
     EXPECT_EQ(save("  ", "x"), "客户端 ID 与名称不能为空");
     EXPECT_EQ(save("my agent", "x"), "客户端 ID 仅允许英文、数字、- 和 _");
@@ -152,11 +153,14 @@ TEST_F(TakeoverCommands, TheUsersOwnProfiles) {
     EXPECT_EQ(saved.at("settings_path"), json::value(nullptr));
     EXPECT_EQ(saved.at("launch_command"), " x ");
 
+    fs::create_directories(home / ".mine/skills");
+    window("apply_takeover_profile", R"({"profileId":"workbuddy"})");
     window("apply_takeover_profile", R"({"profileId":"mine"})");
     EXPECT_THAT(shell_file(), HasSubstr("export A='1'\n"));
     EXPECT_EQ(window("delete_takeover_profile", R"({"profileId":"MINE"})"), json::value(nullptr));
     EXPECT_THAT(shell_file(), Not(HasSubstr("export A")));
-    EXPECT_THAT(runtime.config_store->config()->active_takeover_ids, IsEmpty());
+    EXPECT_TRUE(fs::is_empty(home / ".mine/skills"));
+    EXPECT_THAT(runtime.config_store->config()->active_takeover_ids, ElementsAre("workbuddy"));
 
     write_text(home / "agent.json", "{\"anthropic\":1}");
     const std::string file = (home / "agent.json").string();
