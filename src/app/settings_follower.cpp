@@ -33,15 +33,21 @@ std::jthread keep_following_settings(AppRuntime& runtime, std::chrono::milliseco
         std::condition_variable_any wake;
         std::unique_lock lock(mutex);
         auto due = core::SteadyTime::min();
-        bool moved = true;
+        std::string known;  // the address that agents have
+        bool moved = true, told = false;
         do {
             const auto config = runtime.config_store->config();
             const auto now = core::Clock::system().steady();
             if (config == obeyed && now < due) continue;
-            if (config != obeyed || !moved) moved = move_listeners(runtime);
+            const bool changed = config != obeyed;
             obeyed = config;
-            const auto told = runtime.wait(runtime.sync_client_endpoints_to_listen_port());
-            // Without a change in the settings, too: gateways of other programs come and go.
+            if (changed || !moved) moved = move_listeners(runtime);
+            // It changes without the settings, too: gateways of other programs come and go.
+            std::string address = runtime.wait(runtime.config_with_listen_port()).listen_url();
+            if (ended.stop_requested()) return;
+            if (changed || !told || address != known)
+                told = runtime.wait(runtime.sync_client_endpoints_to_listen_port()).has_value();
+            known = std::move(address);
             due = now + (moved && told ? 10 : 150) * every;
         } while (!wake.wait_for(lock, ended, every, [&] { return ended.stop_requested(); }));
     });

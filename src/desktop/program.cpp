@@ -84,6 +84,7 @@ public:
     // Cleans up for a while, then ends the main loop.
     void quit() {
         if (quitting_.exchange(true)) return;
+        following_.request_stop();  // agents are given back now
         const auto done = [](const char* warning) {
             if (warning) log::warning(warning);
             end_at_the_latest();
