@@ -20,6 +20,14 @@ async function look(page, name) {
         nodes.map((node) => `${name}: ${id}: ${node.html.slice(0, 200)}`),
     );
     assert.deepEqual(found, []);
+    // Nothing that can be pressed is pushed out of sight. Tables are scrolled.
+    const outside = await page.evaluate(() =>
+        [...document.querySelectorAll('main :is(a, button, input, select)')]
+            .filter((one) => !one.closest('table, nav') && one.checkVisibility())
+            .filter((one) => one.getBoundingClientRect().right > innerWidth)
+            .map((one) => one.outerHTML.slice(0, 200)),
+    );
+    assert.deepEqual(outside, [], name);
 }
 
 // The pages' own way to the program, for what a view is to show.
@@ -67,6 +75,7 @@ async function fill(page, vendor) {
         input: { spec: { name: 'Pool', providerId: id, keys: [{ key: 'another-key' }] } },
     });
     await tell(page, 'store_create_local_skill', { name: 'reports' });
+    await tell(page, 'apply_takeover_profile', { profileId: 'codex' });
 }
 
 const surfaces = {
@@ -102,6 +111,7 @@ for (const [surface, enter] of Object.entries(surfaces))
                 const title = await place.getAttribute('title');
                 const tabs = page.getByRole('main').getByRole('navigation', { name: title });
                 for (const tab of await tabs.first().getByRole('link').all()) {
+                    await place.click(); // a line may have led elsewhere
                     await tab.click();
                     const name = `${surface}-${title}-${await tab.innerText()}-${colorScheme}`;
                     await look(page, name);
@@ -110,6 +120,11 @@ for (const [surface, enter] of Object.entries(surfaces))
                     if (!(await item.isVisible())) continue;
                     await item.click();
                     await look(page, `${name}-open`);
+                    const more = page.getByRole('region').getByRole('navigation');
+                    for (const side of (await more.getByRole('button').all()).slice(1)) {
+                        await side.click();
+                        await look(page, `${name}-${await side.innerText()}`);
+                    }
                 }
             }
         });

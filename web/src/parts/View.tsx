@@ -4,23 +4,11 @@ import { createContext, type ComponentChildren } from "preact";
 import { useContext } from "preact/hooks";
 import { lookedAt } from "../latest";
 import { Failed, Failures } from "./act";
-import { Button } from "./Button";
-import { Notice } from "./Notice";
 import * as css from "./View.module.css";
 import { Tabs, type Tab } from "./Tabs";
+import { Unanswered } from "./Unanswered";
 
 export const Here = createContext<{ title: string; tabs: Tab[] }>({ title: "", tabs: [] });
-
-/** What a view shows may be old, and why. */
-function Unanswered() {
-    const question = lookedAt.value.find((one) => one.failure.value);
-    if (!question) return null;
-    return (
-        <Notice bad way={<Button act={question.ask}>再试一次</Button>}>
-            {question.failure.value}
-        </Notice>
-    );
-}
 
 interface ViewProps {
     children: ComponentChildren;
@@ -32,6 +20,7 @@ interface ViewProps {
 
 export function View({ children, actions, class: own = "", bare }: ViewProps) {
     const { title, tabs } = useContext(Here);
+    const unanswered = lookedAt.value.find((one) => one.failure.value);
     return (
         <>
             <header class={css.head}>
@@ -41,7 +30,7 @@ export function View({ children, actions, class: own = "", bare }: ViewProps) {
             </header>
             <div class={css.wrong}>
                 <Failed />
-                <Unanswered />
+                {unanswered && <Unanswered question={unanswered} />}
             </div>
             {bare ? (
                 children

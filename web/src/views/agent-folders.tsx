@@ -8,6 +8,7 @@ import { Badge } from "../parts/Badge";
 import { Button } from "../parts/Button";
 import { Field, Fields, FieldSet } from "../parts/Fields";
 import { toast } from "../parts/Toast";
+import { Unanswered } from "../parts/Unanswered";
 import { home } from "../words";
 import * as css from "./agent-folders.module.css";
 
@@ -22,7 +23,7 @@ export function AgentFolders({ profile }: { profile: TakeoverProfileView }) {
         path: now?.settings_root ?? "",
         skillDirs: now?.skill_dirs_text ?? "",
     });
-    if (!now) return <p>{folders.failure.value}</p>;
+    if (!now) return <Unanswered question={folders} />;
     const save = async () => {
         folders.tell(
             await invoke("save_agent_advanced_path", { profileId: profile.id, ...draft.changes }),

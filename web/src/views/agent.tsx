@@ -9,6 +9,7 @@ import { Confirm } from "../parts/Confirm";
 import { Notice } from "../parts/Notice";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
+import { Unanswered } from "../parts/Unanswered";
 import { Writes } from "../parts/Writes";
 import { choose, go, path } from "../route";
 import { AgentFolders } from "./agent-folders";
@@ -113,7 +114,7 @@ export function AgentSheet({ profile, drift, changed }: AgentSheetProps) {
             ) : preview.value ? (
                 <Writes preview={preview.value} values={profile.env_preview} />
             ) : (
-                preview.failure.value
+                <Unanswered question={preview} />
             )}
         </Sheet>
     );

@@ -6,6 +6,7 @@ import { Latest, useOwnFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Search } from "../parts/Search";
 import { Switch } from "../parts/Switch";
+import { Unanswered } from "../parts/Unanswered";
 import { duration } from "../words";
 import * as css from "./registry.module.css";
 
@@ -51,7 +52,7 @@ export function ModelRegistry({ model }: { model: ProviderView }) {
                 ),
         );
 
-    if (registry.failure.value) return <p>{registry.failure.value}</p>;
+    if (registry.failure.value) return <Unanswered question={registry} />;
     if (!shown) return <p>正在取列表…</p>;
     return (
         <>

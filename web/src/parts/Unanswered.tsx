@@ -1,0 +1,11 @@
+// Why there is no answer, or only an old one.
+import type { Question } from "../latest";
+import { Button } from "./Button";
+import { Notice } from "./Notice";
+
+export const Unanswered = ({ question }: { question: Question }) =>
+    question.failure.value ? (
+        <Notice bad way={<Button act={question.ask}>再试一次</Button>}>
+            {question.failure.value}
+        </Notice>
+    ) : null;
