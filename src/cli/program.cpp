@@ -1,6 +1,7 @@
 #include "cli/program.hpp"
 
 #include "cli/commands.hpp"
+#include "core/log.hpp"
 #include "platform/logging.hpp"
 #include "platform/spawn.hpp"
 
@@ -11,7 +12,11 @@ core::Result<void> run(const Call& call, Program& program) {
     const auto paths = settings::ensure_paths(program.environment, program.user);
     if (!paths) return paths.error();
     platform::end_commands_with_program();
-    const auto logging = platform::init_logging(paths->log_file, program.environment);
+    // Who serves wants to see what happens; all others wait for an answer.
+    const bool serves = std::any_cast<Serve>(&call.record);
+    const auto logging =
+        platform::init_logging(paths->log_file, program.environment,
+                               serves ? core::log::Level::Info : core::log::Level::Warning);
     if (!logging) return logging.error();
     return call.command->run(call.record, program);
 }

@@ -27,9 +27,10 @@ constexpr std::string_view kLevels[] = {"debug", "info", "warning", "error", "of
 constexpr std::string_view kColours[] = {"\x1b[36m", "\x1b[32m", "\x1b[33m\x1b[1m",
                                          "\x1b[31m\x1b[1m"};
 
-int lowest_level(const core::Environment& environment) {
+// The level that the user has named, else `otherwise`.
+int lowest_level(const core::Environment& environment, log::Level otherwise) {
     const auto named = std::ranges::find(kLevels, environment.get("RAVO_LOG_LEVEL").value_or(""));
-    return named == std::end(kLevels) ? int(log::Level::Info) : int(named - kLevels);
+    return named == std::end(kLevels) ? int(otherwise) : int(named - kLevels);
 }
 
 // How the two outputs name a second.
@@ -187,9 +188,10 @@ void append_field(const log::Field& field, std::string& console, std::string& fi
 // lines.
 class Pipeline : public log::Sink {
 public:
-    Pipeline(fs::path log_file, const core::Environment& environment)
+    Pipeline(fs::path log_file, const core::Environment& environment, log::Level on_terminal)
         : log_file_(std::move(log_file)),
-          lowest_level_(lowest_level(environment)),
+          lowest_level_(lowest_level(environment, log::Level::Info)),
+          lowest_on_terminal_(lowest_level(environment, on_terminal)),
           in_colour_(::isatty(STDERR_FILENO) && environment.get("NO_COLOR").value_or("").empty()),
           writer_([this](const std::stop_token& ended) { write_events(ended); }),
           before_(log::set_sink(this)) {}
@@ -263,6 +265,7 @@ private:
             file.append(fmt::format(R"(.{:06}Z","level":")", microseconds)).append(level);
             core::append_quoted(file += R"(","target":"ravo","fields":{"message":)", event.message);
 
+            const std::size_t before = console.size();
             console.append(second_.local).append(" ");
             if (in_colour_) console.append(kColours[int(event.level)]);
             console.append(level).append(in_colour_ ? "\x1b[m " : " ").append(event.message);
@@ -270,6 +273,7 @@ private:
             for (const auto& field : event.fields) append_field(field, console, file);
             file += "}}\n";
             console += "\n";
+            if (int(event.level) < lowest_on_terminal_) console.resize(before);
         }
         // Both programs may write there: whole lines in one call.
         write_all(*file_, file);
@@ -284,6 +288,7 @@ private:
 
     const fs::path log_file_;
     const int lowest_level_;
+    const int lowest_on_terminal_;
     const bool in_colour_;
 
     std::mutex mutex_;  // guards what follows
@@ -333,9 +338,10 @@ std::optional<core::UtcTime> written_at(const LogFile& file) {
 }  // namespace
 
 core::Result<std::unique_ptr<log::Sink>> init_logging(const fs::path& log_file,
-                                                      const core::Environment& environment) {
+                                                      const core::Environment& environment,
+                                                      log::Level on_terminal) {
     if (auto made = core::make_directories(log_file.parent_path()); !made) return made.error();
-    return std::make_unique<Pipeline>(log_file, environment);
+    return std::make_unique<Pipeline>(log_file, environment, on_terminal);
 }
 
 std::size_t prune_logs(const fs::path& log_file, std::uint32_t retention_days,

@@ -25,11 +25,12 @@ namespace ravo::platform {
 // `log_file` is the name to which the day is added everywhere here: "ravo.log" stands for
 // "ravo.log.2026-01-31" and its like. Days are days in UTC.
 
-// Takes events for as long as the result lives; after that, all of them are written.
-// RAVO_LOG_LEVEL sets the lowest level ("debug", "info", "warning", "error"), NO_COLOR takes the
-// colours away.
-core::Result<std::unique_ptr<core::log::Sink>> init_logging(const std::filesystem::path& log_file,
-                                                            const core::Environment& environment);
+// Takes events for as long as the result lives; after that, all of them are written; those below
+// `on_terminal` only into the file. RAVO_LOG_LEVEL sets the lowest level of both ("debug", "info",
+// "warning", "error"), NO_COLOR takes the colours away.
+core::Result<std::unique_ptr<core::log::Sink>> init_logging(
+    const std::filesystem::path& log_file, const core::Environment& environment,
+    core::log::Level on_terminal = core::log::Level::Info);
 
 // Removes what is older than so many days, 0 meaning never. Answers how many files went.
 std::size_t prune_logs(const std::filesystem::path& log_file, std::uint32_t retention_days,

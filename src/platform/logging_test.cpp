@@ -14,9 +14,11 @@
 
 using namespace ravo;
 using namespace ravo::platform;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Not;
 
 namespace {
 
@@ -67,6 +69,18 @@ TEST_F(Logging, ListensToTheWishedLevel) {
         core::log::debug("heard");
     }
     EXPECT_THAT(newest_text(), HasSubstr("heard"));
+}
+
+TEST_F(Logging, ATerminalMayHearLessThanTheFile) {
+    const auto terminal = home / "terminal";
+    {
+        const ErrorsTo there{core::Descriptor(::open(terminal.c_str(), O_WRONLY | O_CREAT, 0600))};
+        const auto logging = init_logging(log_file, {}, core::log::Level::Warning).value();
+        core::log::info("quiet");
+        core::log::warning("loud");
+    }
+    EXPECT_THAT(core::read_text(terminal), AllOf(HasSubstr("loud"), Not(HasSubstr("quiet"))));
+    EXPECT_THAT(newest_text(), AllOf(HasSubstr("loud"), HasSubstr("quiet")));
 }
 
 TEST_F(Logging, KeepsToItselfWhatOutsidersAndUsersPutIntoTexts) {
