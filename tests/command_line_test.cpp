@@ -65,8 +65,9 @@ TEST(Program, InitAddsAProviderThatStatusShows) {
     EXPECT_EQ(fs::status(ravo_cli.config_file).permissions(), fs::perms(0600));
     EXPECT_EQ(fs::status(ravo_cli.config_dir).permissions(), fs::perms(0700));
     const std::string first = core::read_text(ravo_cli.config_file);
-    EXPECT_EQ(ravo_cli.run({"init", "--base-url", "https://x.example", "--api-key", "k"}).output,
-              paths);
+    const auto half = ravo_cli.run({"init", "--base-url", "https://x.example", "--api-key", "k"});
+    EXPECT_EQ(half.output, paths);
+    EXPECT_THAT(half.error_output, HasSubstr("--model"));
     EXPECT_EQ(core::read_text(ravo_cli.config_file), first);
 
     for (const char* key : {"sk-1234567890", "k"})
@@ -116,7 +117,8 @@ TEST(Program, ABrokenConfigurationIsReportedAndLeftAlone) {
         EXPECT_EQ(finished.exit_status, 1);
         EXPECT_EQ(finished.output, "");
         EXPECT_THAT(finished.error_output,
-                    StartsWith("Error: 配置文件格式错误\n\nCaused by:\n    "));
+                    StartsWith("Error: 配置文件格式错误\n\nCaused by:\n    " +
+                               ravo_cli.config_file.string() + "\n    "));
         EXPECT_THAT(finished.error_output, HasSubstr("line 1"));
         EXPECT_EQ(core::read_text(ravo_cli.config_file), "port = 87 87\n");
     }

@@ -20,6 +20,8 @@ core::Result<void> init(const Init& arguments, Program& program) {
             config.providers.push_back(std::move(provider));
         });
         if (!saved) return saved.error();
+    } else if (base_url || api_key || model) {
+        std::fputs("info: 未添加模型：--base-url、--api-key 和 --model 需要同时给出\n", stderr);
     }
     const settings::AppPaths& paths = (*store)->paths();
     print("config_dir={}", paths.config_dir.string());

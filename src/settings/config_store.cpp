@@ -141,7 +141,7 @@ core::Result<AppConfig> load_config_file(const fs::path& file) {
     const auto text = core::read_file(file);
     if (!text) return core::wrap(fmt::format("无法读取配置文件 {}", file.string()), text.error());
     auto config = core::read_toml<AppConfig>(*text);
-    if (!config) return core::wrap("配置文件格式错误", config.error());
+    if (!config) return core::wrap("配置文件格式错误", core::wrap(file.string(), config.error()));
     normalize_config(*config);
     return config;
 }
