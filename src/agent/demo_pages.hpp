@@ -1,3 +1,4 @@
+// The games of demo.hpp, each a whole page.
 #pragma once
 
 #include <string_view>

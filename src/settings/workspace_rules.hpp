@@ -1,5 +1,5 @@
 // The user's working rules for coding agents and the documents that the agents keep up to date.
-// What becomes of them in a request is decided by gateway/policy.
+// gateway/protocol/workspace_injection.hpp writes them into requests.
 #pragma once
 
 #include <string>
