@@ -46,7 +46,6 @@ struct CurlLoop::Socket {
     int wanted = 0;  // CURL_POLL_IN, CURL_POLL_OUT; 0 when libcurl has let go of it
     bool reading = false;
     bool writing = false;
-    bool is_connection = false;
 };
 
 CurlLoop::CurlLoop(asio::io_context& io, CurlShare& share)
@@ -69,7 +68,6 @@ void CurlLoop::open() {
 
 void CurlLoop::close() {
     curl_multi_cleanup(std::exchange(multi_, nullptr));
-    while (!sockets_.empty()) drop_socket(sockets_.begin()->first);
     timer_.cancel();
     timer_set_to_ = due_ = kNever;
     idle_timer_.cancel();
@@ -78,9 +76,10 @@ void CurlLoop::close() {
 // libcurl lets go of a connection after every request and wants it back for the next. As long as it
 // is open, the loop keeps it.
 curl_socket_t CurlLoop::open_socket(void* self, curlsocktype, curl_sockaddr* address) {
+    auto& transfer = *static_cast<Transfer*>(self);
     const int id = ::socket(address->family, address->socktype | SOCK_CLOEXEC, address->protocol);
     if (id < 0) return CURL_SOCKET_BAD;
-    static_cast<CurlLoop*>(self)->add_socket(id).is_connection = true;
+    transfer.opened_.push_back(transfer.loop_.add_socket(id));
     return id;
 }
 
@@ -89,10 +88,9 @@ int CurlLoop::close_socket(void* self, curl_socket_t id) {
     return ::close(id);
 }
 
-CurlLoop::Socket& CurlLoop::add_socket(curl_socket_t id) {
+std::shared_ptr<CurlLoop::Socket> CurlLoop::add_socket(curl_socket_t id) {
     drop_socket(id);  // an older one of that number is closed by now
-    auto socket = std::make_shared<Socket>(Socket{asio::posix::stream_descriptor(io_, id)});
-    return *(sockets_[id] = std::move(socket));
+    return sockets_[id] = std::make_shared<Socket>(Socket{asio::posix::stream_descriptor(io_, id)});
 }
 
 void CurlLoop::drop_socket(curl_socket_t id) {
@@ -103,18 +101,24 @@ void CurlLoop::drop_socket(curl_socket_t id) {
     sockets_.erase(found);
 }
 
-int CurlLoop::on_socket(CURL*, curl_socket_t id, int wanted, void* self, void*) {
+int CurlLoop::on_socket(CURL* easy, curl_socket_t id, int wanted, void* self, void*) {
     auto& loop = *static_cast<CurlLoop*>(self);
-    if (!loop.sockets_.contains(id)) {
-        if (wanted == CURL_POLL_REMOVE) return 0;
-        loop.add_socket(id);
-    }
-    const auto& socket = loop.sockets_[id];
-    socket->wanted = wanted == CURL_POLL_REMOVE ? 0 : wanted;
-    if (wanted == CURL_POLL_REMOVE && !socket->is_connection)
-        loop.drop_socket(id);
-    else
+    if (wanted != CURL_POLL_REMOVE) {
+        if (!loop.sockets_.contains(id)) loop.add_socket(id);
+        const auto& socket = loop.sockets_[id];
+        socket->wanted = wanted;
         loop.wait_for(socket);
+        return 0;
+    }
+    // libcurl tries several addresses and closes what led nowhere without a word to close_socket.
+    // The number may soon belong to a client of this loop.
+    long status = 0;
+    curl_easy_getinfo(easy, CURLINFO_RESPONSE_CODE, &status);
+    const auto socket = loop.sockets_.find(id);
+    if (status == 0)
+        loop.drop_socket(id);
+    else if (socket != loop.sockets_.end())
+        socket->second->wanted = 0;
     return 0;
 }
 
@@ -222,14 +226,19 @@ CurlLoop::Transfer::Transfer(CurlLoop& loop)
         loop.spare_.pop_back();
     curl_easy_setopt(easy, CURLOPT_PRIVATE, this);
     curl_easy_setopt(easy, CURLOPT_OPENSOCKETFUNCTION, &CurlLoop::open_socket);
-    curl_easy_setopt(easy, CURLOPT_OPENSOCKETDATA, &loop);
+    curl_easy_setopt(easy, CURLOPT_OPENSOCKETDATA, this);
     curl_easy_setopt(easy, CURLOPT_CLOSESOCKETFUNCTION, &CurlLoop::close_socket);
     curl_easy_setopt(easy, CURLOPT_CLOSESOCKETDATA, &loop);
     curl_easy_setopt(easy, CURLOPT_MAXAGE_CONN, long(kKeepIdleConnections.count()));
 }
 
 CurlLoop::Transfer::~Transfer() {
-    if (runs_) leave();
+    if (runs_) {
+        // They will be closed, some without a word.
+        for (const auto& socket : opened_)
+            if (socket->descriptor.is_open()) loop_.drop_socket(socket->descriptor.native_handle());
+        leave();
+    }
     if (waking_) std::erase(loop_.to_wake_, this);
     curl_easy_reset(easy);
     if (loop_.spare_.size() < kSpareHandles)

@@ -34,6 +34,8 @@ private:
 };
 
 class CurlLoop {
+    struct Socket;
+
 public:
     // One exchange on an easy handle. Its end closes the connection, unless the exchange was
     // complete: then the connection is kept for the next one.
@@ -58,6 +60,7 @@ public:
         void leave();
 
         CurlLoop& loop_;
+        std::vector<std::shared_ptr<Socket>> opened_;  // for this exchange
         bool runs_ = false;
         bool waking_ = false;
     };
@@ -71,13 +74,12 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
     static constexpr auto kNever = Clock::time_point::max();
-    struct Socket;
 
     static curl_socket_t open_socket(void* self, curlsocktype, curl_sockaddr* address);
     static int close_socket(void* self, curl_socket_t id);
     static int on_socket(CURL*, curl_socket_t id, int wanted, void* self, void*);
     static int on_timer(CURLM*, long milliseconds, void* self);
-    Socket& add_socket(curl_socket_t id);
+    std::shared_ptr<Socket> add_socket(curl_socket_t id);
     void drop_socket(curl_socket_t id);
     void wait_for(const std::shared_ptr<Socket>& socket);
     void keep_time();
