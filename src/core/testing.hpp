@@ -3,6 +3,7 @@
 
 #include <stdlib.h>
 
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -74,12 +75,14 @@ private:
 };
 
 // Collects what is logged while it lives, each event as "message key=value key=value".
-class LogCapture : log::Sink {
+class LogCapture {
 public:
-    LogCapture() : before_(log::set_sink(this)) {}
-    ~LogCapture() override { log::set_sink(before_); }
+    LogCapture() : before_(log::set_sink(&lines_)) {}
+    ~LogCapture() { log::set_sink(before_); }
+    LogCapture(const LogCapture&) = delete;
+    LogCapture& operator=(const LogCapture&) = delete;
 
-    std::vector<std::string> lines() const { return lines_.copy(); }
+    std::vector<std::string> lines() const { return lines_.lines.copy(); }
     bool has(std::string_view part) const {
         for (const auto& line : lines())
             if (line.find(part) != std::string::npos) return true;
@@ -87,14 +90,24 @@ public:
     }
 
 private:
-    void write(log::Level, std::string_view message, std::span<const log::Field> fields) override {
-        std::string line(message);
-        for (const auto& field : fields) line += " " + std::string(field.key) + "=" + field.text();
-        lines_.write([&](auto& lines) { lines.push_back(std::move(line)); });
+    struct Lines : log::Sink {
+        void write(log::Level, std::string_view message,
+                   std::span<const log::Field> fields) override {
+            std::string line(message);
+            for (const auto& field : fields)
+                line += " " + std::string(field.key) + "=" + field.text();
+            lines.write([&](auto& lines) { lines.push_back(std::move(line)); });
+        }
+        Guarded<std::vector<std::string>> lines;
+    };
+    // Kept to the end of the program: other threads may be in the middle of a line.
+    static Lines& new_lines() {
+        static std::deque<Lines> all;
+        return all.emplace_back();
     }
 
-    log::Sink* before_;
-    Guarded<std::vector<std::string>> lines_;
+    Lines& lines_ = new_lines();
+    log::Sink* const before_;
 };
 
 // Reads a JSON text that the test itself wrote.
