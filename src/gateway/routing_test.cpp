@@ -52,6 +52,19 @@ TEST_F(Routing, FilesWrittenByHandShapeEveryRequest) {
     EXPECT_EQ(keys, (Texts{"k1", "k2", "k1", "k2", "k1", "k2"}));
 }
 
+TEST_F(Routing, AnEmptyAnswerIsNone) {
+    for (const char* path : {"/v1/chat/completions", "/v1/messages", "/v1/responses"})
+        for (const char* stream : {"false", "true"})
+            for (const auto& empty : {Answer{}, Answer::events({" \n\n"})}) {
+                first.answers({empty});
+                const std::string request =
+                    R"({"model":"m","messages":[],"input":"hi","stream":)" + std::string(stream);
+                asked();
+                EXPECT_THAT(gateway.post(path, request + "}").body, HasSubstr("Hello")) << path;
+                EXPECT_EQ(asked(), Asked(1, 1)) << path;
+            }
+}
+
 TEST_F(Routing, AKeyIsUsedFromTheMomentItIsSent) {
     edit(gateway.state->stores->key_pools, [](policy::ApiKeyPoolsFile& file) {
         file.pools = {{"pool", "pool", "a", policy::KeySelection::LeastUsed, {}}};

@@ -90,9 +90,11 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
         const bool is_called_events = core::contains(type, "event-stream");
         const auto line = co_await beginning_of(response->body, is_called_events);
         if (!line) co_return no_answer(line.error());
-        // Logins and wrong addresses answer with a web page.
-        if (line->starts_with('<') && call.is_conversation)
-            co_return no_answer(core::Error{"上游返回的是网页"});
+        if (call.is_conversation) {
+            if (line->empty()) co_return no_answer(core::Error{"上游返回空响应体"});
+            // Logins and wrong addresses answer with a web page.
+            if (line->starts_with('<')) co_return no_answer(core::Error{"上游返回的是网页"});
+        }
         answer.is_events = begins_events(*line, is_called_events);
     }
     answer.status = response->status;
