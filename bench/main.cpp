@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <future>
 #include <optional>
 #include <thread>
 
@@ -77,14 +78,13 @@ std::vector<double> ask_on_32_connections(const Target& target) {
     const std::int64_t start = now();
     const double used_before = processor_seconds(target.processes);
     std::atomic<std::uint64_t> answers = 0;
-    {
-        std::vector<std::jthread> threads;
-        for (int i = 0; i < kThreads; ++i)
-            threads.emplace_back([&] {
-                const auto again = [&] { return now() < start + 1'000'000; };
-                ask(target.port, request, 32 / kThreads, again, &answers);
-            });
-    }
+    std::vector<std::future<void>> threads;
+    for (int i = 0; i < kThreads; ++i)
+        threads.push_back(std::async(std::launch::async, [&] {
+            const auto again = [&] { return now() < start + 1'000'000; };
+            ask(target.port, request, 32 / kThreads, again, &answers);
+        }));
+    for (auto& thread : threads) thread.get();
     const double used = processor_seconds(target.processes) - used_before;
     return {double(answers) / double(now() - start) * 1e6,
             target.processes.empty() ? kNothing : used / double(answers) * 1e6};
@@ -102,22 +102,17 @@ std::vector<double> hold_1000_streams(const Target& target, Protocol protocol) {
     constexpr int kStreams = 1000;
     constexpr int kEvents = 200;  // four seconds
     std::atomic<std::uint64_t> events = 0;
-    Seen seen;
-    double used = 0, memory = 0;
-    std::uint64_t counted = 0;
-    {
-        const std::jthread clients([&] {
-            seen = ask(target.port, stream_request(protocol, kEvents), kStreams, times(0), &events);
-        });
-        std::this_thread::sleep_for(1500ms);  // all have begun
-        counted = events;
-        used = processor_seconds(target.processes);
-        std::this_thread::sleep_for(2s);
-        counted = events - counted;
-        used = processor_seconds(target.processes) - used;
-        memory = resident_megabytes(target.processes);
-    }
-    const double late = quantile(seen.delays, 0.99);
+    auto clients = std::async(std::launch::async, [&] {
+        return ask(target.port, stream_request(protocol, kEvents), kStreams, times(0), &events);
+    });
+    std::this_thread::sleep_for(1500ms);  // all have begun
+    const std::uint64_t counted_before = events;
+    const double used_before = processor_seconds(target.processes);
+    std::this_thread::sleep_for(2s);
+    const std::uint64_t counted = events - counted_before;
+    const double used = processor_seconds(target.processes) - used_before;
+    const double memory = resident_megabytes(target.processes);
+    const double late = quantile(clients.get().delays, 0.99);
     if (target.processes.empty()) return {kNothing, late, kNothing};
     return {used / double(counted) * 1e6, late, memory};
 }
