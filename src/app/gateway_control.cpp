@@ -94,6 +94,13 @@ net::Task<void> stop_gateway_core(AppRuntime& runtime) {
     });
 }
 
+net::Task<Result<void>> stop_gateway(AppRuntime& runtime) {
+    co_await stop_gateway_core(runtime);
+    const auto answering = co_await runtime.find_reachable_listen_port();
+    if (answering) co_return core::Error{"网关仍在运行：它属于另一个 RAVO 程序，请在那里停止"};
+    co_return Result<void>();
+}
+
 net::Task<bool> wait_for_gateway(AppRuntime& runtime, int attempts) {
     for (int i = 0; i < attempts; ++i) {
         co_await net::sleep(500ms);

@@ -20,6 +20,8 @@ net::Task<core::Result<void>> ensure_gateway_for_takeover(AppRuntime& runtime, b
 
 // The gateway of this program and all others on the same settings.
 net::Task<void> stop_gateway_core(AppRuntime& runtime);
+// The same, and fails when one still answers: that of the window program ends only there.
+net::Task<core::Result<void>> stop_gateway(AppRuntime& runtime);
 
 // Gives a process that was just started half a second for each attempt to answer, on whichever port
 // it finds free.

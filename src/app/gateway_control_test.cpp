@@ -73,8 +73,9 @@ TEST_F(GatewayControl, OneGatewayServesAllPrograms) {
     EXPECT_FALSE(runtime.gateway().is_running());
     EXPECT_TRUE(runtime.gateway_wanted) << "also when another program serves";
 
-    runtime.wait(app::stop_gateway_core(runtime));
+    EXPECT_FALSE(runtime.wait(app::stop_gateway(runtime))) << "which can't be stopped from here";
     EXPECT_FALSE(runtime.gateway_wanted);
+    EXPECT_TRUE(other_program.wait(app::stop_gateway(other_program)));
 }
 
 TEST_F(GatewayControl, StoppingWinsOverAStartThatIsUnderWay) {

@@ -21,7 +21,7 @@ core::Result<void> set_autostart(app::AppRuntime& runtime, windows::Shell& shell
 std::span<const Command> gateway_commands() {
     static constexpr Command kCommands[] = {
         command<app::ensure_gateway_running>("start_gateway"),
-        command<app::stop_gateway_core>("stop_gateway"),
+        command<app::stop_gateway>("stop_gateway"),
         command<app::get_status>("get_status").window_only(),
 
         command<app::get_config>("get_config"),
