@@ -1,5 +1,4 @@
-// Keeps the gateway where clients look for it: at the address in the settings, whoever changed
-// them, and running as long as the user wants one.
+// Brings the gateway back when it has gone although the user wants one.
 #pragma once
 
 #include "app/runtime.hpp"

@@ -1,11 +1,9 @@
 #include "app/gateway_watchdog.hpp"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 #include "app/gateway_control.hpp"
-#include "app/takeovers.hpp"
 #include "core/testing.hpp"
-#include "gateway/health.hpp"
 #include "net/job.hpp"
 #include "net/testing.hpp"
 
@@ -43,7 +41,7 @@ struct GatewayWatchdog : testing::Test {
     app::AppRuntime runtime{
         std::make_shared<settings::ConfigStore>(settings::AppPaths(home / "config"),
                                                 settings::FreeRoutes(core::Environment())),
-        takeover::User{home.path(), {{"SHELL", "/bin/bash"}}}};
+        takeover::User{home.path(), {}}};
 };
 
 }  // namespace
@@ -61,14 +59,4 @@ TEST_F(GatewayWatchdog, BringsBackWhatTheUserWants) {
     runtime.wait(app::stop_gateway_core(runtime));
     look_once();
     EXPECT_FALSE(runs()) << "the user stopped it";
-}
-
-TEST_F(GatewayWatchdog, FollowsAnAddressThatAnotherProgramChanged) {
-    ASSERT_TRUE(runtime.wait(app::install_clients_env(runtime, "claude")));
-    const std::uint16_t port = net::ClosedPort().port();
-    edit([&](auto& config) { config.port = port; });
-    look_once();
-    EXPECT_TRUE(runtime.wait(gateway::is_reachable("127.0.0.1", port)));
-    EXPECT_THAT(core::read_text(home / ".bashrc"),
-                testing::HasSubstr("http://127.0.0.1:" + std::to_string(port) + "'"));
 }

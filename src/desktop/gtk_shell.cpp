@@ -3,6 +3,7 @@
 #include "desktop/bridge.hpp"
 #include "desktop/main_thread.hpp"
 #include "desktop/pages.hpp"
+#include "windows/overlay.hpp"
 
 namespace ravo::desktop {
 
@@ -51,10 +52,7 @@ void close_when_left(GtkShell& shell, PageWindow& menu) {
         if (event->in)
             guard.had_focus = true;
         else if (guard.had_focus && g_get_monotonic_time() - guard.opened >= kGrace)
-            on_main_thread([&shell = guard.shell] {
-                (void)shell.close(Window::PetMenu);
-                shell.emit("ravo://pet-menu-closed");
-            });
+            on_main_thread([&shell = guard.shell] { windows::pet_close_menu(shell); });
         return FALSE;
     };
     auto* guard = new Guard{shell};

@@ -31,15 +31,16 @@ namespace log = core::log;
 
 constexpr auto kCleanUpWithin = 3s, kEndWithin = 6s;
 
-// Ends the program even when something in it hangs. The thread is nobody's: it must not be waited
+// Ends the program, even when something in it hangs. The thread is nobody's: it must not be waited
 // for.
-void end_at_the_latest() {
+void end_main_loop() {
     std::thread([] {
         std::this_thread::sleep_for(kEndWithin);
         log::warning("quit fallback: app.exit did not terminate within 6s, forcing exit");
         std::this_thread::sleep_for(100ms);  // for the line above
         std::_Exit(0);
     }).detach();
+    gtk_main_quit();
 }
 
 // The main window with what belongs to it: its size, closing to the tray, quitting.
@@ -85,24 +86,18 @@ public:
     void quit() {
         if (quitting_.exchange(true)) return;
         following_.request_stop();  // agents are given back now
-        const auto done = [](const char* warning) {
-            if (warning) log::warning(warning);
-            end_at_the_latest();
-            gtk_main_quit();
-        };
         g_timeout_add(
             std::chrono::milliseconds(kCleanUpWithin).count(),
             [](void*) -> gboolean {
                 log::warning("quit cleanup timed out after 3s; exiting anyway");
-                end_at_the_latest();
-                gtk_main_quit();
+                end_main_loop();
                 return G_SOURCE_REMOVE;
             },
             nullptr);
-        runtime_.loops().start([&runtime = runtime_, done]() -> net::Task<void> {
+        runtime_.loops().start([&runtime = runtime_]() -> net::Task<void> {
             const auto cleaned = co_await app::apply_quit_behavior(runtime);
             if (!cleaned) log::warning("quit cleanup failed", {{"error", cleaned.error().message}});
-            on_main_thread([done] { done(nullptr); });
+            on_main_thread(end_main_loop);
         });
     }
 
@@ -194,7 +189,8 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
     if (instance->outcome() == windows::SingleInstance::Outcome::PortBusy)
         log::warning("单实例控制口被占用且无 RAVO 应答，跳过单实例保护继续启动");
 
-    if (!gtk_init_check(&argc, &argv)) return fatal("error while building RAVO", {"no display"});
+    if (!gtk_init_check(&argc, &argv))
+        return fatal("error while building RAVO", {"no X11 display"});
     enter_main_thread();
     Desktop desktop(*runtime);
     windows::Shell& shell = desktop.context().shell;

@@ -3,6 +3,7 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <fmt/format.h>
+#include <sys/stat.h>
 #include <time.h>
 #include <unistd.h>
 
@@ -250,6 +251,7 @@ private:
     }
 
     void write_out(std::span<const Event> events) {
+        if (was_removed()) file_ = {};
         std::string file, console;
         for (const auto& event : events) {
             const auto time = std::chrono::floor<std::chrono::seconds>(event.time);
@@ -278,6 +280,12 @@ private:
         // Both programs may write there: whole lines in one call.
         write_all(*file_, file);
         terminal_.write(console);
+    }
+
+    // By somebody who tidies up while the program runs.
+    bool was_removed() const {
+        struct stat file {};
+        return ::fstat(*file_, &file) == 0 && file.st_nlink == 0;
     }
 
     void open_file_of(std::chrono::sys_days day) {

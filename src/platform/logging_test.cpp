@@ -63,6 +63,17 @@ TEST_F(Logging, WritesOneJsonObjectALineIntoTheFileOfTheDay) {
     EXPECT_EQ(core::as_text(core::find(&second, "fields", "body")), "line\nbreak {} \xEF\xBF\xBD");
 }
 
+TEST_F(Logging, AFileThatSomebodyRemovesIsMadeAnew) {
+    auto logging = init_logging(log_file, {}).value();
+    core::log::info("before");
+    while (!latest_log_file(log_file) || newest_text().empty())
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    std::filesystem::remove(*latest_log_file(log_file));
+    core::log::info("after");
+    logging.reset();
+    EXPECT_THAT(newest_text(), HasSubstr("after"));
+}
+
 TEST_F(Logging, ListensToTheWishedLevel) {
     {
         const auto logging = init_logging(log_file, {{"RAVO_LOG_LEVEL", "debug"}}).value();
