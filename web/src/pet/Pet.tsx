@@ -70,12 +70,15 @@ export function Pet() {
     // The pointer: eyes follow it, and the window takes clicks where he is.
     const clickable = useRef<boolean | undefined>(undefined);
     const near = useRef(false);
+    const pointer = useRef({ x: 0, y: 0, movedAt: 0 });
     const gazed = useRef("0 0");
     useRepeated(
         async () => {
             const [x = 0, y = 0] = (await invoke("pet_global_cursor")).map(
                 (n) => n / devicePixelRatio,
             );
+            if (x !== pointer.current.x || y !== pointer.current.y)
+                pointer.current = { x, y, movedAt: performance.now() };
             const dx = x - innerWidth / 2;
             const dy = y - innerHeight * 0.55;
             near.current = Math.hypot(dx, dy) < 400;
@@ -100,7 +103,12 @@ export function Pet() {
             clickable.current = takes;
             await invoke("pet_set_clickable", { enabled: takes });
         },
-        () => (near.current ? 80 : mood.value === "sleep" ? 1000 : 500),
+        // The longer it rests, the less often he looks.
+        () => {
+            const rests = performance.now() - pointer.current.movedAt;
+            const soon = near.current ? 80 : mood.value === "sleep" ? 1000 : 500;
+            return Math.min(Math.max(rests / 20, soon), 1000);
+        },
     );
 
     // Now and then he takes a walk.

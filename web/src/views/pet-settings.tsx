@@ -71,7 +71,7 @@ export function PetSettings() {
                     />
                     <Slider
                         name="大小"
-                        range={[0.7, 2.5]}
+                        range={[0.8, 2.5]}
                         value={now.width / usual.width}
                         save={(times) =>
                             change({ width: usual.width * times, height: usual.height * times })
