@@ -1,4 +1,5 @@
 #include "commands/table.hpp"
+#include "platform/processes.hpp"
 #include "updates/updater.hpp"
 
 namespace ravo::commands {
@@ -7,9 +8,8 @@ namespace {
 using core::Result;
 
 updates::Place place(app::AppRuntime& runtime) {
-    std::error_code error;
-    return {runtime.config_dir(), runtime.user(),
-            std::filesystem::read_symlink("/proc/self/exe", error)};
+    const auto running = platform::running_program();
+    return {runtime.config_dir(), runtime.user(), running ? *running : std::filesystem::path()};
 }
 
 net::Task<Result<updates::UpdateInfo>> check_app_update(app::AppRuntime& runtime) {
