@@ -62,6 +62,13 @@ void make_transparent(GtkWidget* window, WebKitWebView* view) {
     gtk_widget_set_app_paintable(window, TRUE);
     const GdkRGBA clear{0, 0, 0, 0};
     webkit_web_view_set_background_color(view, &clear);
+    // Pages have a ground of their own. It would be seen until they know which of them they are.
+    WebKitUserStyleSheet* style = webkit_user_style_sheet_new(
+        "html, body { background: none !important }", WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
+        WEBKIT_USER_STYLE_LEVEL_USER, nullptr, nullptr);
+    webkit_user_content_manager_add_style_sheet(webkit_web_view_get_user_content_manager(view),
+                                                style);
+    webkit_user_style_sheet_unref(style);
 }
 
 }  // namespace
