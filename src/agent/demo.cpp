@@ -15,9 +15,8 @@ namespace fs = std::filesystem;
 
 // "snake.html", or "snake-2.html" and so on: what is there may be the user's.
 fs::path free_name(const fs::path& path) {
-    std::error_code error;
     fs::path candidate = path;
-    for (int i = 2; fs::exists(fs::symlink_status(candidate, error)); ++i)
+    for (int i = 2; core::is_entry(candidate); ++i)
         candidate = path.parent_path() /
                     fmt::format("{}-{}{}", path.stem().string(), i, path.extension().string());
     return candidate;

@@ -159,6 +159,11 @@ void remove_leftovers(const fs::path& folder, std::string_view file) {
     }
 }
 
+bool is_entry(const fs::path& path) {
+    std::error_code error;
+    return fs::exists(fs::symlink_status(path, error));
+}
+
 Result<void> make_directories(const fs::path& path) {
     std::error_code error;
     if (path.empty() || fs::is_directory(path, error)) return {};

@@ -46,6 +46,9 @@ Result<void> replace_invalid_file(const std::filesystem::path& path, std::string
 // folder, or any. What is younger than a minute may still be in use.
 void remove_leftovers(const std::filesystem::path& folder, std::string_view file = {});
 
+// Of any kind, also a link that leads nowhere.
+bool is_entry(const std::filesystem::path& path);
+
 // With all missing parents; what is created belongs to the owner alone (0700).
 Result<void> make_directories(const std::filesystem::path& path);
 

@@ -28,12 +28,6 @@ std::optional<fs::path> documents_setting(std::string_view settings, const fs::p
     return std::nullopt;
 }
 
-// Of any kind, also a link whose target is missing.
-bool is_entry(const fs::path& path) {
-    std::error_code error;
-    return fs::exists(fs::symlink_status(path, error));
-}
-
 core::Error cannot_create(const fs::path& directory, const core::Error& cause) {
     return core::wrap(fmt::format("无法创建 {}", directory.string()), cause);
 }
@@ -75,7 +69,7 @@ core::Result<void> migrate_legacy_config_dir(const fs::path& from, const fs::pat
     const auto lock = core::FileLock::acquire(parent / ".ravo-migration.lock");
     if (!lock) return cannot_create(parent, lock.error());
     std::error_code error;
-    if (is_entry(to)) return {};  // the other program was faster
+    if (core::is_entry(to)) return {};  // the other program was faster
 
     fs::rename(from, to, error);
     if (error)
@@ -84,7 +78,7 @@ core::Result<void> migrate_legacy_config_dir(const fs::path& from, const fs::pat
                                           to.string(), error.message()),
                               copied.error());
     // For whoever still looks there. When it fails, nothing is lost.
-    if (!is_entry(from)) fs::create_directory_symlink(to, from, error);
+    if (!core::is_entry(from)) fs::create_directory_symlink(to, from, error);
     return {};
 }
 
@@ -118,7 +112,7 @@ core::Result<AppPaths> resolve_paths(const core::Environment& environment,
     const fs::path standard = *user.home / "Library/Application Support/ravo";
     const fs::path legacy = user.documents.value_or(*user.home) / ".ravo";
     std::error_code error;
-    if (is_entry(standard) || !fs::exists(legacy, error)) return AppPaths(standard);
+    if (core::is_entry(standard) || !fs::exists(legacy, error)) return AppPaths(standard);
     // A link leads out of the synchronised folder already.
     if (fs::is_symlink(legacy, error) || !is_synchronised(user)) return AppPaths(legacy);
     if (auto moved = migrate_legacy_config_dir(legacy, standard); !moved) return moved.error();

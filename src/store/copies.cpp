@@ -47,7 +47,7 @@ enum class State {
 };
 
 State state_of(const fs::path& path, const MountedCopy& copy) {
-    if (!is_entry(path)) return State::Nothing;
+    if (!core::is_entry(path)) return State::Nothing;
     std::error_code error;
     if (fs::symlink_status(path, error).type() != fs::file_type::directory) return State::Foreign;
     const Fingerprint now = fingerprint(path);
@@ -192,9 +192,9 @@ Result<void> MountedCopies::give_back(MountedCopy& copy) const {
 Result<void> MountedCopies::settle(MountedCopy& copy) const {
     if (!copy.earlier) return {};
     const fs::path kept = store_.paths.replaced_dir / *copy.earlier;
-    if (is_entry(kept)) return {};
+    if (core::is_entry(kept)) return {};
     const fs::path made = beside(copy.path);
-    const fs::path earlier = is_entry(meanwhile_at(made)) ? meanwhile_at(made) : made;
+    const fs::path earlier = core::is_entry(meanwhile_at(made)) ? meanwhile_at(made) : made;
     const State there = state_of(copy.path, copy), aside = state_of(earlier, copy);
     if (aside == State::Nothing || (there == State::Foreign && aside == State::Ours)) {
         copy.earlier.reset();  // it never gave way, or is back already

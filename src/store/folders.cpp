@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "core/files.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 
@@ -89,7 +90,7 @@ fs::path meanwhile_at(const fs::path& made) {
 }
 
 Result<void> swap_in(const fs::path& made, const fs::path& place) {
-    if (!is_entry(place)) return rename_entry(made, place);
+    if (!core::is_entry(place)) return rename_entry(made, place);
     if (exchange(made, place)) return {};
     if (errno != EINVAL && errno != ENOSYS && errno != ENOTSUP) return core::system_error(errno);
     const fs::path old = meanwhile_at(made);
@@ -133,11 +134,6 @@ Result<void> remove_dir_if_exists(const fs::path& path) {
     fs::remove_all(path, error);
     if (error) return core::system_error(error.value());
     return {};
-}
-
-bool is_entry(const fs::path& path) {
-    std::error_code error;
-    return fs::exists(fs::symlink_status(path, error));
 }
 
 bool is_same_path(const fs::path& a, const fs::path& b) {

@@ -43,8 +43,6 @@ core::Result<void> move_entry(const std::filesystem::path& from, const std::file
 
 core::Result<void> remove_dir_if_exists(const std::filesystem::path& path);
 
-// Of any kind, also a link that leads nowhere.
-bool is_entry(const std::filesystem::path& path);
 // Letter case counts only where the file system tells it apart.
 bool is_same_path(const std::filesystem::path& a, const std::filesystem::path& b);
 

@@ -103,7 +103,7 @@ Result<void> take_in(const Store& store, const fs::path& stage, const Records& r
     std::vector<fs::path> swapped;  // names in both folders
     const auto put_back = [&] {
         for (const auto& name : swapped) {
-            if (is_entry(stage / name))
+            if (core::is_entry(stage / name))
                 (void)swap_in(stage / name, store.paths.skills_dir / name);
             else
                 (void)remove_dir_if_exists(store.paths.skills_dir / name);

@@ -178,7 +178,7 @@ Result<LocalSkillView> create_local_skill(const Store& store, std::string_view g
     const auto lock = lock_library(store.paths);
     if (!lock) return lock.error();
     const fs::path folder = store.paths.staged_skill_dir(id);
-    if (is_entry(folder)) return Error{fmt::format("本地技能已存在：{}", slug)};
+    if (core::is_entry(folder)) return Error{fmt::format("本地技能已存在：{}", slug)};
 
     const StagedSkillRecord record{name, std::string(kLocal), slug, now_secs(store.clock)};
     auto done = write_skill(folder, name);
@@ -204,7 +204,7 @@ Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skil
                            const Result<MountPlace>& place) -> Result<bool> {
         if (!load_staged_meta(store.paths).skills.contains(id))
             return Error{fmt::format("技能未入库：{}", id)};
-        if (!is_entry(store.paths.staged_skill_dir(id)))
+        if (!core::is_entry(store.paths.staged_skill_dir(id)))
             return Error{fmt::format("本地技能目录不存在，请重新安装：{}", id)};
         if (!place) return place.error();
         if (auto done = mount_at(store, id, *place); !done) return done.error();

@@ -55,7 +55,7 @@ Result<LocalSkillView> import_skill_to_library(const Store& store, std::string_v
     StagedMeta staged = load_staged_meta(store.paths);
     if (auto checked = check_new(staged, id, name); !checked) return checked.error();
     const fs::path copy = store.paths.staged_skill_dir(id);
-    if (is_entry(copy)) return Error{fmt::format("中控库目录已存在：{}", id)};
+    if (core::is_entry(copy)) return Error{fmt::format("中控库目录已存在：{}", id)};
 
     const StagedSkillRecord record{meta ? meta->name : name, "import", name, now_secs(store.clock)};
     staged.skills.insert_or_assign(id, record);

@@ -138,7 +138,8 @@ Result<SkillCatalogItem> mount_skill(const Store& store, std::string_view skill_
     const StagedMeta staged = load_staged_meta(store.paths);
     const auto found = staged.skills.find(*id);
     if (found == staged.skills.end()) return Error{fmt::format("技能未安装到暂存区：{}", *id)};
-    if (!is_entry(store.paths.staged_skill_dir(*id))) return Error{"暂存目录不存在，请重新安装"};
+    if (!core::is_entry(store.paths.staged_skill_dir(*id)))
+        return Error{"暂存目录不存在，请重新安装"};
     for (const auto& agent : agents_of(target)) {
         const auto folder = first_skills_folder(store, agent);
         if (!folder) return folder.error();
@@ -178,7 +179,7 @@ Result<fs::path> resolve_skill_path(const Store& store, std::string_view skill_i
     if (!id) return id.error();
     if (staged) {
         fs::path folder = store.paths.staged_skill_dir(*id);
-        if (!is_entry(folder)) return Error{"暂存技能不存在"};
+        if (!core::is_entry(folder)) return Error{"暂存技能不存在"};
         return folder;
     }
     const MountedMeta mounted = load_mounted_meta(store.paths);
@@ -191,7 +192,7 @@ Result<fs::path> resolve_skill_path(const Store& store, std::string_view skill_i
         if (!folder) return folder.error();
         const auto skills = first_skills_folder(store, codex ? "codex" : "claude-code");
         if (!skills) return skills.error();
-        if (is_entry(*skills / *folder)) return *skills / *folder;
+        if (core::is_entry(*skills / *folder)) return *skills / *folder;
     }
     return Error{codex ? "Codex skills 目录中找不到该技能" : "Claude skills 目录中找不到该技能"};
 }

@@ -34,7 +34,7 @@ std::string name_for_keeping(const Store& store, const fs::path& folder) {
     auto number = core::unix_milliseconds(store.clock.utc());
     std::string name;
     do name = fmt::format("{}-{}", folder.filename().string(), number++);
-    while (is_entry(store.paths.replaced_dir / name));
+    while (core::is_entry(store.paths.replaced_dir / name));
     return name;
 }
 
@@ -51,7 +51,7 @@ Result<void> keep_copy(const Store& store, const fs::path& folder) {
 
 Result<void> keep_changed_skill(const Store& store, const std::string& skill_id) {
     const fs::path folder = store.paths.staged_skill_dir(skill_id);
-    if (!is_entry(folder)) return {};
+    if (!core::is_entry(folder)) return {};
     const auto states = core::load_store<InstalledStates>(file(store), kTexts).skills;
     const auto installed = states.find(skill_id);
     if (installed != states.end() && installed->second == fingerprint(folder)) return {};

@@ -57,7 +57,7 @@ Result<std::vector<PluginItemView>> list_claude_plugins(const Store& store) {
     const auto folder = claude_plugins_dir(store.user);
     if (!folder) return folder.error();
     std::vector<PluginItemView> plugins;
-    if (!is_entry(*folder)) return plugins;
+    if (!core::is_entry(*folder)) return plugins;
     std::error_code error;
     for (fs::directory_iterator entry(*folder, error), end; !error && entry != end;
          entry.increment(error)) {

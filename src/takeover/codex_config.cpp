@@ -319,8 +319,7 @@ ConfigStatus status(const settings::AppConfig& config, const User& user) {
     status.config_path = "~/.codex/config.toml";
     if (const auto home = home_dir(user)) {
         status.config_path = (*home / "config.toml").string();
-        std::error_code ignored;
-        status.auth_exists = fs::exists(fs::symlink_status(*home / "auth.json", ignored));
+        status.auth_exists = core::is_entry(*home / "auth.json");
         const auto text = read_owned_text(*home / "config.toml");
         const TomlEdit codex = open_or_empty(text ? *text : FileText());
         const auto text_at = [&](const TomlPath& path) {
