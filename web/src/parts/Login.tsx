@@ -4,13 +4,16 @@ import { login } from "../invoke";
 import * as css from "./Login.module.css";
 import { Mascot } from "./Mascot";
 
+const wrongKey =
+    "密钥不对。它是配置文件里的 gateway_client_api_key，也在电脑窗口的「接管 → 访问密钥」里。";
+
 export function Login() {
     const [key, type] = useState("");
     const [wrong, explain] = useState("");
     const enter = async (event: Event) => {
         event.preventDefault();
         try {
-            explain((await login(key)) ? "" : "密钥不对。它在电脑上的「接管 → 访问密钥」里。");
+            explain((await login(key)) ? "" : wrongKey);
         } catch (failure) {
             explain(String(failure));
         }
