@@ -79,7 +79,9 @@ struct Rendered {
     bool was_yaml = false;
 };
 
-Result<Rendered> render(const std::string& text, const std::optional<json::value>& provider) {
+// The text with `provider` as ours, or without ours when there is none to set. Text that is no list
+// gives way to one.
+Result<Rendered> render_patch(const std::string& text, const std::optional<json::value>& provider) {
     auto patch = parse_foreign_yaml(text);
     if (!patch && patch.error().is(std::errc::not_supported))
         return core::wrap("补丁文件含有无法保留的 YAML 内容，已中止写入", patch.error());
@@ -108,7 +110,7 @@ std::optional<std::string> text_before_takeover(const fs::path& path, const std:
     return find_copy(path, [&](const std::string& copy) {
         auto before = parse_foreign_yaml(copy);
         if (!before || our_provider(*before)) return false;
-        const auto again = render(copy, *ours);
+        const auto again = render_patch(copy, *ours);
         return again && again->text == now;
     });
 }
@@ -119,7 +121,7 @@ Result<bool> render_file(const fs::path& path, const std::optional<json::value>&
     const auto old = read_owned_text(path);
     if (!old) return old.error();
     if (!*old && !provider) return false;
-    auto next = render(old->value_or(""), provider);
+    auto next = render_patch(old->value_or(""), provider);
     if (!next) return next.error();
     if (!next->was_yaml && !provider) {
         // Agents are released at any time, also while somebody edits the file.
@@ -187,13 +189,6 @@ std::vector<fs::path> list_patch_files(const fs::path& home) {
     }
     std::sort(files.begin(), files.end());
     return files;
-}
-
-Result<std::string> render_patch(const std::string& text,
-                                 const std::optional<json::value>& provider) {
-    auto rendered = render(text, provider);
-    if (!rendered) return rendered.error();
-    return std::move(rendered->text);
 }
 
 Result<std::size_t> sync_all(const fs::path& home, const std::vector<RavoModelSpec>& models,

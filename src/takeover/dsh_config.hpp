@@ -20,11 +20,6 @@ std::filesystem::path locate_dsh_home(const User& user);
 // One for each profile, whether it exists or not, in order of their paths.
 std::vector<std::filesystem::path> list_patch_files(const std::filesystem::path& home);
 
-// The text with `provider` as ours, or without ours when there is none to set. Text that is no list
-// gives way to one.
-core::Result<std::string> render_patch(const std::string& text,
-                                       const std::optional<json::value>& provider);
-
 // Both tell how many files they wrote.
 core::Result<std::size_t> sync_all(const std::filesystem::path& home,
                                    const std::vector<RavoModelSpec>& models,
