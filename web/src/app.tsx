@@ -1,3 +1,4 @@
+// Where every window and every browser begins.
 import { render } from "preact";
 import { useEffect, useState } from "preact/hooks";
 import "./tokens.css";
