@@ -55,6 +55,19 @@ TEST_F(Me, WritesAFileWhenTheUserAgrees) {
     EXPECT_THAT(finished.output, testing::Not(HasSubstr("\x1b")));
 }
 
+TEST_F(Me, WhoeverInterruptsATurnFindsItInTheChat) {
+    model.answers({net::Answer::silence()});
+    const std::string script = "\"$0\" me send hi & until grep -q hi " +
+                               (cli.config_dir / "me-chats/project-default.json").string() +
+                               "; do sleep 0.01; done; kill $!; wait $!; echo $?";
+    platform::Watch watch{std::chrono::seconds(30)};
+    const auto finished =
+        platform::run_hidden({"/bin/bash", {"-c", script, RAVO_CLI}, cli.environment}, watch)
+            .value();
+    EXPECT_EQ(finished.output, "--- ra ---\n好，我先停下。\nwork_dir=" + work_dir + "\n1\n");
+    EXPECT_THAT(cli.run({"me", "status"}).output, HasSubstr("messages=2\n"));
+}
+
 TEST_F(Me, RunsCommandsInTheProjectThatIsNamedAndNowhereElse) {
     EXPECT_EQ(cli.run({"me", "run", "--project", "site", "pwd; exit 3"}).output,
               "work_dir=" + (cli.config_dir / "projects/site").string() +
