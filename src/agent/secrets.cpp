@@ -29,7 +29,10 @@ struct Call {
     std::span<const ShellWord> arguments;
 
     explicit Call(const ShellCommand& command) {
-        const std::size_t name = effective_command_word(command);
+        constexpr std::string_view kShellWords[] = {"if", "then", "elif", "else"};
+        std::size_t name = effective_command_word(command);
+        while (name < command.words.size() && is_one_of(command.words[name].text, kShellWords))
+            ++name;
         if (name == command.words.size()) return;
         program = core::ascii_lower(command_base(command.words[name].text));
         arguments = std::span(command.words).subspan(name + 1);
@@ -42,20 +45,20 @@ struct Call {
             "find",    "du",      "df",       "ps",       "popd",     "type", "which",
             "whereis", "dirname", "basename", "realpath", "readlink", "true", "false",
             "id",      "whoami",  "uname",    "printenv", "open",     "cmd",  "invoke-item",
-            "cmd.exe", "cd",      "pushd",    "xdg-open"};
+            "cmd.exe", "cd",      "pushd",    "xdg-open", "[",        "fi"};
         return is_one_of(program, kBlind);
     }
 
     // Whether lines come out whole: a key that is cut or rewritten can't be found and masked.
     bool keeps_lines() const {
-        constexpr std::string_view kKeeping[] = {"cat", "head", "tail", "grep", "nl"};
+        constexpr std::string_view kKeeping[] = {"cat", "head", "tail", "grep", "nl", "wc"};
         if (program == "sed")
             return arguments.size() > 1 && arguments[0].text == "-n" &&
                    arguments[1].text.find_first_not_of("0123456789,$p") == std::string::npos;
         return is_one_of(program, kKeeping) &&
                std::none_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
                    return is_option(word) &&
-                          word.text.find_first_not_of("-invwE0123456789") != std::string::npos;
+                          word.text.find_first_not_of("-ilnvwE0123456789") != std::string::npos;
                });
     }
 };

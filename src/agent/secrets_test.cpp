@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "agent/written_files.hpp"
 #include "core/testing.hpp"
 
 using namespace ravo;
@@ -56,6 +57,13 @@ TEST(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
           "tail -n 80 ../../ravo.log.2026", "cat ../../store/skills/pdf/SKILL.md",
           "find ~ -name '*.toml'", "cd src && cat a.js", "git log --oneline"})
         EXPECT_FALSE(reads(project, command)) << command;
+
+    // What was written is looked at afterwards.
+    const auto check = [&](const char* command) {
+        return build_verify_command(command, home.path().string()).value();
+    };
+    EXPECT_TRUE(reads(project, check("echo alias >> ~/.bashrc").c_str()));
+    EXPECT_FALSE(reads(project, check("echo x > src/a.js; cp a ../../config.toml").c_str()));
 
     for (const char* command :
          {"cat *", "rg port", "cat config.toml | cut -c2-", "sed s/k/x/ config.toml",

@@ -123,9 +123,7 @@ private:
                                  ? say("这条会改文件，我先放在这里。",
                                        "This would change files, so I'm holding it here.")
                                  : run.prose);
-        // Whoever lets him write unasked has given more away.
-        if (!writes && task_.mode == MeAuthMode::Ask &&
-            may_read_secrets(run.command, task_.shell, task_.config_dir))
+        if (!writes && is_secret(run.command))
             return hold(run, fmt::format("{}{}{}", run.prose, run.prose.empty() ? "" : "\n\n",
                                          say("这条会读到存着密钥的文件，我先放在这里。",
                                              "This would read files that hold keys, so I'm holding "
@@ -141,6 +139,13 @@ private:
 
     void hold(const RunCommand& run, std::string_view reply) {
         result_ = finish(std::string(reply), MePending{run.command, run.prose});
+    }
+
+    // Whether the model may see what a command shows only after a nod. Whoever lets it write
+    // unasked has given more away.
+    bool is_secret(const std::string& command) const {
+        return task_.mode == MeAuthMode::Ask &&
+               may_read_secrets(command, task_.shell, task_.config_dir);
     }
 
     bool repeats_masked_secret(std::string_view command) const {
@@ -222,7 +227,7 @@ private:
             steps_.size() >= task_.limits.max_steps)
             return;
         const auto home = task_.shell.environment.get("HOME").value_or("");
-        if (const auto check = build_verify_command(command, home))
+        if (const auto check = build_verify_command(command, home); check && !is_secret(*check))
             add_step(*check, std::string(say("写后核对", "verify write")));
     }
 
