@@ -49,9 +49,19 @@ struct Call {
         return is_one_of(program, kBlind);
     }
 
+    bool tells_variables() const {
+        return program == "printenv" ||
+               std::any_of(arguments.begin(), arguments.end(), [this](const ShellWord& word) {
+                   // `ps e`, other than `ps -e`, tells those of all programs.
+                   return word.varies ||
+                          (program == "ps" && !is_option(word) && core::contains(word.text, "e"));
+               });
+    }
+
     // Whether lines come out whole: a key that is cut or rewritten can't be found and masked.
     bool keeps_lines() const {
-        constexpr std::string_view kKeeping[] = {"cat", "head", "tail", "grep", "nl", "wc"};
+        constexpr std::string_view kKeeping[] = {"cat", "head", "tail", "grep",
+                                                 "nl",  "wc",   "sort", "uniq"};
         if (program == "sed")
             return arguments.size() > 1 && arguments[0].text == "-n" &&
                    arguments[1].text.find_first_not_of("0123456789,$p") == std::string::npos;
@@ -90,12 +100,18 @@ public:
         const Call call(command);
         const auto& arguments = call.arguments;
         if (call.program == "cd" || call.program == "pushd") return !follow(arguments);
-        if (call.is_blind()) return false;
-        searches_folders_ =
-            call.program == "rg" ||
-            std::any_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
-                return is_option(word) && word.text.find_first_of("rR") != std::string::npos;
-            });
+        if (call.is_blind())
+            return call.tells_variables() && (!lines_are_whole_ || call.program == "printf");
+        follows_links_ = call.program == "diff";
+        searches_folders_ = follows_links_ || call.program == "rg" || call.program == "git";
+        for (const ShellWord& word : arguments) {
+            if (!is_option(word)) continue;
+            // Names of files that stand in a file.
+            if (word.text.starts_with("--fi") && (call.program == "sort" || call.program == "wc"))
+                return true;
+            searches_folders_ |= core::contains_any(word.text, {"r", "R"});
+            follows_links_ |= core::contains_any(word.text, {"R", "L", "--f", "--d"});
+        }
         return may_be_secret({"."}) ||
                std::any_of(arguments.begin(), arguments.end(),
                            [this](const ShellWord& word) { return may_be_secret(word); });
@@ -121,7 +137,9 @@ private:
 
     bool may_be_secret(const ShellWord& word) {
         const std::string text = with_home(word.text, home_.string());
-        if (word.varies || (text.starts_with('~') && text.size() > 1)) return true;
+        if (word.varies || (text.starts_with('~') && text.size() > 1) ||
+            core::contains_any(text, {"ARGV", "ENVIRON"}))  // of awk
+            return true;
         // A file may follow the letter of its option at once.
         for (std::size_t at = is_option(word) ? 2 : 0; at < text.size(); ++at) {
             for (const fs::path& folder : folders_)
@@ -154,7 +172,27 @@ private:
         if (normal.starts_with("/proc/") && normal.find('/', 6) != std::string::npos) return true;
         const fs::path path = real(written);
         std::error_code error;
-        if (path.empty() || (fs::is_directory(path, error) && !searches_folders_)) return false;
+        if (path.empty()) return false;
+        if (!fs::is_directory(path, error)) return lies_secret(path);
+        return searches_folders_ && (lies_secret(path) || (follows_links_ && has_way_out(path)));
+    }
+
+    // By a link to a file with keys, or to a folder elsewhere.
+    bool has_way_out(const fs::path& folder) {
+        constexpr auto kReadable = fs::directory_options::skip_permission_denied;
+        std::error_code error, gone;
+        for (fs::recursive_directory_iterator entry(folder, kReadable, error), end; entry != end;
+             entry.increment(error)) {
+            if (--patience_ < 0) return true;
+            if (!entry->is_symlink(gone)) continue;
+            const fs::path target = real(entry->path());
+            if (!is_in(target, folder) && (fs::is_directory(target, gone) || lies_secret(target)))
+                return true;
+        }
+        return bool(error);
+    }
+
+    bool lies_secret(const fs::path& path) const {
         if (is_in(path, config_dir_)) {
             const std::string inside = path.lexically_relative(config_dir_);
             if (inside == "config.toml" && lines_are_whole_) return false;
@@ -169,7 +207,8 @@ private:
     const bool lines_are_whole_;
     std::vector<fs::path> folders_;  // in which the next command may run
     bool searches_folders_ = false;  // whether that command does
-    int patience_ = 10'000;          // for names: a model may write a great many
+    bool follows_links_ = false;
+    int patience_ = 10'000;  // for names: a model may write a great many
 };
 
 // What stands behind the names of keys: a file makes no sense while somebody edits it.
