@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 #include <glib-unix.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
@@ -64,8 +65,10 @@ public:
         gtk_window_set_geometry_hints(main, nullptr, &limits,
                                       GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
         size_ = windows::load_window_size(runtime.config_dir()).value_or(windows::WindowSize());
+        // New windows open on the primary monitor, if there is one.
         if (const auto monitors = shell_.monitors(); monitors && !monitors->empty())
-            size_ = windows::size_on(monitors->front(), size_);
+            size_ = windows::size_on(
+                *std::ranges::max_element(*monitors, {}, &windows::Monitor::primary), size_);
         gtk_window_set_default_size(main, int(size_.width), int(size_.height));
         g_signal_connect(main, "configure-event", G_CALLBACK(resized), this);
         g_signal_connect(main, "delete-event", G_CALLBACK(close_requested), this);
