@@ -66,15 +66,12 @@ TEST_F(ProgramConsole, RulesGatewaysInOtherProcesses) {
                                                        new_port)),
                 HasSubstr(R"({"ok":true,)"));
     EXPECT_TRUE(answers(new_port));
-    EXPECT_FALSE(answers(port));
-    EXPECT_TRUE(platform::command_line(started[0]).empty());
-    const std::uint32_t successor =
-        std::stoul(core::read_text(ravo_cli.config_dir / "gateway.pid"));
-    EXPECT_FALSE(platform::command_line(successor).empty());
+    EXPECT_TRUE(net::eventually([&] { return !answers(port); })) << "the other one follows";
+    EXPECT_FALSE(platform::command_line(started[0]).empty()) << "as itself";
 
     EXPECT_EQ(ask_console("/api/invoke", R"({"cmd":"stop_gateway"})"),
               R"({"ok":true,"data":null})");
-    EXPECT_TRUE(platform::command_line(successor).empty());
+    EXPECT_TRUE(platform::command_line(started[0]).empty());
     EXPECT_FALSE(answers(new_port));
     EXPECT_FALSE(answers(other_port));
     EXPECT_TRUE(answers(console_port)) << "with its pages";

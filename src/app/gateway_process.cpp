@@ -87,16 +87,11 @@ bool is_pid_file_alive(const fs::path& config_dir) {
     return false;
 }
 
-bool stop_detached(const fs::path& config_dir) {
-    bool stopped = false;
-    for (const auto pid : platform::other_processes()) {
-        if (!is_gateway(pid, config_dir)) continue;
-        platform::kill_pid(pid);
-        stopped = true;
-    }
+void stop_detached(const fs::path& config_dir) {
+    for (const auto pid : platform::other_processes())
+        if (is_gateway(pid, config_dir)) platform::kill_pid(pid);
     std::error_code ignored;
     fs::remove(pid_file(config_dir), ignored);
-    return stopped;
 }
 
 }  // namespace ravo::app

@@ -24,8 +24,7 @@ core::Result<void> spawn_detached(
 
 bool is_pid_file_alive(const std::filesystem::path& config_dir);
 
-// Ends every other process that is a gateway on these settings, also one in a terminal. Tells
-// whether there was any.
-bool stop_detached(const std::filesystem::path& config_dir);
+// Ends every other process that is a gateway on these settings, also one in a terminal.
+void stop_detached(const std::filesystem::path& config_dir);
 
 }  // namespace ravo::app

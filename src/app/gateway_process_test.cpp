@@ -104,13 +104,12 @@ TEST_F(Processes, StoppingEndsGatewaysOnTheseSettingsAndNothingElse) {
     const std::uint32_t in_terminal = start(cli, ".");
     const std::uint32_t other_settings = start(cli, directory / "other");
     const std::uint32_t other_command = start(cli, directory.path(), "me");
-    EXPECT_TRUE(stop_detached(directory.path()));
+    stop_detached(directory.path());
     EXPECT_THAT(platform::command_line(in_terminal), IsEmpty());
     for (const auto pid : {other_settings, other_command}) {
         EXPECT_FALSE(platform::command_line(pid).empty());
         platform::kill_pid(pid);
     }
-    EXPECT_FALSE(stop_detached(directory.path()));
 }
 
 TEST(GatewayProcess, TheCommandLineProgramStandsBesideTheDesktopProgram) {

@@ -61,27 +61,16 @@ struct Access {
     bool operator==(const Access&) const = default;
 };
 
-// Gateways in other processes follow when they look at the settings next. Started again, they are
-// where the user expects them as soon as he hears that it is done.
-net::Task<Result<void>> restart_others(AppRuntime& runtime) {
-    auto restart = [&runtime]() -> Result<bool> {
-        if (!stop_detached(runtime.config_dir())) return false;
-        const auto spawned = spawn_detached(runtime.config_dir(), runtime.environment());
-        return spawned ? Result<bool>(true) : spawned.error();
-    };
-    const auto restarted = co_await net::run_blocking(std::move(restart));
-    if (!restarted) co_return restarted.error();
-    if (*restarted) {
-        constexpr int kAttempts = 8;
-        const bool answers = co_await wait_for_gateway(runtime, kAttempts);
-        if (!answers) co_return Error{"健康检查未通过，请查看日志或更换监听端口"};
-    }
-    co_return Result<void>();
-}
-
 net::Task<Result<void>> move_gateways(AppRuntime& runtime, bool new_address) {
     auto moved = co_await net::run_blocking([&] { return runtime.gateway().follow_settings(); });
-    if (moved && new_address) moved = co_await restart_others(runtime);
+    // One in the background follows by itself. The user hears of it when it is there.
+    const bool waits = co_await net::run_blocking(
+        [&runtime, new_address] { return new_address && is_pid_file_alive(runtime.config_dir()); });
+    if (moved && waits) {
+        constexpr int kAttempts = 8;
+        const bool answers = co_await wait_for_gateway(runtime, kAttempts);
+        if (!answers) moved = Error{"健康检查未通过，请查看日志或更换监听端口"};
+    }
     if (moved) co_return moved;
     core::log::warning("restart gateway after bind settings change failed",
                        {{"error", moved.error().chain()}});
