@@ -13,9 +13,11 @@ const Forms kResponsesForms{protocol::collect_responses_stream, protocol::replay
 net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
                                                      UpstreamAnswer& answer, const Forms& forms) {
     net::BodyPtr body = std::move(answer.response.body);
-    if (answer.is_events == request.wants_stream) co_return body;
-    const auto text = co_await net::read_all(*body);
+    if (answer.is_events && request.wants_stream) co_return body;
+    // Half a document is of no use to the client, but another upstream may have a whole one.
+    auto text = co_await net::read_all(*body);
     if (!text) co_return text.error();
+    if (answer.is_events == request.wants_stream) co_return net::text_body(std::move(*text));
     auto other = answer.is_events ? forms.whole(*text) : forms.events(*text);
     if (!other) co_return other.error();
     co_return net::text_body(std::move(*other));

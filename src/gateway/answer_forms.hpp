@@ -13,7 +13,7 @@ struct Forms {
 };
 extern const Forms kChatForms, kMessagesForms, kResponsesForms;
 
-// The answer's body in the form that the client asked for.
+// The answer's body in the form that the client asked for. Fails when a JSON document breaks off.
 net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
                                                      UpstreamAnswer& answer,
                                                      const Forms& forms = kChatForms);

@@ -132,6 +132,13 @@ TEST_F(ChatProxy, AnAnswerThatBreaksOffWhileItIsHeldIsAskedForAgain) {
     EXPECT_EQ(asked(), Asked(1, 0));
 }
 
+TEST_F(ChatProxy, HalfADocumentIsNoAnswer) {
+    first.answers({{.body = R"({"choices":[)", .end = Answer::End::Cut}});
+    EXPECT_THAT(chat(R"({"model":"m","messages":[]})"), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(1, 1));
+    EXPECT_EQ(gateway.state->traffic_stats().recent_channels.at(0).provider_name, "b");
+}
+
 TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
     const std::string event =
         R"(data: {"choices":[{"delta":{"content":"Hello"},"finish_reason":"stop"}],"model":"up"})"
