@@ -328,6 +328,30 @@ TEST_F(Entry, NothingIsLeftOfClientsThatWereKilled) {
     EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s));
 }
 
+// A response opens while its upstream is still silent, and whoever has seen that may leave.
+TEST_F(Entry, NothingIsLeftOfClientsThatSawTheirResponseOpen) {
+    upstream.answers([n = std::make_shared<std::atomic<int>>()](const auto&) {
+        const Answer answers[] = {{.end = Answer::End::Silence},
+                                  {.end = Answer::End::Cut},
+                                  {.body = "<html>", .end = Answer::End::Cut},
+                                  {.pieces = {"data: 1\n\n"}, .end = Answer::End::Silence}};
+        return answers[++*n % 4];
+    });
+    const auto port = gateway.port();
+    std::atomic<int> opened = 0;
+    std::vector<std::thread> clients;
+    for (int i = 0; i < 200; ++i)
+        clients.emplace_back([&] {
+            auto client = net::Wire::to(port);
+            client.send(post_request("/v1/responses", kStreamed));
+            opened += client.read_until("response.created").ends_with("response.created");
+            client.reset();
+        });
+    for (auto& client : clients) client.join();
+    EXPECT_EQ(opened, 200);
+    EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s));
+}
+
 // Every request gets an answer with counts of its own, in the form of its protocol, cut anywhere,
 // with the counts so far in every event.
 TEST_F(Entry, CountsEveryTokenOnce) {
