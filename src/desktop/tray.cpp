@@ -90,7 +90,14 @@ class Menu {
 public:
     explicit Menu(const Context& context) : context_(context), menu_(gtk_menu_new()) {}
 
-    void line(const std::string& text) { gtk_widget_set_sensitive(add(text), FALSE); }
+    // Told, not chosen. Names are as long as their owner likes.
+    void line(const std::string& text) {
+        GtkWidget* item = add(text);
+        gtk_widget_set_sensitive(item, FALSE);
+        auto* label = GTK_LABEL(gtk_bin_get_child(GTK_BIN(item)));
+        gtk_label_set_ellipsize(label, PANGO_ELLIPSIZE_END);
+        gtk_label_set_max_width_chars(label, 40);
+    }
     void separator() {
         gtk_menu_shell_append(GTK_MENU_SHELL(menu_), gtk_separator_menu_item_new());
     }
