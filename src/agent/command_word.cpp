@@ -1,6 +1,5 @@
 #include "agent/command_word.hpp"
 
-#include <algorithm>
 #include <cctype>
 
 namespace ravo::agent {
@@ -16,7 +15,11 @@ std::string_view command_base(std::string_view word) {
 }
 
 bool is_wrapper(std::string_view name) {
-    return std::find(std::begin(kWrappers), std::end(kWrappers), name) != std::end(kWrappers);
+    return is_one_of(name, kWrappers);
+}
+
+bool is_option(const ShellWord& word) {
+    return word.text.starts_with('-') && word.text != "-";
 }
 
 bool is_assignment(const ShellWord& word) {

@@ -9,11 +9,6 @@
 namespace ravo::agent {
 namespace {
 
-template <std::size_t N>
-bool is_one_of(std::string_view text, const std::string_view (&list)[N]) {
-    return std::find(std::begin(list), std::end(list), text) != std::end(list);
-}
-
 std::string program_of(const ShellWord& word) {
     return core::ascii_lower(command_base(word.text));
 }

@@ -11,10 +11,6 @@
 namespace ravo::agent {
 namespace {
 
-// A dash alone is a file: standard input.
-bool is_option(const ShellWord& word) {
-    return word.text.starts_with('-') && word.text != "-";
-}
 // Nobody knows what it will be: a file may be called "-o".
 bool may_be_option(const ShellWord& word) {
     return word.varies ||
@@ -90,8 +86,7 @@ bool is_read_only_git(Arguments arguments) {
         return all_of({"-v", "--verbose"}) || (rest.size() == 2 && rest[0].text == "get-url" &&
                                                !may_be_option(rest[1]) && !is_option(rest[1]));
     constexpr std::string_view kLooking[] = {"log", "diff", "show", "status", "rev-parse"};
-    return std::find(std::begin(kLooking), std::end(kLooking), subcommand) != std::end(kLooking) &&
-           Without{"", {"output", "ext-diff"}}(rest);
+    return is_one_of(subcommand, kLooking) && Without{"", {"output", "ext-diff"}}(rest);
 }
 
 // printf can set a variable, and the next command would find its program by it.

@@ -14,15 +14,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-template <std::size_t N>
-bool is_one_of(std::string_view text, const std::string_view (&list)[N]) {
-    return std::find(std::begin(list), std::end(list), text) != std::end(list);
-}
-
-bool is_option(const ShellWord& word) {
-    return word.text.size() > 1 && word.text.starts_with('-');
-}
-
 // A program with its arguments.
 struct Call {
     std::string program;
