@@ -3,6 +3,7 @@
 
 #include "app/key_pools.hpp"
 #include "app/presets.hpp"
+#include "app/providers.hpp"
 #include "app/request_rules.hpp"
 #include "app/strategy_boxes.hpp"
 #include "app/testing.hpp"
@@ -88,6 +89,28 @@ TEST_F(Routing, EditsCountWithTheNextRequest) {
     EXPECT_EQ(failure_of(get_strategy_box_status(runtime, {box->id})),
               "未找到策略盒子: " + box->id);
     EXPECT_EQ(failure_of(delete_request_rule(runtime, {"x"})), "未找到请求改写规则: x");
+}
+
+TEST_F(Routing, ABoxOutlivesTheProviderOfAMember) {
+    const auto save = [&](policy::StrategyBox box) { return save_strategy_box(runtime, {box}); };
+    policy::StrategyBox box;
+    box.name = "box";
+    box.public_model_id = "fast";
+    box.members = {{"a", "m1"}, {"b", "m2"}};
+    box = save(box).value();
+    ASSERT_TRUE(program.wait(delete_provider(runtime, "a")));
+
+    box.enabled = false;
+    const auto switched = save(box);
+    ASSERT_TRUE(switched);
+    EXPECT_FALSE(switched->enabled);
+    ASSERT_EQ(switched->members.size(), 1u);
+    EXPECT_EQ(switched->members[0].provider_id, "b");
+
+    box.members = {{"never", "m"}, {"b", "m2"}};
+    EXPECT_EQ(failure_of(save(box)), "成员引用了不存在的服务商: never");
+    ASSERT_TRUE(program.wait(delete_provider(runtime, "b")));
+    EXPECT_EQ(failure_of(save(*switched)), "策略盒子至少需要一个成员");
 }
 
 TEST_F(Routing, APresetBringsTheRoutingBack) {

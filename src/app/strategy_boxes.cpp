@@ -1,5 +1,7 @@
 #include "app/strategy_boxes.hpp"
 
+#include <algorithm>
+
 #include "core/by_id.hpp"
 
 namespace ravo::app {
@@ -12,6 +14,18 @@ core::Error not_found(const std::string& id) {
     return {"未找到策略盒子: " + id};
 }
 
+// A provider may have been deleted since the box was stored. Its members serve nobody, and they
+// must not keep the user from changing the rest.
+void drop_orphans(StrategyBox& box, const StrategyBox* stored,
+                  const std::vector<settings::ProviderConfig>& providers) {
+    if (!stored) return;
+    std::erase_if(box.members, [&](const policy::StrategyMember& member) {
+        return !core::find_by_id(providers, member.provider_id) &&
+               std::ranges::find(stored->members, member.provider_id,
+                                 &policy::StrategyMember::provider_id) != stored->members.end();
+    });
+}
+
 }  // namespace
 
 std::vector<StrategyBox> list_strategy_boxes(AppRuntime& runtime) {
@@ -21,6 +35,7 @@ std::vector<StrategyBox> list_strategy_boxes(AppRuntime& runtime) {
 Result<StrategyBox> save_strategy_box(AppRuntime& runtime, SaveStrategyBoxInput input) {
     const auto config = runtime.config_store->config();
     return runtime.stores->strategy_boxes.edit([&](StrategyBoxFile& file) -> Result<StrategyBox> {
+        drop_orphans(input.spec, core::find_by_id(file.boxes, input.spec.id), config->providers);
         auto sound = policy::validate(input.spec, config->providers);
         if (sound) sound = policy::check_public_id_conflict(file.boxes, input.spec);
         if (!sound) return sound.error();

@@ -25,6 +25,7 @@ struct StrategyBoxIdInput {
 };
 
 std::vector<policy::StrategyBox> list_strategy_boxes(AppRuntime& runtime);
+// Members whose provider has been deleted since the last time go.
 core::Result<policy::StrategyBox> save_strategy_box(AppRuntime& runtime,
                                                     SaveStrategyBoxInput input);
 core::Result<void> delete_strategy_box(AppRuntime& runtime, StrategyBoxIdInput input);

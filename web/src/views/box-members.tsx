@@ -12,7 +12,10 @@ import { LiveDot, type State } from "../parts/LiveDot";
 import { duration } from "../words";
 import * as css from "./box-members.module.css";
 
-const name = (id: string) => providers.value?.find((one) => one.id === id)?.name ?? id;
+const name = (id: string) =>
+    providers.value
+        ? (providers.value.find((one) => one.id === id)?.name ?? "已删除的服务商")
+        : "…";
 
 function doing(status?: StrategyMemberStatus): [State, string, string] {
     if (!status) return ["off", "没用过", ""];
@@ -54,7 +57,7 @@ export function Members({ box, mode, members, change }: MembersProps) {
                     );
                     const called = `${name(member.providerId)} ${member.modelName}`;
                     return (
-                        <li key={called} class={css.member}>
+                        <li key={`${member.providerId} ${member.modelName}`} class={css.member}>
                             <span>
                                 <LiveDot bare state={state} word={word} />
                                 <span class={css.name} title={called}>
