@@ -68,6 +68,10 @@ TEST(Program, InitAddsAProviderThatStatusShows) {
     const auto half = ravo_cli.run({"init", "--base-url", "https://x.example", "--api-key", "k"});
     EXPECT_EQ(half.output, paths);
     EXPECT_THAT(half.error_output, HasSubstr("--model"));
+    for (const char* address : {"x.example/v1", "http://127.0.0.1:8787/v1"})
+        EXPECT_THAT(ravo_cli.run({"init", "--base-url", address, "--api-key", "k", "--model", "m"})
+                        .error_output,
+                    HasSubstr("Base URL"));
     EXPECT_EQ(core::read_text(ravo_cli.config_file), first);
 
     for (const char* key : {"sk-1234567890", "k"})

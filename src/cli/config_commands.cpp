@@ -1,3 +1,4 @@
+#include "app/providers.hpp"
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
 #include "core/text.hpp"
@@ -13,12 +14,15 @@ core::Result<void> init(const Init& arguments, Program& program) {
     if (!store) return store.error();
     const auto& [base_url, api_key, model] = arguments;
     if (base_url && api_key && model) {
-        const auto saved = (*store)->edit_config([&](settings::AppConfig& config) {
+        const auto add = [&](settings::AppConfig& config) -> core::Result<void> {
+            if (auto sound = app::check_base_url(config, *base_url); !sound) return sound;
             auto provider = settings::new_provider("CLI 初始化模型", "OpenAI Compatible", *base_url,
                                                    *api_key, *model);
             config.active_provider_id = provider.id;
             config.providers.push_back(std::move(provider));
-        });
+            return {};
+        };
+        const auto saved = (*store)->edit_config(add);
         if (!saved) return saved.error();
     } else if (base_url || api_key || model) {
         std::fputs("info: 未添加模型：--base-url、--api-key 和 --model 需要同时给出\n", stderr);
