@@ -279,12 +279,18 @@ Result<void> uninstall_for(Situation& situation, std::string_view client) {
     return outcome;
 }
 
-void repair(Situation& situation) {
+void take_over_again(Situation& situation) {
     for (const auto& agent : situation.config.agents_taken_over())
         if (auto applied = apply_profile(situation, agent); !applied)
             log_failure("takeover not applied", agent, applied.error());
+}
+
+void repair(Situation& situation) {
+    take_over_again(situation);
     if (situation.config.is_taken_over(kClaude))
         (void)unset_user_env(situation.user, other_claude_keys());
+    else
+        (void)uninstall_for(situation, "claude");
     if (!openai_takeover_active(situation)) (void)uninstall_for(situation, "codex");
 }
 

@@ -63,7 +63,10 @@ core::Result<void> uninstall_for(Situation& situation, std::string_view client);
 // The ids of their profiles.
 std::vector<std::string> agents_of_client(std::string_view client);
 
-// Writes every takeover again and removes what none of them needs.
+// Writes every takeover again.
+void take_over_again(Situation& situation);
+// The same for a user who asks for it: also removes what leads to the gateway and none of them
+// needs, whoever wrote it.
 void repair(Situation& situation);
 
 // Gives back everything while the program is not running.

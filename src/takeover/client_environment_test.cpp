@@ -155,6 +155,20 @@ TEST_F(ClientEnvironmentTest, StatusNamesWhatIsLeftOver) {
     }
 }
 
+TEST_F(ClientEnvironmentTest, RepairRemovesWhatStatusComplainsOf) {
+    const std::string foreign = "export ANTHROPIC_API_KEY=vendor\n";
+    put_shell_file(
+        "export ANTHROPIC_BASE_URL=http://127.0.0.1:8787\n"
+        "export OPENAI_BASE_URL=\"http://localhost:8787/v1\"\n" +
+        foreign);
+    ASSERT_TRUE(status(situation).has_issues);
+    take_over_again(situation);
+    EXPECT_TRUE(status(situation).has_issues) << "nobody has asked for more";
+    repair(situation);
+    EXPECT_FALSE(status(situation).has_issues);
+    EXPECT_EQ(shell_file(), foreign);
+}
+
 TEST_F(ClientEnvironmentTest, LaunchScriptsHandOverTheExactKey) {
     const std::string key = "a'b $(id) \\ \"c\"\nd";
     situation.config.gateway_client_api_key = key;

@@ -105,7 +105,7 @@ export function Agents() {
 
 async function repair() {
     access.tell(await invoke("repair_clients_env"));
-    if (leftovers.value.length) throw "这几行不是 RAVO 写的，没有动。接管一次再取消，就清掉了。";
+    if (leftovers.value.length) throw "没能全清掉：别的 Agent 还在用，或者终端的启动文件改不了。";
 }
 
 interface AgentProps {
