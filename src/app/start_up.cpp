@@ -57,7 +57,13 @@ Result<void> record_takeovers_by_name(AppConfig& config) {
     return {};
 }
 
-constexpr Migration kClaudeOnly{"migrated-claude-only-v1", "claude-only migration failed",
+Result<void> take_over_again(AgentChange& agents) {
+    if (auto written = takeover::write_launch_scripts(agents); !written) return written;
+    takeover::take_over_again(agents);
+    return {};
+}
+
+constexpr Migration kClaudeOnly{settings::kCodexGivenBack, "claude-only migration failed",
                                 quit_completely};
 constexpr Migration kWholeMascot{"migrated-pet-full-v1", "pet full-defaults migration failed",
                                  show_whole_mascot};
@@ -79,7 +85,7 @@ net::Task<void> maybe_autostart_gateway(AppRuntime& runtime) {
         const auto up = co_await ensure_gateway_for_takeover(runtime, true);
         if (!up) warn_of("restore takeover gateway failed", up.error());
         if (up) {
-            const auto restored = co_await repair_clients_env(runtime);
+            const auto restored = co_await runtime.change_agents(take_over_again);
             if (!restored) warn_of("restore active takeover profiles failed", restored.error());
         }
     }

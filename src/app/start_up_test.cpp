@@ -50,6 +50,24 @@ TEST_F(StartUp, SettingsOfEarlierVersionsAreChangedOnce) {
     EXPECT_FALSE(config().overlay.pet_gaze);
 }
 
+TEST_F(StartUp, AnotherConfigurationKeepsItsCodex) {
+    const auto start_with = [&](const char* folder) {
+        const auto other = app::AppRuntime::load_runtime(
+            {{"HOME", home.path()}, {"RAVO_CONFIG_DIR", home / folder}}, {home.path(), {}});
+        other.value()
+            ->config_store
+            ->edit_config([](AppConfig& config) { config.port = net::ClosedPort().port(); })
+            .value();
+        (*other)->wait(app::maybe_autostart_gateway(**other));
+        return *other;
+    };
+    const auto first = start_with("first");
+    ASSERT_TRUE(first->wait(app::install_clients_env(*first, "codex", true)));
+    const std::string codex = core::read_text(home / ".codex/config.toml");
+    start_with("second");
+    EXPECT_EQ(core::read_text(home / ".codex/config.toml"), codex);
+}
+
 TEST_F(StartUp, AgentsComeBackAndAreGivenBackAtTheEnd) {
     ASSERT_TRUE(store->edit_config([](AppConfig& config) {
         config.auto_takeover_enabled = true;  // as earlier versions recorded it

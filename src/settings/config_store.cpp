@@ -76,6 +76,7 @@ core::Result<std::shared_ptr<ConfigStore>> ConfigStore::load_or_init_config(
     if (changed) saved = save_config(*paths, *config);
     if (!saved && first_run) return saved.error();
     if (saved && first_look) (void)core::replace_file(marker, "1");
+    if (first_run) (void)core::replace_file(paths->config_dir / kCodexGivenBack, "1");
 
     auto store = std::make_shared<ConfigStore>(*paths, free_routes);
     store->newest_.write([&](Newest& newest) {

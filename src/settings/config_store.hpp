@@ -23,6 +23,10 @@
 
 namespace ravo::settings {
 
+// A file beside the configuration that stands for "done": earlier versions took over Codex without
+// being asked, and it is given back once. Nothing of theirs is in a configuration that is new.
+inline constexpr std::string_view kCodexGivenBack = "migrated-claude-only-v1";
+
 using ConfigSnapshot = std::shared_ptr<const AppConfig>;
 
 class ConfigStore {
