@@ -66,6 +66,7 @@ TEST_F(SkillCommands, TheConsoleTakesSkillsFromRepositoriesToAgentsAndProjects) 
     const json::value installed =
         console("store_install_git_skills", {{"url", "https://github.com/o/r"}}).at("skill_ids");
     console("store_install_skill", {{"skill_id", "anthropics-skills__pdf"}});
+    fs::create_directories(home / "project");
     const json::value mounts = {{"skill_ids", {installed.at(0), "anthropics-skills__pdf"}},
                                 {"agent_ids", {"claude-code", "codex"}},
                                 {"custom_path", "~/project"}};

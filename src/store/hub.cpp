@@ -67,6 +67,12 @@ Result<fs::path> chosen_folder(std::string_view text, const takeover::User& user
     return folder / ".claude" / "skills";
 }
 
+// Whose skills such a folder has: "app" for "app/skills" as for "app/.claude/skills".
+fs::path project_of(const fs::path& skills_folder) {
+    const fs::path owner = skills_folder.parent_path();
+    return owner.filename().native().starts_with('.') ? owner.parent_path() : owner;
+}
+
 LocalSkillView view_of(const std::string& id, const StagedSkillRecord& record) {
     LocalSkillView view;
     view.id = id;
@@ -207,6 +213,10 @@ Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skil
         if (!core::is_entry(store.paths.staged_skill_dir(id)))
             return Error{fmt::format("本地技能目录不存在，请重新安装：{}", id)};
         if (!place) return place.error();
+        std::error_code error;
+        if (const fs::path project = project_of(place->skills_folder);
+            !place->agent_id && !fs::is_directory(project, error))
+            return Error{fmt::format("项目目录不存在：{}", project.string())};
         if (auto done = mount_at(store, id, *place); !done) return done.error();
         return true;
     };

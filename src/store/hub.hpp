@@ -77,8 +77,9 @@ core::Result<LocalSkillView> create_local_skill(const Store& store, std::string_
 
 using Texts = std::vector<std::string>;
 
-// `custom_path` is a project, whose own folder of skills is meant, or such a folder itself. Both
-// answer how many mounts were made or ended, and stop at the first failure.
+// `custom_path` is a project, whose own folder of skills is meant, or such a folder itself. Nothing
+// is mounted into a project that doesn't exist. Both answer how many mounts were made or ended, and
+// stop at the first failure.
 core::Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skill_ids,
                                                  const Texts& agent_ids,
                                                  const std::optional<std::string>& custom_path);

@@ -66,6 +66,7 @@ TEST_F(HubTest, AFailureBlocksNoName) {
 TEST_F(HubTest, SkillsGoToAgentsAndProjects) {
     for (const auto* name : {"a", "b"}) create_local_skill(store, name).value();
     const std::vector<std::string> both{"local__a", "local__b"};
+    fs::create_directories(home / "projects/app");
     EXPECT_EQ(
         mount_skills_to_agents(store, both, {"claude-code", "codex"}, "~/projects/app").value(),
         6u);
@@ -82,20 +83,25 @@ TEST_F(HubTest, SkillsGoToAgentsAndProjects) {
     EXPECT_FALSE(fs::exists(project / "a"));
     EXPECT_TRUE(fs::exists(project / "b"));
 
+    const std::string nowhere = "项目目录不存在：" + (home / "projects/ap").string();
     const struct {
         Texts skills, agents;
         std::optional<std::string> folder;
-        const char* message;
+        std::string message;
     } refused[] = {
         {{}, {"codex"}, {}, "请至少选择一个技能"},
         {{"local__a"}, {}, " ", "请选择 Agent，或填写项目/自定义目录"},
         {{"x"}, {"codex"}, {}, "技能未入库：x"},
         {{"../x"}, {"codex"}, {}, "非法技能 ID：\"../x\""},
         {{"local__a"}, {"nobody"}, {}, "未找到 Agent：nobody"},
+        {{"local__a"}, {}, "~/projects/ap", nowhere},
+        {{"local__a"}, {}, "~/projects/ap/.claude/skills/", nowhere},
+        {{"local__a"}, {}, "~/projects/ap/skills", nowhere},
     };
     for (const auto& c : refused)
         EXPECT_EQ(mount_skills_to_agents(store, c.skills, c.agents, c.folder).error().message,
                   c.message);
+    EXPECT_FALSE(fs::exists(home / "projects/ap"));
 }
 
 TEST_F(HubTest, SkillsGoToNoFolderThatUpdatesReplace) {

@@ -10,6 +10,7 @@ import { logIn, makeHome, open, startConsole } from './program.js';
 test('a skill from a repository that changes', async (t) => {
     const home = await makeHome({ '.claude/skills/pdf/SKILL.md': 'mine' });
     const repository = join(home, 'github/anthropics/skills');
+    const another = join(home, 'github/o/r');
     await writeFile(
         join(home, '.gitconfig'),
         `[url "file://${home}/github/"]\n\tinsteadOf = https://github.com/\n` +
@@ -17,6 +18,12 @@ test('a skill from a repository that changes', async (t) => {
     );
     const git = (...words) =>
         execFileSync('git', words, { cwd: repository, env: { HOME: home, PATH: '/usr/bin:/bin' } });
+    const addRepository = async (words) => {
+        await link('仓库').click();
+        await button('添加仓库').click();
+        await page.getByLabel('Git 地址').fill(words);
+        await button('添加').click();
+    };
     const publish = async (words) => {
         await writeFile(join(repository, 'pdf/SKILL.md'), `---\nname: pdf\n---\n${words}`);
         git('add', '-A');
@@ -52,6 +59,12 @@ test('a skill from a repository that changes', async (t) => {
     await button('更新').click();
     await page.getByText('pdf 是最新的了').waitFor();
     assert.match(await atClaude(), /second$/);
+
+    git('clone', '-q', repository, another);
+    await addRepository('o/r');
+    await page.getByRole('link', { name: 'o/r' }).getByText('1 个技能').waitFor();
+    await addRepository('o/nothing');
+    await page.getByRole('link', { name: 'o/nothing' }).getByText('git 同步失败').waitFor();
 
     await link('本地技能').click();
     await link('pdf').click();

@@ -163,7 +163,13 @@ function NewRepo() {
     const draft = useDraft("new repo", { url: "", branch: "main" });
     const { now } = draft;
     const add = async () => {
-        repos.tell(await invoke("store_add_repo", now));
+        const known = repos.value ?? [];
+        const all = await invoke("store_add_repo", now);
+        repos.tell(all);
+        const added = all.find((one) => !known.some(({ id }) => id === one.id));
+        // When nothing is to be had, its line in the list says why.
+        if (added) await invoke("store_refresh_repo", { repoId: added.id }).catch(() => {});
+        await repos.ask();
         draft.drop();
         choose("new");
     };
@@ -172,7 +178,12 @@ function NewRepo() {
             title="添加仓库"
             back={reposPath()}
             cancel={draft.drop}
-            main={{ text: "添加", act: add, disabled: !now.url.trim() }}
+            main={{
+                text: "添加",
+                busyText: "正在取技能…",
+                act: add,
+                disabled: !now.url.trim(),
+            }}
             beside={
                 <Button
                     busyText="正在试…"

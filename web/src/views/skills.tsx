@@ -60,7 +60,18 @@ export const everywhere = async (id: string, on: boolean) => {
     if (!skill) return;
     const agents = skill.mounted_agents.map((agent) => agent.id);
     if (agents.length > 0) await mount(skill, on, agents);
-    for (const folder of skill.mounted_paths) await mount(skill, on, [], folder);
+    // A project that is gone keeps the skill from no other.
+    const failures: unknown[] = [];
+    for (const folder of skill.mounted_paths)
+        await mount(skill, on, [], folder).catch((reason) => failures.push(reason));
+    if (failures.length > 0) throw failures[0];
+};
+
+/** Where a skill comes from when it is from no repository of the list. */
+const origins: Record<string, string> = {
+    local: "自己写的",
+    "git-import": "从 Git 安装",
+    import: "从 Agent 收进来的",
 };
 
 export function Skills() {
@@ -184,7 +195,7 @@ function SkillSheet({ skill }: { skill: LocalSkillView }) {
         >
             <p>{skill.description ?? "没有说明"}</p>
             <Fields>
-                <FieldSet name="来自">{skill.is_local ? "自己写的" : skill.repo_label}</FieldSet>
+                <FieldSet name="来自">{origins[skill.repo_id] ?? skill.repo_label}</FieldSet>
                 {skill.triggers.length > 0 && (
                     <FieldSet name="触发词">{skill.triggers.join("、")}</FieldSet>
                 )}
