@@ -71,6 +71,14 @@ void make_transparent(GtkWidget* window, WebKitWebView* view) {
     webkit_user_style_sheet_unref(style);
 }
 
+// Until the page has drawn itself, the window stays as it opened: white would flash in the dark.
+void keep_colour(GtkWidget* window, WebKitWebView* view) {
+    GdkRGBA colour;
+    if (gtk_style_context_lookup_color(gtk_widget_get_style_context(window), "theme_bg_color",
+                                       &colour))
+        webkit_web_view_set_background_color(view, &colour);
+}
+
 }  // namespace
 
 PageWindow::PageWindow(WebKitWebContext* pages, windows::Window kind,
@@ -97,6 +105,8 @@ PageWindow::PageWindow(WebKitWebContext* pages, windows::Window kind,
         // Without a frame nobody but us places the window.
         gtk_window_set_gravity(window(), GDK_GRAVITY_STATIC);
         make_transparent(window_, view_);
+    } else {
+        keep_colour(window_, view_);
     }
     if (kind == windows::Window::Overlay) gtk_window_set_accept_focus(window(), FALSE);
 
