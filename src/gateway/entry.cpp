@@ -67,6 +67,13 @@ Errand errand_of(std::string_view method, std::string_view path) {
     return {ClientProtocol::Responses, posts && (path.empty() || path == "/compact")};
 }
 
+bool has_been_here(const GatewayState& state, const net::Headers& headers) {
+    return std::ranges::any_of(headers, [&](const auto& header) {
+        return core::equal_ignoring_case(header.first, "via") &&
+               core::contains(header.second, state.via);
+    });
+}
+
 std::string_view failure_text(ClientProtocol protocol) {
     switch (protocol) {
         case ClientProtocol::Chat:
@@ -145,6 +152,13 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
         count_unserved(state, admission.client, path);
         co_return for_messages ? protocol::messages_error(401, kRefusedText)
                                : protocol::json_error(401, kRefusedText);
+    }
+    if (has_been_here(state, request.headers)) {
+        constexpr std::string_view kText = "请求转了一圈又回到这个网关，请检查服务商的 Base URL";
+        log::warning(kText, {{"request_id", id}, {"client", client}, {"path", path}});
+        count_unserved(state, admission.client, path);
+        co_return for_messages ? protocol::messages_error(508, kText)
+                               : protocol::json_error(508, kText);
     }
     count_client(state, admission.client, id);
     const std::string request_id = admission.client.key ? id : "-";

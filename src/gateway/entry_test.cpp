@@ -112,6 +112,15 @@ TEST_F(Entry, RefusalsSpeakTheClientsProtocol) {
     EXPECT_EQ(gateway.state->traffic_stats().failed_count, 4u);
 }
 
+TEST_F(Entry, ARequestThatComesBackGoesNoFurther) {
+    upstream.answers({{.body = R"({"choices":[{"message":{"content":"hi"}}]})"}});
+    EXPECT_EQ(gateway.post("/v1/chat/completions", kWhole).status(), 200);
+    const std::string via(upstream.requests().at(0).headers.get("via"));
+    for (const char* path : {"/v1/chat/completions", "/v1/messages", "/v1/embeddings"})
+        EXPECT_EQ(gateway.post(path, kWhole, {{"Via", "1.1 other"}, {"Via", via}}).status(), 508);
+    EXPECT_EQ(upstream.requests().size(), 1u);
+}
+
 TEST_F(Entry, TheLogSaysWhyARequestIsNoJson) {
     const core::LogCapture log;
     gateway.post("/v1/messages", R"({"model":)");

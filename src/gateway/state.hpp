@@ -13,6 +13,7 @@
 #include <string>
 
 #include "core/guarded.hpp"
+#include "core/random.hpp"
 #include "core/sparingly.hpp"
 #include "gateway/policy/member_order.hpp"
 #include "gateway/policy/stores.hpp"
@@ -69,6 +70,9 @@ public:
     const std::shared_ptr<policy::Stores> stores;
     const core::Clock& clock;
     const net::Sleep sleep;
+    // Stands in the `via` of requests that have been here: two gateways may name each other as
+    // providers.
+    const std::string via = "1.1 ravo-" + core::new_uuid();
 
     core::Guarded<policy::StrategyRuntime> strategy_runtime;
     core::Guarded<policy::KeyCursors> key_cursors;

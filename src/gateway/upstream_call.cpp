@@ -58,6 +58,8 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
     auto headers = copy_forward_headers(request.headers, provider.api_key, call.credentials,
                                         request.effects, request.request_id);
     if (!headers) co_return headers.error();
+    // Gateways speak plain HTTP, and vendors need not know.
+    if (call.url.starts_with("http://")) headers->add("via", request.state.via);
     log::info(call.texts.sending, {{"request_id", request.request_id},
                                    {"provider", provider.name},
                                    {"model", provider.model_name},

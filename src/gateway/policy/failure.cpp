@@ -117,6 +117,8 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
             return retry(2s, RetryReason::Unavailable);
         case 429:
             return retry(5s, RetryReason::Quota);
+        case 508:  // the request has gone round in a circle, and would do so again
+            return Switch{};
     }
     if (answer.status < 400) return Terminal{NoticeKind::UpstreamDown};
     if (answer.status >= 500 && answer.status <= 599)

@@ -29,6 +29,7 @@ TEST(Failure, IsClassifiedByStatusAndText) {
         {{.status = 503, .retry_after = "7"}, Retryable{7s, kUnavailable}},
         {{.status = 408}, Retryable{2s, kUnavailable}},
         {{.status = 501, .retry_after = "7"}, Retryable{2s, kUnavailable}},
+        {{.status = 508}, Switch{}},
         {{.status = 429}, Retryable{5s, kQuota}},
         {{.status = 429, .body = "This model's MAXIMUM context length is 8192 tokens"},
          Terminal{NoticeKind::ContextTooLong}},
