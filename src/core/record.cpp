@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "core/text.hpp"
+
 namespace ravo::core {
 namespace {
 
@@ -87,7 +89,8 @@ std::string describe(const json::value& found) {
         case json::kind::double_:
             return fmt::format("floating point `{}`", number_text(found.get_double()));
         case json::kind::string:
-            return "string " + quoted(found.get_string());
+            // Only its beginning: it may be a key in the wrong place, and these words are logged.
+            return "string " + quoted(shorten(found.get_string(), 4));
         case json::kind::array:
             return "sequence";
         case json::kind::object:

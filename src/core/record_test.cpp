@@ -109,6 +109,8 @@ TEST(Record, FailsInFixedWords) {
         {R"({"port":-1})", "invalid value: integer `-1`, expected u16"},
         {R"({"port":8.0})", "invalid type: floating point `8.0`, expected u16"},
         {R"({"port":"8"})", "invalid type: string \"8\", expected u16"},
+        {R"({"habits":["sk-ravo-12345"]})",
+         "invalid type: string \"sk-r…\", expected struct Habit"},
         {R"({"habits":{}})", "invalid type: map, expected a sequence"},
         {R"({"port":1,"habits":[{}]})", "missing field `path`"},
         {R"({"rules":1,"habits":null})", "invalid type: null, expected a sequence"},
