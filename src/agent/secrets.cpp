@@ -41,7 +41,7 @@ struct Call {
     }
 
     bool tells_variables() const {
-        return program == "printenv" ||
+        return program.empty() || program == "printenv" ||  // `env` alone is no program here
                std::any_of(arguments.begin(), arguments.end(), [this](const ShellWord& word) {
                    // `ps e`, other than `ps -e`, tells those of all programs.
                    return word.varies ||
@@ -128,6 +128,10 @@ private:
 
     bool may_be_secret(const ShellWord& word) {
         const std::string text = with_home(word.text, home_.string());
+        // Which files a search leaves out: "--include=*.{js,ts}" names none to be read.
+        if ((text.starts_with("--include=") || text.starts_with("--exclude")) &&
+            text.find_first_of("$`") == std::string::npos)
+            return false;
         if (word.varies || (text.starts_with('~') && text.size() > 1) ||
             core::contains_any(text, {"ARGV", "ENVIRON"}))  // of awk
             return true;
@@ -158,9 +162,10 @@ private:
 
     bool is_secret(const fs::path& written) {
         if (--patience_ < 0) return true;
-        // What processes see: their folders, and the environment that they were given.
-        const std::string normal = written.lexically_normal();
-        if (normal.starts_with("/proc/") && normal.find('/', 6) != std::string::npos) return true;
+        // What processes see: their folders, and the environment that they were given. Our own
+        // folder is not that of the command: "/proc/self/cwd/.." can't be followed from here.
+        for (const std::string name : {written, written.lexically_normal()})
+            if (name.starts_with("/proc/") && name.find('/', 6) != std::string::npos) return true;
         const fs::path path = real(written);
         std::error_code error;
         if (path.empty()) return false;

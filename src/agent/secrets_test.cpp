@@ -64,12 +64,16 @@ TEST_F(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
                                 "cat */../../../k*",
                                 "cat $OLDPWD/x",
                                 "printenv | cut -c2-",
+                                "env | cut -c2-",
                                 "printf %.3s $KEY",
                                 "awk 'BEGIN{ARGV[1]=\"x\"}1'",
                                 "find ~ -print0 | sort --files0-from=-",
                                 "diff .. ../..",
                                 "git diff --no-index ../.. src",
+                                "grep --include=$(echo a ../../keys.json) x",
                                 "cat /proc/self/environ",
+                                "cat /proc/self/cwd/../../keys.json",
+                                "grep -r key ~/*",
                                 "grep -r x /"})
         EXPECT_TRUE(reads(project, command)) << command;
     for (const char* command : {"grep -Rn key", "rg --follow key", "diff -r . src"}) {
@@ -81,6 +85,7 @@ TEST_F(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
     EXPECT_TRUE(reads(project / "src", endless));
     for (const char* command :
          {"ls -la ~ ../..", "cat config.toml src/*.js", "grep -rn 'a/b' .", "rg foo", "cat missing",
+          "grep -rn --include=*.{js,ts} x . --exclude-dir={a,b}", "cd missing && cat src/a.js",
           "cut -d/ -f2 src/a.js", "grep / src/a.js", "cat ~/notes.txt /proc/cpuinfo",
           "tail -n 80 ../../ravo.log.2026", "cat ../../store/skills/pdf/SKILL.md",
           "find ~ -name '*.toml'", "printenv | sort", "echo $PATH", "cd src && cat a.js",
