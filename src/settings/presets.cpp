@@ -46,7 +46,8 @@ fs::path presets_file(const fs::path& directory) {
     return directory / "config-presets.json";
 }
 
-core::Result<Presets> load_custom_presets(const fs::path& directory) {
+// Without those that have the id of another one. `left_out` tells whether there were any.
+core::Result<Presets> load_custom_presets(const fs::path& directory, bool* left_out = nullptr) {
     const fs::path file = presets_file(directory);
     const auto text = core::read_file(file);
     if (!text && text.error().is(std::errc::no_such_file_or_directory)) return Presets();
@@ -64,6 +65,7 @@ core::Result<Presets> load_custom_presets(const fs::path& directory) {
         preset.builtin = false;
         presets.push_back(std::move(preset));
     }
+    if (left_out) *left_out = presets.size() < stored->size();
     return presets;
 }
 
@@ -73,16 +75,19 @@ std::invoke_result_t<Change, Presets&> edit_custom_presets(const fs::path& direc
                                                            const Change& change) {
     const auto lock = lock_config_dir(directory);
     if (!lock) return lock.error();
-    auto presets = load_custom_presets(directory);
+    bool left_out = false;
+    auto presets = load_custom_presets(directory, &left_out);
     if (!presets) return presets.error();
     auto result = change(*presets);
     if (!result) return result;
     if (auto made = core::make_directories(directory); !made)
         return core::wrap(fmt::format("无法创建配置目录 {}", directory.string()), made.error());
-    if (auto saved = core::replace_file(presets_file(directory), core::write_json_file(*presets),
-                                        core::Access::OwnerOnly, kSaveTexts);
-        !saved)
-        return saved.error();
+    const fs::path file = presets_file(directory);
+    const std::string text = core::write_json_file(*presets);
+    const auto saved = left_out
+                           ? core::replace_invalid_file(file, text)
+                           : core::replace_file(file, text, core::Access::OwnerOnly, kSaveTexts);
+    if (!saved) return saved.error();
     return result;
 }
 

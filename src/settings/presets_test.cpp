@@ -113,15 +113,16 @@ TEST_F(PresetsTest, AFileWrittenByHandIsReadWithCareAndNeverLost) {
                                R"(,{"id":"custom-1","name":"y","builtin":true,)" + settings +
                                R"(,{"id":"custom-1","name":"z","builtin":false,)" + settings + "]");
     EXPECT_EQ(names(), "稳定工作,省钱省流,极速响应,y");
+    const core::LogCapture log;
     EXPECT_TRUE(delete_config_preset_core(dir.path(), "custom-1"));
+    EXPECT_TRUE(log.has("unreadable file set aside path=" + file.string() + ".invalid-"));
 
     core::write_text(file, "[");
-    const core::LogCapture log;
     EXPECT_EQ(names(), "配置预设文件格式错误 " + file.string());
     EXPECT_EQ(save("x"), "配置预设文件格式错误 " + file.string());
     EXPECT_EQ(core::read_text(file), "[");
-    EXPECT_EQ(log.lines()[0],
-              "list config presets failed module=presets action=list_config_presets result=error");
+    EXPECT_TRUE(log.has(
+        "list config presets failed module=presets action=list_config_presets result=error"));
 }
 
 }  // namespace
