@@ -65,6 +65,35 @@ TEST_F(Routing, AnEmptyAnswerIsNone) {
             }
 }
 
+TEST_F(Routing, AnErrorThatIsCalledASuccessIsNoAnswer) {
+    const struct {
+        const char* answer;
+        const char* told;
+        Asked asked;
+    } cases[] = {
+        {R"({"error":{"message":"no credit"}})", "Hello", {1, 1}},
+        {R"({"choices":null,"base_resp":{"status_code":8,"status_msg":"busy"}})", "Hello", {1, 1}},
+        {R"({"error":{"message":"overloaded","code":502}})", "Hello", {1, 1}},
+        {R"({"error":{"message":"no such model","code":400}})", "上游拒绝了这次请求", {1, 0}},
+        {R"({"error":{"message":"beyond the maximum context"}})", "上下文过长", {1, 0}},
+    };
+    const auto ask = [&](const char* path, const std::string& stream) {
+        const std::string request = R"({"model":"m","messages":[],"stream":)" + stream + "}";
+        return gateway.post(path, request).body;
+    };
+    for (const char* path : {"/v1/chat/completions", "/v1/messages"})
+        for (const char* stream : {"false", "true"})
+            for (const auto& c : cases) {
+                first.answers({{200, c.answer}});
+                EXPECT_THAT(ask(path, stream), HasSubstr(c.told)) << path << c.answer;
+                EXPECT_EQ(asked(), c.asked) << path << c.answer;
+            }
+    first.answers({{200, cases[0].answer}});
+    second.answers({{200, cases[0].answer}});
+    EXPECT_THAT(ask("/v1/chat/completions", "false"), HasSubstr("上游暂时不可用"));
+    EXPECT_EQ(gateway.waits.taken(), std::vector<std::int64_t>{});
+}
+
 TEST_F(Routing, AKeyIsUsedFromTheMomentItIsSent) {
     edit(gateway.state->stores->key_pools, [](policy::ApiKeyPoolsFile& file) {
         file.pools = {{"pool", "pool", "a", policy::KeySelection::LeastUsed, {}}};

@@ -5,7 +5,7 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/bodies.hpp"
-#include "gateway/protocol/tool_calls.hpp"
+#include "gateway/protocol/chat_json.hpp"
 #include "net/client.hpp"
 
 namespace ravo::gateway {
@@ -45,7 +45,27 @@ bool begins_events(const std::string& line, bool is_called_events) {
     return chunk && core::find(protocol::first_choice(*chunk), "delta");
 }
 
+bool is_success(int status) {
+    return status >= 200 && status < 300;
+}
+
+// Some upstreams report a failure as a success, with an error in place of the answer. Returns the
+// status that it names, or that of a success when it names none.
+std::optional<int> status_of_error(std::string_view document) {
+    // Every model says why it ended, which spares nearly all answers the parser.
+    if (core::contains_any(document, {"\"finish_reason\"", "\"stop_reason\""})) return std::nullopt;
+    const auto json = core::parse_json(document);
+    if (!json || protocol::first_choice(*json) || !protocol::upstream_error(*json))
+        return std::nullopt;
+    const auto code = core::as_count(core::find(&*json, "error", "code")).value_or(0);
+    return code >= 400 && code <= 599 ? int(code) : 200;
+}
+
 }  // namespace
+
+bool UpstreamAnswer::ok() const {
+    return is_success(status) && error.empty();
+}
 
 std::string UpstreamAnswer::failure() const {
     return status == 0 ? error : fmt::format("HTTP {} {}", status, error);
@@ -84,7 +104,8 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
         return std::move(answer);
     };
     if (!response) co_return no_answer(response.error());
-    if (response->status >= 200 && response->status < 300) {
+    std::optional<int> error_status;
+    if (is_success(response->status)) {
         if (call.accepted) call.accepted();
         // A file may have any size.
         if (call.is_conversation) response->body = limit_answer(std::move(response->body));
@@ -98,10 +119,19 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
             if (line->starts_with('<')) co_return no_answer(core::Error{"上游返回的是网页"});
         }
         answer.is_events = begins_events(*line, is_called_events);
+        // Clients of Responses are told of such an error in its own words.
+        const bool may_be_error = call.is_conversation && !answer.is_events &&
+                                  request.protocol != protocol::ClientProtocol::Responses;
+        if (may_be_error) {
+            auto document = co_await net::read_all(*response->body);
+            if (!document) co_return no_answer(document.error());
+            error_status = status_of_error(*document);
+            response->body = net::text_body(std::move(*document));
+        }
     }
-    answer.status = response->status;
+    answer.status = error_status.value_or(response->status);
     answer.retry_after = readable_header(response->headers, "retry-after").value_or("");
-    if (answer.ok()) {
+    if (answer.ok() && !error_status) {
         answer.report = std::make_shared<AnswerReport>();
         answer.mode = call.texts.mode;
         answer.response = std::move(*response);
@@ -129,6 +159,10 @@ Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
         failed.failure = policy::classify_http({answer.status, answer.error, answer.retry_after,
                                                 attempt.has_key(), attempt.free_route},
                                                request.state.clock);
+    // An error that was called a success and names no other status is this upstream's own trouble.
+    constexpr policy::Terminal kUpstreamDown{policy::NoticeKind::UpstreamDown};
+    if (is_success(answer.status) && failed.failure == policy::FailureClass(kUpstreamDown))
+        failed.failure = policy::Switch{};
     failed.key_error = answer.failure();
     failed.member_error = policy::describe(failed.failure);
     return failed;

@@ -36,7 +36,7 @@ struct UpstreamAnswer {
     ReportPtr report;        // what it reports meanwhile
     std::string_view mode;   // how it was asked
 
-    bool ok() const { return status >= 200 && status < 300; }
+    bool ok() const;              // the status is that of a success, and there is no error
     std::string failure() const;  // "HTTP 503 busy", or why nothing came
 };
 
