@@ -120,7 +120,9 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     }
 
     const auto broken = [&](const core::Error& error) {
-        return Outcome(broken_answer(request, attempt, error, kUpstreamDown));
+        Failed failed = broken_answer(request, attempt, error, kUpstreamDown);
+        failed.then = Failed::Then::AskNext;
+        return Outcome(failed);
     };
     Answered answered{nullptr, answer.mode, answer.report};
     auto chat = co_await in_wanted_form(request, answer);

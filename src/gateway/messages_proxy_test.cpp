@@ -52,6 +52,21 @@ TEST_F(MessagesProxy, UpstreamsMayIgnoreTheWishForAStream) {
     EXPECT_EQ(asked(), Asked(2, 2)) << "a web page is no answer";
 }
 
+TEST_F(MessagesProxy, AnAnswerThatCannotBeReadLeavesTheOtherProviders) {
+    const Answer useless[] = {{200, "no JSON"},
+                              Answer::events({R"(data: {"error":{"message":"busy"}})"
+                                              "\n\n"}),
+                              {.body = R"({"choices":[)", .end = Answer::End::Cut}};
+    for (const auto& answer : useless) {
+        first.answers({answer});
+        EXPECT_THAT(ask(), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(1, 1));
+    }
+    for (auto* upstream : {&first, &second}) upstream->answers({useless[0]});
+    EXPECT_THAT(ask(), HasSubstr("上游暂时不可用"));
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
+}
+
 TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
     gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::Anthropic; });
     const std::string events =
