@@ -93,12 +93,14 @@ core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std:
 
 void apply_rule_body_fields(protocol::RequestEdit& body, const policy::RuleEffects& effects,
                             std::string_view request_id) {
-    if (effects.body_fields.empty()) return;
-    if (!body.possible()) {
-        core::log::warning("请求体不是 JSON 对象，跳过规则 body_fields",
-                           {{"request_id", request_id}});
-        return;
-    }
+    const protocol::RequestBody& original = body.original();
+    if (effects.body_fields.empty() || original.is_empty()) return;
+    if (!original.is_json())
+        return core::log::warning("请求体不是合法 JSON，跳过规则 body_fields",
+                                  {{"request_id", request_id}, {"error", original.why_no_json()}});
+    if (!body.possible())
+        return core::log::warning("请求体不是 JSON 对象，跳过规则 body_fields",
+                                  {{"request_id", request_id}});
     for (const auto& [key, text] : effects.body_fields) {
         auto value = core::parse_json(text);
         body.set(key, value ? std::move(*value) : json::value(text));

@@ -80,18 +80,21 @@ TEST(Forward, RulesSetMembersOfTheBody) {
     policy::RuleEffects effects;
     effects.body_fields = {{"a", "1"}, {"b", "word"}, {"c", R"({"d":[]})"}};
     const struct {
-        const char *body, *sent;
+        const char *body, *sent, *told;
     } cases[] = {
-        {R"({"a":{"x":1},"z":0})", R"({"a":1,"b":"word","c":{"d":[]},"z":0})"},
-        {"[1, 2]", "[1, 2]"},
-        {"no JSON", "no JSON"},
-        {"", ""},
+        {R"({"a":{"x":1},"z":0})", R"({"a":1,"b":"word","c":{"d":[]},"z":0})", ""},
+        {"[1, 2]", "[1, 2]", "请求体不是 JSON 对象，跳过规则 body_fields"},
+        {"no JSON", "no JSON", "请求体不是合法 JSON，跳过规则 body_fields"},
+        {"", "", ""},
     };
     for (const auto& c : cases) {
+        const core::LogCapture log;
         const RequestBody request{std::string(c.body)};
         RequestEdit body(request);
         apply_rule_body_fields(body, effects, "id");
         EXPECT_EQ(body.text(), c.sent);
+        const std::string told = core::join(log.lines(), "");
+        EXPECT_EQ(told.substr(0, told.find(" request_id")), c.told);
     }
 }
 

@@ -17,13 +17,18 @@ namespace {
 
 using protocol::RequestBody;
 
-constexpr CallTexts kNative{"responses_native",
-                            "proxying codex responses to upstream Responses API",
-                            "native responses request failed, will try chat/completions",
-                            "native responses upstream error"};
-constexpr CallTexts kAdapter{"chat_completions_adapter",
-                             "proxying codex responses via chat completions",
-                             "codex chat request error", "codex chat upstream error"};
+constexpr std::string_view kNativeMode = "responses_native";
+constexpr CallTexts kNative{
+    "native_responses_passthrough", "proxying codex responses to upstream Responses API",
+    "native responses request failed, will try chat/completions", "native responses upstream error",
+    "native responses upstream error, will try chat/completions"};
+constexpr CallTexts kStreamed{"chat_completions_adapter",
+                              "proxying codex responses via chat completions",
+                              "codex chat stream request error", "codex chat stream upstream error",
+                              "codex chat stream upstream error, trying next attempt"};
+constexpr CallTexts kWhole{"chat_completions_adapter",
+                           "proxying codex responses via chat completions",
+                           "codex responses request error", "upstream error for codex responses"};
 
 // ---- As they are
 
@@ -45,7 +50,7 @@ net::Task<core::Result<std::optional<Outcome>>> ask_native(const ProxyRequest& r
     auto answer = co_await ask_upstream(request, attempt, std::move(call));
     if (!answer) co_return answer.error();
     if (answer->ok()) {
-        Answered answered{nullptr, answer->mode, answer->report};
+        Answered answered{nullptr, kNativeMode, answer->report};
         auto body = co_await in_wanted_form(request, *answer, kResponsesForms);
         if (!body) co_return std::optional<Outcome>(broken_answer(request, attempt, body.error()));
         answered.body = std::move(*body);
@@ -93,7 +98,8 @@ net::Task<core::Result<Outcome>> ask_chat_upstream(const ProxyRequest& request,
     Conversation conversation;
     for (;;) {
         ChatQuestion question{
-            kAdapter, policy::chat_target(attempt.provider, "v1/chat/completions", request.query),
+            request.wants_stream ? kStreamed : kWhole,
+            policy::chat_target(attempt.provider, "v1/chat/completions", request.query),
             [&](const protocol::ChatWay& way) {
                 return write_chat(request, attempt, way, conversation);
             }};

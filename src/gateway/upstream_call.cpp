@@ -142,11 +142,12 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
     }
     const std::string error = co_await net::read_beginning(*response->body, kLongestError);
     answer.error = core::mask_secret_in(core::to_utf8(error), provider.api_key);
-    log::warning(call.texts.refused, {{"request_id", request.request_id},
-                                      {"provider", provider.name},
-                                      {"model", provider.model_name},
-                                      {"status", answer.status},
-                                      {"body", answer.error}});
+    log::warning(answer.status < 500 ? call.texts.refused : call.texts.down,
+                 {{"request_id", request.request_id},
+                  {"provider", provider.name},
+                  {"model", provider.model_name},
+                  {"status", answer.status},
+                  {"body", answer.error}});
     answer.response = std::move(*response);
     answer.response.body = net::text_body(answer.error);
     co_return answer;
@@ -170,9 +171,11 @@ Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
 
 Failed broken_answer(const ProxyRequest& request, const Attempt& attempt, const core::Error& error,
                      const policy::FailureClass& meaning) {
-    log::warning("读取上游回复失败", {{"request_id", request.request_id},
-                                      {"provider", attempt.provider.name},
-                                      {"error", error.message}});
+    const bool for_codex = request.protocol == protocol::ClientProtocol::Responses;
+    log::warning(for_codex ? "读取 Codex 上游流失败" : "读取上游回复失败",
+                 {{"request_id", request.request_id},
+                  {"provider", attempt.provider.name},
+                  {"error", error.message}});
     return {meaning, "", policy::describe(meaning)};
 }
 

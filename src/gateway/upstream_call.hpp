@@ -15,6 +15,7 @@ struct CallTexts {
     std::string_view sending;
     std::string_view no_answer;
     std::string_view refused;
+    std::string_view down = refused;  // the same from status 500 on
 };
 
 struct UpstreamCall {

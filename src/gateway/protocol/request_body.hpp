@@ -16,6 +16,7 @@ public:
     // When the client sent no JSON, its bytes go on as they came, and `json` is null.
     bool is_json() const { return is_json_; }
     const std::string& why_no_json() const { return why_no_json_; }
+    bool is_empty() const { return !is_json_ && text_.empty(); }
     const json::value& json() const { return json_; }
     std::string text() const {
         return is_json_ && text_.empty() ? core::write_sorted(json_) : text_;
@@ -46,6 +47,7 @@ public:
     explicit RequestEdit(const RequestBody& body) : body_(body), object_(body.json().if_object()) {}
 
     bool possible() const { return object_ != nullptr; }
+    const RequestBody& original() const { return body_; }
     const json::value* find(std::string_view key) const;
     void set(std::string_view key, json::value value);
     void drop(std::string_view key);
