@@ -119,7 +119,7 @@ net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request
             if (line->starts_with('<')) co_return no_answer(core::Error{"上游返回的是网页"});
         }
         answer.is_events = begins_events(*line, is_called_events);
-        // Clients of Responses are told of such an error in its own words.
+        // An error may be called a success. Clients of Responses are told its own words.
         const bool may_be_error = call.is_conversation && !answer.is_events &&
                                   request.protocol != protocol::ClientProtocol::Responses;
         if (may_be_error) {
