@@ -1,6 +1,7 @@
 // Requests of clients: whatever a Responses client asks, a strict upstream takes the Chat request
 // that is made of it.
 #include "gateway/protocol/chat_request.hpp"
+#include "gateway/protocol/chat_way.hpp"
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/messages_request.hpp"
 #include "gateway/protocol/responses_request.hpp"
@@ -10,6 +11,21 @@
 #include "settings/workspace_rules.hpp"
 
 using namespace ravo;
+
+namespace {
+
+// As the upstream wants it that has every wish.
+json::value as_wished(json::value chat) {
+    protocol::ChatWay way{protocol::ChatWay::Thoughts::Demanded, true};
+    way.plain_roles = way.own_temperature = true;
+    way.highest_limit = 50;
+    const protocol::RequestBody body(std::move(chat));
+    protocol::RequestEdit edit(body);
+    protocol::write_chat_way(edit, way);
+    return core::parse_json(edit.text()).value();
+}
+
+}  // namespace
 
 void ravo::fuzz(std::string_view input) {
     const auto request = core::parse_json(input);
@@ -26,6 +42,9 @@ void ravo::fuzz(std::string_view input) {
     auto [chat, tools] = protocol::responses_to_chat(*request, "up", 100, true);
     core::erase_member(chat.get_object(), "tool_choice");  // it may be of a kind we don't know
     check(chat, protocol::refusal_of(chat));
+    const json::value wished = as_wished(chat);
+    check(wished, protocol::refusal_of(wished));
+    as_wished(*request);
     protocol::prepare_chat_body_for_command_mode(chat, tools);
     check(chat, protocol::refusal_without_tools(chat));
 

@@ -30,10 +30,9 @@ bool has_no_chat(const ProviderConfig& provider, const UpstreamAnswer& answer) {
 }
 
 // A refusal that is about the request's form, not about who asks, how often or how much.
-bool is_about_form(const UpstreamAnswer& answer, const policy::FailureClass& meaning) {
+bool is_about_form(const UpstreamAnswer& answer) {
     return answer.status >= 400 && answer.status != 401 && answer.status != 403 &&
-           answer.status != 429 &&
-           meaning != policy::FailureClass(policy::Terminal{policy::NoticeKind::ContextTooLong});
+           answer.status != 429;
 }
 
 }  // namespace
@@ -84,10 +83,10 @@ net::Task<core::Result<UpstreamAnswer>> ChatCall::ask() {
     }
 }
 
-// Writes the request anew when the refusal gives reason to. Once: a second refusal is the answer.
+// Writes the request anew when the refusal gives reason to. The same refusal again is the answer.
 bool ChatCall::mend(const UpstreamAnswer& refused) {
-    const auto meaning = failure_of(request_, attempt_, refused).failure;
-    if (is_mended_ || !is_about_form(refused, meaning)) return false;
+    constexpr int kMost = 4;
+    if (!is_about_form(refused) || refused.error == mended_ || mends_ == kMost) return false;
     const net::SharedText before = body_;
     for (const ChatWay& way : protocol::ways_after(way_, refused.error)) {
         write(way);
@@ -96,7 +95,9 @@ bool ChatCall::mend(const UpstreamAnswer& refused) {
                            {{"request_id", request_.request_id},
                             {"provider", attempt_.provider.name},
                             {"model", attempt_.provider.model_name}});
-        return is_mended_ = true;
+        mended_ = refused.error;
+        ++mends_;
+        return true;
     }
     return false;
 }

@@ -1,8 +1,8 @@
 // Asks one upstream for an answer in Chat Completions, in the way that it takes.
 //
 // The request goes out as most upstreams want it. One that refuses it, and names a member that it
-// would have otherwise, is asked once more; one without such an endpoint is asked for Messages, and
-// its answer is converted. What worked is remembered until the settings change.
+// would have otherwise, is asked once more for each; one without such an endpoint is asked for
+// Messages, and its answer is converted. What worked is remembered until the settings change.
 #pragma once
 
 #include <functional>
@@ -47,7 +47,8 @@ private:
     net::SharedText body_;
     bool offers_tools_ = false;
     bool wants_usage_ = false;  // the client, of a stream that is converted
-    bool is_mended_ = false;
+    std::string mended_;        // the latest refusal that the request was written anew for
+    int mends_ = 0;
 };
 
 }  // namespace ravo::gateway

@@ -76,7 +76,23 @@ TEST_F(ChatCalls, ARefusedMemberIsWrittenOtherwiseAndRemembered) {
     }
 }
 
-TEST_F(ChatCalls, ASecondRefusalIsTheAnswerAndTeachesNothing) {
+TEST_F(ChatCalls, AnUpstreamMayHaveSeveralWishes) {
+    first.answers([](const Request& request) {
+        const auto has = [&](std::string_view text) { return core::contains(request.body, text); };
+        if (has("temperature")) return Answer{400, "temperature is not supported"};
+        if (has(R"("max_tokens":9000)")) return Answer{400, "max_tokens must be <= 8000"};
+        return has("Be brief") ? Answer{200, kAnswer} : Answer{400, "what?"};
+    });
+    const Client client{"/v1/chat/completions",
+                        R"({"max_tokens":9000,"temperature":0,"messages":[{"role":"system",
+                            "content":"Be brief"}]})"};
+    for (const auto& times : {Asked(3, 0), Asked(1, 0)}) {
+        EXPECT_THAT(ask(client), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), times);
+    }
+}
+
+TEST_F(ChatCalls, TheSameRefusalAgainIsTheAnswerAndTeachesNothing) {
     const std::string refusal = "neither max_completion_tokens nor reasoning_content will do";
     first.answers({{400, refusal}});
     for (int i = 0; i < 2; ++i) {
@@ -86,8 +102,8 @@ TEST_F(ChatCalls, ASecondRefusalIsTheAnswerAndTeachesNothing) {
         EXPECT_THAT(requests[requests.size() - 2].body, HasSubstr("[thinking]"));
     }
     // Nothing could be written otherwise, or the refusal is not about that.
-    for (const auto& answer :
-         {Answer{400, "what?"}, Answer{401, refusal}, Answer{400, refusal + ": context length"}}) {
+    for (const auto& answer : {Answer{400, "what?"}, Answer{401, refusal},
+                               Answer{400, "context length: leave out reasoning_content"}}) {
         first.answers({answer});
         ask(kClients[1]);
         EXPECT_EQ(asked(), Asked(1, 0)) << answer.status;

@@ -35,6 +35,17 @@ export const wishes = {
             status: 400,
             error: "Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.",
         },
+    'short answers': ({ max_tokens: limit }) =>
+        limit > 8192 && {
+            status: 400,
+            error: 'Invalid max_tokens value, the valid range of max_tokens is [1, 8192]',
+        },
+    'one system message and turns that alternate': ({ messages = [] }) =>
+        messages.some(
+            ({ role }, place) =>
+                (place > 0 && role === 'system') ||
+                (role !== 'tool' && role === messages[place - 1]?.role),
+        ) && { status: 400, error: 'System message must be at the beginning.' },
     'Messages only': (body, said, path) =>
         path !== '/v1/messages' && { status: 404, error: `no such path: ${path}` },
 };

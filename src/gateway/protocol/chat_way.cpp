@@ -1,5 +1,8 @@
 #include "gateway/protocol/chat_way.hpp"
 
+#include <algorithm>
+#include <charconv>
+
 #include "core/text.hpp"
 
 namespace ravo::protocol {
@@ -21,38 +24,132 @@ json::value with_thoughts_everywhere(const json::value* messages) {
     return changed;
 }
 
+json::array parts_of(const json::value& content) {
+    const auto* parts = core::as_array(&content);
+    return parts ? *parts : json::array{json::object{{"text", content}, {"type", "text"}}};
+}
+
+void append_content(json::value& content, const json::value& more) {
+    const auto text = core::as_text(&content), more_text = core::as_text(&more);
+    if (more.is_null()) return;
+    if (content.is_null()) {
+        content = more;
+    } else if (text && more_text) {
+        content = std::string(*text).append("\n\n").append(*more_text);
+    } else {
+        json::array parts = parts_of(content);
+        for (auto& part : parts_of(more)) parts.push_back(std::move(part));
+        content = std::move(parts);
+    }
+}
+
+// Later instructions become the user's word, and neighbours of one role a single message.
+json::value with_plain_roles(const json::array& messages) {
+    json::array plain;
+    std::string last_role;
+    for (const auto& message : messages) {
+        std::string role(core::as_text(core::find(&message, "role")).value_or(""));
+        if (role == "system" || role == "developer")
+            role = plain.empty() || last_role == "system" ? "system" : "user";
+        if (role.empty() || role == "tool" || role != last_role) {
+            plain.push_back(message);
+            if (!role.empty()) plain.back().get_object()["role"] = role;
+            last_role = std::move(role);
+            continue;
+        }
+        json::object& last = plain.back().get_object();
+        for (const auto& [key, value] : message.get_object())
+            if (key == "content")
+                append_content(last["content"], value);
+            else
+                last.emplace(key, value);
+    }
+    return plain;
+}
+
+void lower_limits(RequestEdit& body, std::uint64_t highest) {
+    for (const char* key : {"max_tokens", "max_completion_tokens"}) {
+        const json::value* limit = body.find(key);
+        if (!limit || (highest > 0 && core::as_count(limit).value_or(0) <= highest)) continue;
+        if (highest > 0)
+            body.set(key, highest);
+        else
+            body.drop(key);
+    }
+}
+
+// The limits that a refusal gives reason to try, the highest first.
+std::vector<std::uint64_t> limits_in(std::string_view refusal) {
+    // Together with the conversation, any limit may be too high.
+    if (core::contains_any(refusal, {"context length", "seq_len", "model_len"})) return {0};
+    constexpr std::string_view kDigits = "0123456789";
+    constexpr std::uint64_t kLowest = 1000;  // others are a status or part of a name
+    std::vector<std::uint64_t> limits;
+    for (std::size_t at = 0; (at = refusal.find_first_of(kDigits, at)) != refusal.npos;) {
+        const std::size_t end = std::min(refusal.find_first_not_of(kDigits, at), refusal.size());
+        std::uint64_t number = 0;
+        const bool is_count =
+            std::from_chars(refusal.data() + at, refusal.data() + end, number).ec == std::errc();
+        if (is_count && number >= kLowest) limits.push_back(number);
+        at = end;
+    }
+    std::ranges::sort(limits, std::greater());
+    if (!limits.empty()) limits.push_back(0);
+    return limits;
+}
+
 }  // namespace
 
-std::vector<ChatWay> ways_after(const ChatWay& refused, std::string_view refusal) {
+std::vector<ChatWay> ways_after(const ChatWay& refused, std::string_view refusal_text) {
     using Thoughts = ChatWay::Thoughts;
-    std::vector<ChatWay> ways;
-    const bool about_thoughts = refused.as_messages
-                                    ? core::contains_any(refusal, {"thinking", "signature"})
-                                    : core::contains(refusal, "reasoning_content");
-    const auto try_thoughts = [&](Thoughts thoughts) {
-        if (!about_thoughts || thoughts == refused.thoughts) return;
-        ways.push_back(refused);
-        ways.back().thoughts = thoughts;
+    const std::string refusal = core::ascii_lower(refusal_text);
+    const auto names = [&](std::initializer_list<std::string_view> words) {
+        return core::contains_any(refusal, words);
     };
-    // Chat upstreams miss them, Messages upstreams find no signature of theirs beside them.
-    try_thoughts(refused.as_messages ? Thoughts::Elsewhere : Thoughts::Demanded);
-    try_thoughts(refused.as_messages ? Thoughts::Demanded : Thoughts::Elsewhere);
-    if (core::contains(refusal, "max_completion_tokens") && !refused.max_completion_tokens) {
-        ways.push_back(refused);
-        ways.back().max_completion_tokens = true;
+    std::vector<ChatWay> ways;
+    const auto propose = [&](auto ChatWay::*wish, auto value) {
+        ChatWay way = refused;
+        way.*wish = value;
+        if (way != refused) ways.push_back(way);
+    };
+
+    // Numbers tell that the limit is too high. Without any, its name is wrong.
+    if (names({"max_tokens", "max_completion_tokens", "the completion"})) {
+        const auto limits = limits_in(refusal);
+        for (const std::uint64_t limit : limits)
+            if (limit < refused.highest_limit.value_or(UINT64_MAX))
+                propose(&ChatWay::highest_limit, limit);
+        if (limits.empty() && names({"max_completion_tokens"}))
+            propose(&ChatWay::max_completion_tokens, true);
     }
+    if (names({"context"})) return ways;  // it is about how much, not about how
+    // Chat upstreams miss them, Messages upstreams find no signature of theirs beside them.
+    if (refused.as_messages && names({"thinking", "signature"})) {
+        propose(&ChatWay::thoughts, Thoughts::Elsewhere);
+        propose(&ChatWay::thoughts, Thoughts::Demanded);
+    } else if (!refused.as_messages && names({"reasoning_content"})) {
+        propose(&ChatWay::thoughts, Thoughts::Demanded);
+        propose(&ChatWay::thoughts, Thoughts::Elsewhere);
+    }
+    if (names({"temperature", "top_p"})) propose(&ChatWay::own_temperature, true);
+    if (names({"role", "system message", "角色"})) propose(&ChatWay::plain_roles, true);
     return ways;
 }
 
 void write_chat_way(RequestEdit& body, const ChatWay& way) {
+    if (const auto* messages = core::as_array(body.find("messages")); messages && way.plain_roles)
+        body.set("messages", with_plain_roles(*messages));
     if (way.thoughts == ChatWay::Thoughts::Demanded)
         if (json::value changed = with_thoughts_everywhere(body.find("messages"));
             !changed.is_null())
             body.set("messages", std::move(changed));
+    if (way.highest_limit) lower_limits(body, *way.highest_limit);
     if (const json::value* limit = body.find("max_tokens"); limit && way.max_completion_tokens) {
         if (!body.find("max_completion_tokens")) body.set("max_completion_tokens", *limit);
         body.drop("max_tokens");
     }
+    for (const char* key : {"temperature", "top_p"})
+        if (way.own_temperature) body.drop(key);
 }
 
 }  // namespace ravo::protocol

@@ -1,9 +1,11 @@
 // Upstreams that speak Chat Completions disagree on a few members, and say so by refusing.
 //
 // A request is first written as most of them take it. A refusal that names a member which could be
-// written another way is reason to try that, once.
+// written another way is reason to try that.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -22,6 +24,11 @@ struct ChatWay {
     Thoughts thoughts = Thoughts::Elsewhere;
     bool max_completion_tokens = false;  // in place of `max_tokens`
     bool as_messages = false;            // the upstream only speaks Messages
+    // At most one system message, which comes first; no `developer`; turns that alternate.
+    bool plain_roles = false;
+    bool own_temperature = false;  // neither `temperature` nor `top_p`
+    // The highest limit that the upstream takes, in tokens. With 0, it sets the limit itself.
+    std::optional<std::uint64_t> highest_limit = std::nullopt;
 
     bool operator==(const ChatWay&) const = default;
     bool keeps_thoughts() const { return thoughts != Thoughts::Elsewhere; }

@@ -13,8 +13,16 @@ constexpr const char* kNewLimit =
     "Unsupported parameter: 'max_tokens' is not supported with this model. "
     "Use 'max_completion_tokens' instead.";
 
+ChatWay with_limit(std::uint64_t highest) {
+    ChatWay way;
+    way.highest_limit = highest;
+    return way;
+}
+
 TEST(ChatWay, ARefusalNamesWhatToWriteOtherwise) {
     const ChatWay usual, kept{Thoughts::WithCalls}, demanded{Thoughts::Demanded};
+    ChatWay plain_roles, own_temperature;
+    plain_roles.plain_roles = own_temperature.own_temperature = true;
     const ChatWay messages{Thoughts::WithCalls, false, true};
     const struct {
         const char* name;
@@ -31,12 +39,34 @@ TEST(ChatWay, ARefusalNamesWhatToWriteOtherwise) {
          messages,
          "Invalid `signature` in `thinking` block",
          {{Thoughts::Elsewhere, false, true}, {Thoughts::Demanded, false, true}}},
+        {"the highest limit",
+         usual,
+         "max_tokens is too large: 32768. This model supports at most 16384 completion tokens",
+         {with_limit(32768), with_limit(16384), with_limit(0)}},
+        {"a limit that is refused again",
+         with_limit(8192),
+         R"({"code":400,"message":"the valid range of max_tokens is [1, 8192]"})",
+         {with_limit(0)}},
+        {"no room for a limit",
+         usual,
+         "'max_tokens' or 'max_completion_tokens' is too large: 32000. This model's maximum "
+         "context length is 32768 tokens and your request has 5000 input tokens",
+         {with_limit(0)}},
+        {"a conversation that is too long",
+         usual,
+         "maximum context length is 8192 tokens: leave out some roles",
+         {}},
+        {"a temperature", usual, "invalid temperature: only 1 is allowed", {own_temperature}},
+        {"a role", usual, "messages[0].role: unknown variant `developer`", {plain_roles}},
+        {"the place of a role", usual, "System message must be at the beginning.", {plain_roles}},
         {"something else", usual, "max_tokens is too large", {}},
     };
     for (const auto& c : cases) EXPECT_EQ(ways_after(c.refused, c.refusal), c.ways) << c.name;
 }
 
 TEST(ChatWay, OnlyWhatDiffersIsWrittenAnew) {
+    ChatWay plain_roles, own_temperature;
+    plain_roles.plain_roles = own_temperature.own_temperature = true;
     const struct {
         ChatWay way;
         const char *body, *written;
@@ -52,6 +82,20 @@ TEST(ChatWay, OnlyWhatDiffersIsWrittenAnew) {
          R"({"messages":[{"content":"a"},{"tool_calls":[]},{"reasoning_content":"r","tool_calls":[]}]})",
          R"({"messages":[{"content":"a"},{"reasoning_content":" ","tool_calls":[]},)"
          R"({"reasoning_content":"r","tool_calls":[]}]})"},
+        {with_limit(8), R"({"max_completion_tokens":9,"max_tokens":7})",
+         R"({"max_completion_tokens":8,"max_tokens":7})"},
+        {with_limit(0), R"({"b":1,"max_tokens":7})", R"({"b":1})"},
+        {own_temperature, R"({"b":1,"temperature":0,"top_p":1})", R"({"b":1})"},
+        {plain_roles,
+         R"({"messages":[{"content":"a","role":"system"},{"content":"b","role":"developer"},)"
+         R"({"content":"c","role":"user"},{"content":"d","role":"system"},)"
+         R"({"content":[{"type":"image_url"}],"role":"user"},{"content":"e","role":"assistant"},)"
+         R"({"content":null,"role":"assistant","tool_calls":[1]},{"content":"f","role":"tool"},)"
+         R"({"content":"g","role":"tool"}]})",
+         R"({"messages":[{"content":"a\n\nb","role":"system"},)"
+         R"({"content":[{"text":"c\n\nd","type":"text"},{"type":"image_url"}],"role":"user"},)"
+         R"({"content":"e","role":"assistant","tool_calls":[1]},{"content":"f","role":"tool"},)"
+         R"({"content":"g","role":"tool"}]})"},
     };
     for (const auto& c : cases) {
         const RequestBody body{std::string(c.body)};
