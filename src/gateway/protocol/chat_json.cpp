@@ -25,8 +25,7 @@ bool begins_another_call(const StreamedToolCall& more, const StreamedToolCall& c
 bool says_nothing(const json::value* delta) {
     const auto* calls = core::as_array(find(delta, "tool_calls"));
     return (!calls || calls->empty()) && reasoning_text(delta).empty() &&
-           content_value_to_text(find(delta, "content")).empty() &&
-           as_text(find(delta, "text")).value_or("").empty();
+           said_text(delta).empty() && as_text(find(delta, "text")).value_or("").empty();
 }
 
 }  // namespace
@@ -50,6 +49,11 @@ std::string content_value_to_text(const json::value* content) {
         for (const auto& part : *parts)
             text += as_text(part.is_string() ? &part : find(&part, "text")).value_or("");
     return text;
+}
+
+std::string said_text(const json::value* message) {
+    const std::string text = content_value_to_text(find(message, "content"));
+    return text.empty() ? std::string(as_text(find(message, "refusal")).value_or("")) : text;
 }
 
 std::string_view reasoning_text(const json::value* message) {

@@ -28,6 +28,9 @@ std::optional<std::string_view> finish_reason(const json::value* choice);
 // else.
 std::string content_value_to_text(const json::value* content);
 
+// What a message or a delta says: its content or, when the model declines to answer, its refusal.
+std::string said_text(const json::value* message);
+
 // What a message or a delta tells of the model's thoughts; empty when it tells none.
 std::string_view reasoning_text(const json::value* message);
 

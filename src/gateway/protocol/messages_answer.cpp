@@ -43,9 +43,10 @@ json::array content_blocks(const json::value* message, MessagesTools& tools) {
     if (const auto thinking = reasoning_text(message); !thinking.empty())
         blocks.push_back(
             json::object{{"signature", ""}, {"thinking", thinking}, {"type", "thinking"}});
-    if (const json::value* content = find(message, "content"))
-        if (const auto text = openai_message_content_to_text(*content); !text.empty())
-            blocks.push_back(json::object{{"text", text}, {"type", "text"}});
+    const json::value* content = find(message, "content");
+    std::string text = content ? openai_message_content_to_text(*content) : "";
+    if (text.empty()) text = said_text(message);
+    if (!text.empty()) blocks.push_back(json::object{{"text", text}, {"type", "text"}});
     if (const auto* calls = core::as_array(find(message, "tool_calls"))) {
         for (const auto& call : *calls) {
             const std::string id(as_text(find(&call, "id")).value_or(""));

@@ -113,7 +113,7 @@ std::string MessagesStream::content_events(const json::value* choice) {
         events += block_delta(*thinking_block_, "thinking_delta", "thinking", thinking);
     }
     const json::value* said = delta_of(choice, text_characters_ == 0);
-    if (const auto text = content_value_to_text(find(said, "content")); !text.empty()) {
+    if (const auto text = said_text(said); !text.empty()) {
         if (!text_block_) {
             text_block_ = next_block_++;
             events += block_start(*text_block_, {{"text", ""}, {"type", "text"}});

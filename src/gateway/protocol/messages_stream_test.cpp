@@ -141,6 +141,11 @@ const struct {
          {"type":"tool_use","id":"a","name":"x","input":{"n":1}},
          {"type":"tool_use","id":"b","name":"y","input":{"n":2}}])",
      R"({"input_tokens":9,"output_tokens":8})"},
+    // The model declines.
+    {"data: {\"choices\":[{\"delta\":{\"content\":null,\"refusal\":\"No\"}}]}\n"
+     "data: {\"choices\":[{\"delta\":{\"refusal\":\".\"},\"finish_reason\":\"stop\"}],"
+     "\"usage\":{\"prompt_tokens\":1,\"completion_tokens\":2}}\n",
+     R"([{"type":"text","text":"No."}])", R"({"input_tokens":1,"output_tokens":2})"},
     // The whole answer in one event.
     {"data: {\"choices\":[{\"message\":{\"content\":\"all\",\"reasoning_content\":\"r\"},"
      "\"finish_reason\":\"stop\"}],\"usage\":{\"prompt_tokens\":1,\"completion_tokens\":2}}\n",

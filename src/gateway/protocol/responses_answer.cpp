@@ -97,7 +97,7 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
 
     const auto* message = find(choice, "message");
     const std::string id(as_text(find(&*chat, "id")).value_or("ravo-resp"));
-    std::string text = content_value_to_text(find(message, "content"));
+    std::string text = said_text(message);
     json::array calls = tool_items(message, meta);
     if (meta.command_mode && !text.empty()) {
         const auto written = materialize_command_mode_output(text, id, meta);

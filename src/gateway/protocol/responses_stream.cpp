@@ -96,7 +96,7 @@ void ResponsesStream::read_choice(const json::value& choice) {
     }
 
     const auto* said = part(text_.empty());
-    std::string text = content_value_to_text(find(said, "content"));
+    std::string text = said_text(said);
     if (text.empty()) text = as_text(find(said, "text")).value_or("");
     if (!text.empty()) {
         text_ += text;
