@@ -17,7 +17,8 @@ namespace {
 // As the upstream wants it that has every wish.
 json::value as_wished(json::value chat) {
     protocol::ChatWay way{protocol::ChatWay::Thoughts::Demanded, true};
-    way.plain_roles = way.own_temperature = true;
+    way.plain_roles = true;
+    way.unwanted = {"temperature", "stream_options"};
     way.highest_limit = 50;
     const protocol::RequestBody body(std::move(chat));
     protocol::RequestEdit edit(body);

@@ -61,6 +61,11 @@ std::string_view reasoning_text(const json::value* message) {
     return text.empty() ? as_text(find(message, "reasoning")).value_or("") : text;
 }
 
+bool are_no_arguments(std::string_view arguments) {
+    arguments = core::trim(arguments);
+    return arguments.empty() || arguments == "null";
+}
+
 void StreamedToolCall::add(const json::value& fragment) {
     // Later fragments may repeat the name or send it empty, and some upstreams make up an id for
     // every fragment: the client knows the first.

@@ -34,6 +34,9 @@ std::string said_text(const json::value* message);
 // What a message or a delta tells of the model's thoughts; empty when it tells none.
 std::string_view reasoning_text(const json::value* message);
 
+// A tool without parameters may be called without a word, or with a null.
+bool are_no_arguments(std::string_view arguments);
+
 // A tool call of a streamed answer, as far as it has come.
 struct StreamedToolCall {
     std::string id;

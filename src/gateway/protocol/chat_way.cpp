@@ -131,7 +131,10 @@ std::vector<ChatWay> ways_after(const ChatWay& refused, std::string_view refusal
         propose(&ChatWay::thoughts, Thoughts::Demanded);
         propose(&ChatWay::thoughts, Thoughts::Elsewhere);
     }
-    if (names({"temperature", "top_p"})) propose(&ChatWay::own_temperature, true);
+    std::set<std::string_view> unwanted = refused.unwanted;
+    for (const char* key : {"parallel_tool_calls", "stream_options", "temperature", "top_p"})
+        if (names({key})) unwanted.insert(key);
+    propose(&ChatWay::unwanted, std::move(unwanted));
     if (names({"role", "system message", "角色"})) propose(&ChatWay::plain_roles, true);
     return ways;
 }
@@ -148,8 +151,7 @@ void write_chat_way(RequestEdit& body, const ChatWay& way) {
         if (!body.find("max_completion_tokens")) body.set("max_completion_tokens", *limit);
         body.drop("max_tokens");
     }
-    for (const char* key : {"temperature", "top_p"})
-        if (way.own_temperature) body.drop(key);
+    for (const auto key : way.unwanted) body.drop(key);
 }
 
 }  // namespace ravo::protocol

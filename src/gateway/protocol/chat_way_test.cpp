@@ -21,8 +21,9 @@ ChatWay with_limit(std::uint64_t highest) {
 
 TEST(ChatWay, ARefusalNamesWhatToWriteOtherwise) {
     const ChatWay usual, kept{Thoughts::WithCalls}, demanded{Thoughts::Demanded};
-    ChatWay plain_roles, own_temperature;
-    plain_roles.plain_roles = own_temperature.own_temperature = true;
+    ChatWay plain_roles, without;
+    plain_roles.plain_roles = true;
+    without.unwanted = {"temperature", "top_p"};
     const ChatWay messages{Thoughts::WithCalls, false, true};
     const struct {
         const char* name;
@@ -56,7 +57,10 @@ TEST(ChatWay, ARefusalNamesWhatToWriteOtherwise) {
          usual,
          "maximum context length is 8192 tokens: leave out some roles",
          {}},
-        {"a temperature", usual, "invalid temperature: only 1 is allowed", {own_temperature}},
+        {"members that are too much",
+         usual,
+         "`temperature` and `top_p` cannot both be specified for this model",
+         {without}},
         {"a role", usual, "messages[0].role: unknown variant `developer`", {plain_roles}},
         {"the place of a role", usual, "System message must be at the beginning.", {plain_roles}},
         {"something else", usual, "max_tokens is too large", {}},
@@ -65,8 +69,9 @@ TEST(ChatWay, ARefusalNamesWhatToWriteOtherwise) {
 }
 
 TEST(ChatWay, OnlyWhatDiffersIsWrittenAnew) {
-    ChatWay plain_roles, own_temperature;
-    plain_roles.plain_roles = own_temperature.own_temperature = true;
+    ChatWay plain_roles, without;
+    plain_roles.plain_roles = true;
+    without.unwanted = {"temperature", "top_p"};
     const struct {
         ChatWay way;
         const char *body, *written;
@@ -85,7 +90,7 @@ TEST(ChatWay, OnlyWhatDiffersIsWrittenAnew) {
         {with_limit(8), R"({"max_completion_tokens":9,"max_tokens":7})",
          R"({"max_completion_tokens":8,"max_tokens":7})"},
         {with_limit(0), R"({"b":1,"max_tokens":7})", R"({"b":1})"},
-        {own_temperature, R"({"b":1,"temperature":0,"top_p":1})", R"({"b":1})"},
+        {without, R"({"b":1,"temperature":0,"top_p":1})", R"({"b":1})"},
         {plain_roles,
          R"({"messages":[{"content":"a","role":"system"},{"content":"b","role":"developer"},)"
          R"({"content":"c","role":"user"},{"content":"d","role":"system"},)"

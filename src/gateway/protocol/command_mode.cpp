@@ -183,8 +183,8 @@ std::string fit_to_schema(const std::string& arguments, const json::value& schem
 
 bool tools_unsupported_hint(std::string_view upstream_error) {
     const std::string error = core::ascii_lower(upstream_error);
-    if (contains_any(error, {"tool_choice", "function calling", "function_calling", "function call",
-                             "tools parameter", "tool use", "tool_use"}))
+    if (contains_any(error, {"tool_choice", "tool choice", "function calling", "function_calling",
+                             "function call", "tools parameter", "tool use", "tool_use"}))
         return true;
     if (contains(error, "support") && contains(error, "\"tools\"")) return true;
     if (contains(error, "tools") &&

@@ -17,7 +17,8 @@ const std::string kNotice(kCommandModeNotice);
 TEST(CommandMode, KnowsWhenAnUpstreamTakesNoTools) {
     for (const char* error :
          {"Tool_Choice is invalid", "tools: unsupported", "This model does not support tools",
-          "\"tools\" are no longer supported", "该模型不支持工具调用"})
+          "\"tools\" are no longer supported", "该模型不支持工具调用",
+          "\"auto\" tool choice requires --enable-auto-tool-choice"})
         EXPECT_TRUE(tools_unsupported_hint(error)) << error;
     for (const char* error : {"unsupported value", "tools are great", "不支持 Tools", ""})
         EXPECT_FALSE(tools_unsupported_hint(error)) << error;

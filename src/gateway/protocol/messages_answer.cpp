@@ -32,7 +32,7 @@ json::value tool_input(const json::value* arguments) {
     if (!arguments) return json::object();
     if (arguments->is_structured()) return *arguments;
     if (const auto text = as_text(arguments)) {
-        if (core::trim(*text).empty()) return json::object();
+        if (are_no_arguments(*text)) return json::object();
         if (auto parsed = core::parse_json(*text)) return std::move(*parsed);
     }
     return json::object{{"raw", *arguments}};

@@ -41,7 +41,7 @@ TEST(ResponsesAnswer, HoldsWhatTheMessageHolds) {
          R"([{"content":[{"annotations":[],"text":"","type":"output_text"}],"id":"msg_i","role":"assistant","status":"completed","type":"message"}])"},
         {R"({"reasoning":"Hm"})",
          R"([{"id":"rs_i","summary":[{"text":"Hm","type":"summary_text"}],"type":"reasoning"},{"content":[{"annotations":[],"text":"Hm","type":"output_text"}],"id":"msg_i","role":"assistant","status":"completed","type":"message"}])"},
-        {R"({"tool_calls":[{"function":{"name":"f","arguments":{"b":1,"a":2}}},{"function":{"name":"g"}}]})",
+        {R"({"tool_calls":[{"function":{"name":"f","arguments":{"b":1,"a":2}}},{"function":{"name":"g","arguments":"null"}}]})",
          R"([{"arguments":"{\"a\":2,\"b\":1}","call_id":"call","id":"fc_call_0","name":"f","status":"completed","type":"function_call"},{"arguments":"{}","call_id":"call_1","id":"fc_call_1_1","name":"g","status":"completed","type":"function_call"}])"},
         {R"({"tool_calls":[{"id":"c","function":{"name":"apply_patch","arguments":" *** Begin "}}]})",
          R"([{"call_id":"c","id":"ctc_c_0","input":"*** Begin","name":"apply_patch","status":"completed","type":"custom_tool_call"}])"},

@@ -43,8 +43,7 @@ json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta) {
     item["status"] = "completed";
     switch (tool_kind(call.name, meta)) {
         case ToolKind::Function:
-            // A tool without parameters may be called without a word.
-            item["arguments"] = core::trim(call.arguments).empty() ? "{}" : call.arguments;
+            item["arguments"] = are_no_arguments(call.arguments) ? "{}" : call.arguments;
             break;
         case ToolKind::Custom:
             item["input"] = custom_tool_input_from_chat_arguments(call.arguments);
