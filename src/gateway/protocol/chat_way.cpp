@@ -31,8 +31,8 @@ json::array parts_of(const json::value& content) {
 
 void append_content(json::value& content, const json::value& more) {
     const auto text = core::as_text(&content), more_text = core::as_text(&more);
-    if (more.is_null()) return;
-    if (content.is_null()) {
+    if (more.is_null() || more_text == "") return;
+    if (content.is_null() || text == "") {
         content = more;
     } else if (text && more_text) {
         content = std::string(*text).append("\n\n").append(*more_text);
@@ -78,19 +78,25 @@ void lower_limits(RequestEdit& body, std::uint64_t highest) {
     }
 }
 
+// Of the conversation and its answer together.
+bool is_about_length(std::string_view refusal) {
+    return core::contains_any(
+        refusal, {"context length", "context_length", "maximum context", "seq_len", "model_len"});
+}
+
 // The limits that a refusal gives reason to try, the highest first.
 std::vector<std::uint64_t> limits_in(std::string_view refusal) {
-    // Together with the conversation, any limit may be too high.
-    if (core::contains_any(refusal, {"context length", "seq_len", "model_len"})) return {0};
+    if (is_about_length(refusal)) return {0};  // any may be too high
     constexpr std::string_view kDigits = "0123456789";
-    constexpr std::uint64_t kLowest = 1000;  // others are a status or part of a name
+    constexpr std::string_view kNames = "abcdefghijklmnopqrstuvwxyz-_";
+    constexpr std::uint64_t kLowest = 1000;  // less is a status
     std::vector<std::uint64_t> limits;
     for (std::size_t at = 0; (at = refusal.find_first_of(kDigits, at)) != refusal.npos;) {
         const std::size_t end = std::min(refusal.find_first_not_of(kDigits, at), refusal.size());
+        const bool in_name = at > 0 && kNames.find(refusal[at - 1]) != kNames.npos;
         std::uint64_t number = 0;
-        const bool is_count =
-            std::from_chars(refusal.data() + at, refusal.data() + end, number).ec == std::errc();
-        if (is_count && number >= kLowest) limits.push_back(number);
+        const auto read = std::from_chars(refusal.data() + at, refusal.data() + end, number);
+        if (!in_name && read.ec == std::errc() && number >= kLowest) limits.push_back(number);
         at = end;
     }
     std::ranges::sort(limits, std::greater());
@@ -113,16 +119,16 @@ std::vector<ChatWay> ways_after(const ChatWay& refused, std::string_view refusal
         if (way != refused) ways.push_back(way);
     };
 
-    // Numbers tell that the limit is too high. Without any, its name is wrong.
     if (names({"max_tokens", "max_completion_tokens", "the completion"})) {
+        // Numbers tell that the limit is too high. Without any, its name is wrong.
         const auto limits = limits_in(refusal);
+        if (names({"max_completion_tokens"}) && (limits.empty() || names({"instead"})))
+            propose(&ChatWay::max_completion_tokens, true);
         for (const std::uint64_t limit : limits)
             if (limit < refused.highest_limit.value_or(UINT64_MAX))
                 propose(&ChatWay::highest_limit, limit);
-        if (limits.empty() && names({"max_completion_tokens"}))
-            propose(&ChatWay::max_completion_tokens, true);
     }
-    if (names({"context"})) return ways;  // it is about how much, not about how
+    if (is_about_length(refusal)) return ways;
     // Chat upstreams miss them, Messages upstreams find no signature of theirs beside them.
     if (refused.as_messages && names({"thinking", "signature"})) {
         propose(&ChatWay::thoughts, Thoughts::Elsewhere);

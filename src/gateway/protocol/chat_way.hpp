@@ -27,7 +27,7 @@ struct ChatWay {
     bool as_messages = false;            // the upstream only speaks Messages
     // At most one system message, which comes first; no `developer`; turns that alternate.
     bool plain_roles = false;
-    std::set<std::string_view> unwanted;  // members that can be left out
+    std::set<std::string_view> unwanted{};  // members that can be left out
     // The highest limit that the upstream takes, in tokens. With 0, it sets the limit itself.
     std::optional<std::uint64_t> highest_limit = std::nullopt;
 

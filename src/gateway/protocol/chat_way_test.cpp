@@ -32,6 +32,10 @@ TEST(ChatWay, ARefusalNamesWhatToWriteOtherwise) {
         std::vector<ChatWay> ways;
     } cases[] = {
         {"a new name for the limit", usual, kNewLimit, {{Thoughts::Elsewhere, true}}},
+        {"the same from a relay",
+         usual,
+         "gpt-5-2025-08-07: use 'max_completion_tokens' instead",
+         {{Thoughts::Elsewhere, true}}},
         {"that it has already", {Thoughts::Elsewhere, true}, kNewLimit, {}},
         {"thoughts", usual, "reasoning_content is missing in message 2", {demanded}},
         {"other thoughts", kept, "reasoning_content: what?", {demanded, usual}},
