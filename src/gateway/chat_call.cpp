@@ -17,6 +17,8 @@ using settings::ProviderConfig;
 constexpr CallTexts kMessages{"messages_adapter", "proxying chat request as anthropic messages",
                               "chat as messages request error", "chat as messages upstream error"};
 
+constexpr std::string_view kEndpoint = "chat";
+
 ChatWay usual_way(const ProviderConfig& provider) {
     ChatWay way;
     const auto* vendor = settings::vendor_of(provider);
@@ -29,17 +31,15 @@ bool has_no_chat(const ProviderConfig& provider, const UpstreamAnswer& answer) {
            (answer.status == 404 || answer.status == 405);
 }
 
-// A refusal that is about the request's form, not about who asks, how often or how much.
-bool is_about_form(const UpstreamAnswer& answer) {
-    return answer.status >= 400 && answer.status != 401 && answer.status != 403 &&
-           answer.status != 429;
-}
-
 }  // namespace
 
 ChatCall::ChatCall(const ProxyRequest& request, const Attempt& attempt, ChatQuestion question)
-    : request_(request), attempt_(attempt), question_(std::move(question)) {
-    write(request.state.learned_way(attempt.provider).value_or(usual_way(attempt.provider)));
+    : request_(request),
+      attempt_(attempt),
+      question_(std::move(question)),
+      mending_(request, attempt) {
+    write(request.state.learned_way(attempt.provider, kEndpoint)
+              .value_or(usual_way(attempt.provider)));
 }
 
 void ChatCall::write(const ChatWay& way) {
@@ -62,11 +62,16 @@ std::string ChatCall::write_messages(std::string chat_text) {
 
 net::Task<core::Result<UpstreamAnswer>> ChatCall::ask() {
     const ChatWay first = way_;
+    const Mending::Rewrite rewrite = [this](const ChatWay& way) {
+        const net::SharedText before = body_;
+        write(way);
+        return *body_ != *before;
+    };
     for (;;) {
         auto answer = co_await ask_once();
         if (!answer) co_return answer;
         if (answer->ok()) {
-            if (way_ != first) request_.state.learn_way(attempt_.provider, way_);
+            if (way_ != first) request_.state.learn_way(attempt_.provider, kEndpoint, way_);
             co_return answer;
         }
         if (!way_.as_messages && has_no_chat(attempt_.provider, *answer)) {
@@ -79,27 +84,8 @@ net::Task<core::Result<UpstreamAnswer>> ChatCall::ask() {
             write(messages);
             continue;
         }
-        if (!mend(*answer)) co_return answer;
+        if (!mending_.mend(*answer, way_, rewrite)) co_return answer;
     }
-}
-
-// Writes the request anew when the refusal gives reason to. The same refusal again is the answer.
-bool ChatCall::mend(const UpstreamAnswer& refused) {
-    constexpr int kMost = 4;
-    if (!is_about_form(refused) || refused.error == mended_ || mends_ == kMost) return false;
-    const net::SharedText before = body_;
-    for (const ChatWay& way : protocol::ways_after(way_, refused.error)) {
-        write(way);
-        if (*body_ == *before) continue;
-        core::log::warning("上游拒绝了请求中的字段，改写后再问一次",
-                           {{"request_id", request_.request_id},
-                            {"provider", attempt_.provider.name},
-                            {"model", attempt_.provider.model_name}});
-        mended_ = refused.error;
-        ++mends_;
-        return true;
-    }
-    return false;
 }
 
 net::Task<core::Result<UpstreamAnswer>> ChatCall::ask_once() {

@@ -7,8 +7,7 @@
 
 #include <functional>
 
-#include "gateway/protocol/chat_way.hpp"
-#include "gateway/upstream_call.hpp"
+#include "gateway/mending.hpp"
 
 namespace ravo::gateway {
 
@@ -36,7 +35,6 @@ public:
 private:
     void write(const protocol::ChatWay& way);
     std::string write_messages(std::string chat);
-    bool mend(const UpstreamAnswer& refused);
     net::Task<core::Result<UpstreamAnswer>> ask_once();
     net::Task<core::Result<UpstreamAnswer>> ask_as_messages();
 
@@ -47,8 +45,7 @@ private:
     net::SharedText body_;
     bool offers_tools_ = false;
     bool wants_usage_ = false;  // the client, of a stream that is converted
-    std::string mended_;        // the latest refusal that the request was written anew for
-    int mends_ = 0;
+    Mending mending_;
 };
 
 }  // namespace ravo::gateway

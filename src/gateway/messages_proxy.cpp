@@ -1,10 +1,13 @@
 #include "gateway/messages_proxy.hpp"
 
+#include <utility>
+
 #include "core/log.hpp"
 #include "gateway/answer_forms.hpp"
 #include "gateway/bodies.hpp"
 #include "gateway/chat_body.hpp"
 #include "gateway/chat_upstream.hpp"
+#include "gateway/mending.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/messages_answer.hpp"
 #include "gateway/protocol/messages_client.hpp"
@@ -48,7 +51,8 @@ Way choose_way(const ProxyRequest& request, const settings::ProviderConfig& prov
     return worth_trying ? Way::NativeOrChat : Way::Chat;
 }
 
-std::string native_body(const ProxyRequest& request, const settings::ProviderConfig& provider) {
+std::string native_body(const ProxyRequest& request, const settings::ProviderConfig& provider,
+                        const protocol::ChatWay& way) {
     protocol::RequestEdit body(request.body);
     protocol::rewrite_model(body, provider.model_name, request.effects.default_max_tokens,
                             request.request_id);
@@ -57,6 +61,7 @@ std::string native_body(const ProxyRequest& request, const settings::ProviderCon
                                                          vendor && vendor->wants_thoughts_back);
     if (!history.is_null()) body.set("messages", std::move(history));
     apply_rule_body_fields(body, request.effects, request.request_id);
+    protocol::write_chat_way(body, way);
     return body.text();
 }
 
@@ -67,10 +72,25 @@ net::Task<core::Result<UpstreamAnswer>> ask_native(const ProxyRequest& request,
     const auto credentials = provider.protocol == ProviderProtocol::Anthropic
                                  ? Credentials::AnthropicItself
                                  : Credentials::AnthropicKey;
-    UpstreamCall call{kNative, "POST", policy::build_target_url(base, "v1/messages"), credentials,
-                      net::share(native_body(request, provider))};
-    auto answer = co_await ask_upstream(request, attempt, std::move(call));
-    co_return answer;
+    // Clients would do without what a vendor refuses, but they only see notices.
+    constexpr std::string_view kEndpoint = "messages";
+    const protocol::ChatWay usual{.as_messages = true};
+    const auto first = request.state.learned_way(provider, kEndpoint).value_or(usual);
+    protocol::ChatWay way = first;
+    net::SharedText body = net::share(native_body(request, provider, way));
+    const Mending::Rewrite rewrite = [&](const protocol::ChatWay& other) {
+        way = other;
+        const auto before = std::exchange(body, net::share(native_body(request, provider, way)));
+        return *body != *before;
+    };
+    for (Mending mending(request, attempt);;) {
+        UpstreamCall call{kNative, "POST", policy::build_target_url(base, "v1/messages"),
+                          credentials, body};
+        auto answer = co_await ask_upstream(request, attempt, std::move(call));
+        if (answer && answer->ok() && way != first)
+            request.state.learn_way(provider, kEndpoint, way);
+        if (!answer || answer->ok() || !mending.mend(*answer, way, rewrite)) co_return answer;
+    }
 }
 
 ChatBody chat_body(const ProxyRequest& request, const settings::ProviderConfig& provider,

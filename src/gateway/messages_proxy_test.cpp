@@ -101,6 +101,30 @@ TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
               R"("model":"up-a"})");
 }
 
+TEST_F(MessagesProxy, AMessagesUpstreamMayHaveWishes) {
+    gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::Anthropic; });
+    const std::string answer = R"({"content":[{"type":"text","text":"Hello"}]})";
+    first.answers([&](const net::ScriptedUpstream::Request& request) {
+        const auto has = [&](std::string_view text) { return core::contains(request.body, text); };
+        if (has("context_management"))
+            return Answer{400, "context_management: Extra inputs are not permitted"};
+        if (has(R"("max_tokens":9000)")) return Answer{400, "max_tokens: 9000 > 8000"};
+        if (has(R"("role":"system")"))
+            return Answer{400, "messages.1.role: Input should be 'user' or 'assistant'"};
+        return Answer{200, answer};
+    });
+    for (const auto& times : {Asked(4, 0), Asked(1, 0)}) {
+        EXPECT_EQ(ask(R"({"context_management":{},"max_tokens":9000,"system":"s","messages":[)"
+                      R"({"role":"user","content":[{"type":"text","text":"a"}]},)"
+                      R"({"role":"system","content":"b"}]})"),
+                  answer);
+        EXPECT_EQ(asked(), times);
+        EXPECT_EQ(first.requests().back().body,
+                  R"({"max_tokens":8000,"messages":[{"content":[{"text":"a","type":"text"},)"
+                  R"({"text":"b","type":"text"}],"role":"user"}],"model":"up-a","system":"s"})");
+    }
+}
+
 TEST_F(MessagesProxy, TheAccessModeDecidesTheWay) {
     const struct {
         AnthropicAccessMode mode;

@@ -11,6 +11,10 @@ namespace {
 
 constexpr auto kCircuitOpenFor = 30s;
 
+std::string name_of_ways(const settings::ProviderConfig& provider, std::string_view endpoint) {
+    return (provider.id + "|" + provider.model_name + "|").append(endpoint);
+}
+
 }  // namespace
 
 GatewayState::GatewayState(std::shared_ptr<settings::ConfigStore> config_store,
@@ -99,18 +103,18 @@ void GatewayState::note_no_native_messages(const std::string& provider_id) {
         [&](Settings& settings) { settings.without_native_messages.insert(provider_id); });
 }
 
-std::optional<protocol::ChatWay> GatewayState::learned_way(
-    const settings::ProviderConfig& provider) {
+std::optional<protocol::ChatWay> GatewayState::learned_way(const settings::ProviderConfig& provider,
+                                                           std::string_view endpoint) {
     return settings_.read([&](const Settings& settings) -> std::optional<protocol::ChatWay> {
-        const auto way = settings.ways.find(provider.id + "|" + provider.model_name);
+        const auto way = settings.ways.find(name_of_ways(provider, endpoint));
         return way == settings.ways.end() ? std::nullopt : std::optional(way->second);
     });
 }
 
-void GatewayState::learn_way(const settings::ProviderConfig& provider,
+void GatewayState::learn_way(const settings::ProviderConfig& provider, std::string_view endpoint,
                              const protocol::ChatWay& way) {
     settings_.write(
-        [&](Settings& settings) { settings.ways[provider.id + "|" + provider.model_name] = way; });
+        [&](Settings& settings) { settings.ways[name_of_ways(provider, endpoint)] = way; });
 }
 
 policy::TrafficStatsView GatewayState::traffic_stats() const {

@@ -59,10 +59,12 @@ public:
     bool lacks_native_messages(const std::string& provider_id);
     void note_no_native_messages(const std::string& provider_id);
 
-    // How a provider's model wants its Chat requests, when it has refused the usual way. Until the
-    // settings change.
-    std::optional<protocol::ChatWay> learned_way(const settings::ProviderConfig& provider);
-    void learn_way(const settings::ProviderConfig& provider, const protocol::ChatWay& way);
+    // How a provider's model wants the requests to one of its endpoints, when it has refused the
+    // usual way. Until the settings change.
+    std::optional<protocol::ChatWay> learned_way(const settings::ProviderConfig& provider,
+                                                 std::string_view endpoint);
+    void learn_way(const settings::ProviderConfig& provider, std::string_view endpoint,
+                   const protocol::ChatWay& way);
 
     policy::TrafficStatsView traffic_stats() const;
 
@@ -89,7 +91,7 @@ private:
         settings::ConfigSnapshot seen;
         std::optional<std::uint16_t> bound_port;
         std::set<std::string> without_native_messages;
-        std::map<std::string, protocol::ChatWay> ways;  // by provider and model
+        std::map<std::string, protocol::ChatWay> ways;
     };
 
     core::Guarded<Settings> settings_;

@@ -48,6 +48,13 @@ export const wishes = {
         ) && { status: 400, error: 'System message must be at the beginning.' },
     'Messages only': (body, said, path) =>
         path !== '/v1/messages' && { status: 404, error: `no such path: ${path}` },
+    'Messages as they once were': ({ context_management: edits, messages = [] }, said, path) => {
+        if (path !== '/v1/messages') return { status: 404, error: `no such path: ${path}` };
+        if (edits)
+            return { status: 400, error: 'context_management: Extra inputs are not permitted' };
+        if (messages.some(({ role }) => role === 'system'))
+            return { status: 400, error: "messages.1.role: Input should be 'user' or 'assistant'" };
+    },
 };
 
 // Manners of answering that a client should not notice.

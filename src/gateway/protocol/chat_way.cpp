@@ -125,7 +125,8 @@ std::vector<ChatWay> ways_after(const ChatWay& refused, std::string_view refusal
         if (names({"max_completion_tokens"}) && (limits.empty() || names({"instead"})))
             propose(&ChatWay::max_completion_tokens, true);
         for (const std::uint64_t limit : limits)
-            if (limit < refused.highest_limit.value_or(UINT64_MAX))
+            if (limit < refused.highest_limit.value_or(UINT64_MAX) &&
+                (limit > 0 || !refused.as_messages))  // Messages must have one
                 propose(&ChatWay::highest_limit, limit);
     }
     if (is_about_length(refusal)) return ways;
@@ -138,8 +139,10 @@ std::vector<ChatWay> ways_after(const ChatWay& refused, std::string_view refusal
         propose(&ChatWay::thoughts, Thoughts::Elsewhere);
     }
     std::set<std::string_view> unwanted = refused.unwanted;
-    for (const char* key : {"parallel_tool_calls", "stream_options", "temperature", "top_p"})
+    for (const char* key : {"context_management", "output_config", "parallel_tool_calls",
+                            "stream_options", "temperature", "top_p"})
         if (names({key})) unwanted.insert(key);
+    if (names({"thinking.type", "adaptive"})) unwanted.insert("thinking");
     propose(&ChatWay::unwanted, std::move(unwanted));
     if (names({"role", "system message", "角色"})) propose(&ChatWay::plain_roles, true);
     return ways;

@@ -1,4 +1,5 @@
-// Upstreams that speak Chat Completions disagree on a few members, and say so by refusing.
+// Upstreams that speak Chat Completions disagree on a few members, and say so by refusing. So do
+// those that speak Messages.
 //
 // A request is first written as most of them take it. A refusal that names a member which could be
 // written another way is reason to try that.

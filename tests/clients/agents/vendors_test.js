@@ -30,7 +30,7 @@ for (const [wish, refusal] of Object.entries(wishes)) {
                 ],
                 refusal,
             );
-            const protocol = wish === 'Messages only' ? 'anthropic' : 'openai';
+            const protocol = wish.startsWith('Messages') ? 'anthropic' : 'openai';
             const { run, folder } = await open(await startGateway(t, [upstream], { protocol }));
             assert.match(await run(...options, 'Make a file.'), /There it is\./);
             assert.equal(await readFile(join(folder, 'made.txt'), 'utf8'), 'written\n');
