@@ -4,6 +4,7 @@ import type { Drift } from "./commands";
 import { inWindow, invoke, keepLogin, offers, type Takes } from "./invoke";
 import { onEvent } from "./events";
 import { Latest, type Question } from "./latest";
+import { toast } from "./parts/Toast";
 
 export const status = new Latest("get_status");
 export const access = new Latest("get_clients_env_status");
@@ -44,6 +45,12 @@ export async function changeSettings(input: Takes<"update_gateway_settings">[0][
     // Opened to the network, the gateway takes no key that everybody could guess.
     if (now.gateway_client_api_key !== before) await keepLogin(now.gateway_client_api_key);
     config.tell(now);
+}
+
+/** Says `text` and what follows from a new address or key: an open agent keeps the old one. */
+export function tellAgentsMoved(text: string) {
+    const taken = config.value?.active_takeover_ids.length;
+    toast(taken ? `${text}，已接管的 Agent 跟着换了，开着的要重新打开` : text);
 }
 
 /** Models that are switched on and failed their last test. */

@@ -1,6 +1,6 @@
 // 接管 › 访问密钥: who may use the gateway, and how much they did.
 import type { ClientKey, WithMaskedKeys } from "../commands";
-import { config, gatewayState } from "../data";
+import { config, gatewayState, tellAgentsMoved } from "../data";
 import { useDraft } from "../draft";
 import { invoke, keepLogin } from "../invoke";
 import { Latest, useFresh } from "../latest";
@@ -161,11 +161,15 @@ function NewKey() {
 }
 
 function KeySheet({ of: key }: { of: Key }) {
+    useFresh(config);
     const draft = useDraft(`client key ${key.id}`, { name: key.name, key: key.key, ...key.quota });
     const save = async () => {
         const { name, key: value, ...quota } = draft.changes;
         await invoke("update_client_key", { input: { id: key.id, name, key: value, quota } });
-        if (value && key.primary) await keepLogin(value);
+        if (value && key.primary) {
+            await keepLogin(value);
+            tellAgentsMoved("主密钥已更换");
+        }
         draft.drop();
         keys.ask();
         gatewayState.ask();
