@@ -59,6 +59,8 @@ TEST_F(EnvTest, SetsUpClaudeAndGivesEverythingBack) {
     EXPECT_THAT(installed.output, HasSubstr("\nlaunch_scripts=" + cli.config_dir.string() + "\n"));
     EXPECT_THAT(read_text(shell_file), HasSubstr("ANTHROPIC_BASE_URL='" + address + "'\n"));
 
+    EXPECT_THAT(cli.run({"status"}).output, HasSubstr(" was taken, listening on: " + address));
+
     const auto printed = cli.run({"env", "print"});
     const auto evaluated = platform::run_hidden(
         {"/bin/sh",

@@ -3,6 +3,7 @@
 #include "cli/program.hpp"
 #include "core/text.hpp"
 #include "free/connectivity_probe.hpp"
+#include "gateway/health.hpp"
 #include "net/loop.hpp"
 #include "settings/config_store.hpp"
 
@@ -41,6 +42,13 @@ core::Result<void> status(Program& program) {
     print("RAVO config: {}", (*store)->paths().config_file.string());
     print("listen: http://{}:{}", config->host, config->port);
     print("failover: {}", config->failover_enabled);
+    net::Loops loops(1);
+    const auto answering = loops.run([&] {
+        return gateway::probe_first_reachable(config->client_host(), config->port_candidates());
+    });
+    if (answering && *answering != config->port)
+        print("port {} was taken, listening on: http://{}:{}", config->port, config->client_host(),
+              *answering);
     for (const auto& provider : config->providers)
         print("{} [{}] {} -> {} ({})", provider.id == config->active_provider_id ? "*" : "-",
               provider.provider, provider.model_name, provider.base_url,
