@@ -54,8 +54,8 @@ void set_max_tokens(const json::object& request, std::optional<std::uint64_t> de
         chat["max_tokens"] = *limit;
     } else if (default_max_tokens) {
         chat["max_tokens"] = *default_max_tokens;
-        log::warning("Codex 请求未指定 max_output_tokens，网关填充 Chat 默认值以防上游截断",
-                     {{"default_max", *default_max_tokens}});
+        log::info("Codex 请求未指定 max_output_tokens，网关填充 Chat 默认值以防上游截断",
+                  {{"default_max", *default_max_tokens}});
     }
 }
 
@@ -66,8 +66,8 @@ void report_degraded_fields(const json::object& request) {
                             "background", "conversation", "text", "prompt"})
         if (request.contains(key)) fields.emplace_back(key);
     if (!fields.empty())
-        log::warning("Codex Responses 字段在当前无状态网关下降级，依赖客户端重放完整 input",
-                     {{"fields", core::join(fields, ",")}});
+        log::info("Codex Responses 字段在当前无状态网关下降级，依赖客户端重放完整 input",
+                  {{"fields", core::join(fields, ",")}});
 }
 
 // The tool that the client insists on, in the form and under the name that the upstream knows.
