@@ -47,8 +47,8 @@ struct ProgramConsole : testing::Test {
     }
 
     const RavoCli ravo_cli;
-    const std::uint16_t port = net::ClosedPort().port(), other_port = net::ClosedPort().port(),
-                        console_port = net::ClosedPort().port();
+    const std::uint16_t port = net::free_port(), other_port = net::free_port(),
+                        console_port = net::free_port();
     std::vector<std::uint32_t> started;
     std::string token;
 };
@@ -60,7 +60,7 @@ TEST_F(ProgramConsole, RulesGatewaysInOtherProcesses) {
         core::parsed(ask_console("/api/login", R"({"key":"mint-harbor-tk"})"));
     token = login.at("token").as_string();
 
-    const std::uint16_t new_port = net::ClosedPort().port();
+    const std::uint16_t new_port = net::free_port();
     EXPECT_THAT(ask_console("/api/invoke", fmt::format(R"({{"cmd":"update_gateway_settings",)"
                                                        R"("args":{{"input":{{"port":{}}}}}}})",
                                                        new_port)),

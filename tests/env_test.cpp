@@ -40,7 +40,7 @@ protected:
 
     RavoCli cli;
     net::ScriptedUpstream other;
-    const std::uint16_t free_port = net::ClosedPort().port();
+    const std::uint16_t free_port = net::free_port();
     const std::string address = "http://127.0.0.1:" + std::to_string(free_port);
     const std::filesystem::path shell_file = cli.home / ".bashrc";
 };

@@ -17,7 +17,7 @@ protected:
         cli.run({"init", "--base-url", model.url("/v1"), "--api-key", "key", "--model", "m"});
         std::string config = core::read_text(cli.config_file);
         const auto port = config.find("port = 8787");
-        config.replace(port, 11, "port = " + std::to_string(net::ClosedPort().port()));
+        config.replace(port, 11, "port = " + std::to_string(net::free_port()));
         // On the usual ports there may be a gateway of whoever runs this.
         config = core::replace_all(std::move(config), "port_fallback_enabled = true",
                                    "port_fallback_enabled = false");

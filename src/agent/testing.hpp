@@ -37,7 +37,7 @@ public:
 
     settings::AppConfig config() const {
         settings::AppConfig config;
-        config.port = net::ClosedPort().port();
+        config.port = net::free_port();
         config.port_fallback_enabled = false;
         config.providers = {gateway::provider_at("p", upstream_.url("/v1"))};
         return config;

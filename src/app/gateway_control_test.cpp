@@ -19,7 +19,7 @@ struct GatewayControl : testing::Test {
     settings::AppConfig config() const {
         settings::AppConfig config;
         config.port = first.port();
-        config.port_fallback_ports = {net::ClosedPort().port()};
+        config.port_fallback_ports = {net::free_port()};
         return config;
     }
     std::string start_up_file() const { return core::read_text(home / ".bashrc"); }

@@ -19,8 +19,8 @@ namespace {
 struct GatewaySettings : testing::Test {
     GatewaySettings() {
         AppConfig config;
-        config.port = net::ClosedPort().port();
-        config.port_fallback_ports = {net::ClosedPort().port()};
+        config.port = net::free_port();
+        config.port_fallback_ports = {net::free_port()};
         core::write_text(store->paths().config_file, core::write_toml(config));
     }
     // The failure, if there was one.
@@ -91,7 +91,7 @@ TEST_F(GatewaySettings, ChangeWhatIsGiven) {
 
 TEST_F(GatewaySettings, AGatewayThatRunsAndItsAgentsFollow) {
     ASSERT_TRUE(runtime.wait(app::install_clients_env(runtime, "claude", true)));
-    const std::uint16_t old_port = store->config()->port, port = net::ClosedPort().port();
+    const std::uint16_t old_port = store->config()->port, port = net::free_port();
     EXPECT_EQ(update("port", port), "");
     EXPECT_FALSE(answers(old_port));
     EXPECT_EQ(net::ask(port, "GET", "/health").status(), 200);
@@ -144,7 +144,7 @@ TEST_F(GatewaySettings, ABusyGatewayOpensAndClosesToTheNetworkOnOnePort) {
 TEST_F(GatewaySettings, ManyChangesAtOnceAreAllKept) {
     ASSERT_TRUE(runtime.gateway().start());
     std::vector<std::uint16_t> ports;
-    for (int i = 0; i < 5; ++i) ports.push_back(net::ClosedPort().port());
+    for (int i = 0; i < 5; ++i) ports.push_back(net::free_port());
     std::vector<std::jthread> users;
     for (int user = 0; user < 8; ++user)
         users.emplace_back([&, user] {

@@ -15,7 +15,7 @@ namespace {
 struct GatewayWatchdog : testing::Test {
     GatewayWatchdog() {
         edit([](auto& config) {
-            config.port = net::ClosedPort().port();
+            config.port = net::free_port();
             config.port_fallback_enabled = false;
         });
         EXPECT_TRUE(runtime.wait(app::ensure_gateway_running(runtime)));

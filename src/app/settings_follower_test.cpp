@@ -50,7 +50,7 @@ TEST_F(SettingsFollower, ObeysWhoeverChangesTheSettings) {
     settings::ConfigStore other_program(program.store->paths(),
                                         settings::FreeRoutes(core::Environment()));
     const auto set = [&](auto change) { ASSERT_TRUE(other_program.edit_config(change)); };
-    const std::uint16_t port = net::ClosedPort().port();
+    const std::uint16_t port = net::free_port();
     set([&](settings::AppConfig& config) {
         config.port = port;
         config.gateway_client_api_key = "another";

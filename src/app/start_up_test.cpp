@@ -16,7 +16,7 @@ namespace {
 struct StartUp : testing::Test {
     StartUp() {
         AppConfig config;
-        config.port = net::ClosedPort().port();
+        config.port = net::free_port();
         config.port_fallback_enabled = false;
         config.quit_behavior = settings::QuitBehavior::ExitOnly;
         config.overlay.width = 200;
@@ -55,8 +55,7 @@ TEST_F(StartUp, AnotherConfigurationKeepsItsCodex) {
         const auto other = app::AppRuntime::load_runtime(
             {{"HOME", home.path()}, {"RAVO_CONFIG_DIR", home / folder}}, {home.path(), {}});
         other.value()
-            ->config_store
-            ->edit_config([](AppConfig& config) { config.port = net::ClosedPort().port(); })
+            ->config_store->edit_config([](AppConfig& config) { config.port = net::free_port(); })
             .value();
         (*other)->wait(app::maybe_autostart_gateway(**other));
         return *other;

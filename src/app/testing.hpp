@@ -14,7 +14,7 @@ class TestProgram {
 public:
     explicit TestProgram(settings::AppConfig config = {},
                          const core::Environment& environment = {}) {
-        config.port = net::ClosedPort().port();
+        config.port = net::free_port();
         config.port_fallback_enabled = false;
         store = std::make_shared<settings::ConfigStore>(settings::AppPaths(home / "config"),
                                                         settings::FreeRoutes(environment), config);

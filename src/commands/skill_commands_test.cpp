@@ -42,7 +42,7 @@ struct SkillCommands : store::StoreTest {
         config.port = port;
         return config;
     }
-    const std::uint16_t port = net::ClosedPort().port();
+    const std::uint16_t port = net::free_port();
     windows::Shell shell;
     std::unique_ptr<app::AppRuntime> runtime =
         std::make_unique<app::AppRuntime>(std::make_shared<settings::ConfigStore>(

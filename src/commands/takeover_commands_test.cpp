@@ -56,7 +56,7 @@ struct TakeoverCommands : testing::Test {
 
     static settings::AppConfig config_for(std::uint16_t answering) {
         settings::AppConfig config;
-        config.port = net::ClosedPort().port();
+        config.port = net::free_port();
         config.port_fallback_ports = {answering};
         return config;
     }

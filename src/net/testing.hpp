@@ -11,6 +11,7 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -18,6 +19,7 @@
 #include <cstdio>
 #include <functional>
 #include <list>
+#include <random>
 #include <stdexcept>
 #include <string>
 #include <thread>
@@ -83,6 +85,32 @@ private:
     const int socket_;
     std::uint16_t port_ = 0;
 };
+
+// A port for a server that a test is about to start. Nobody else gets it meanwhile: the system
+// hands out none of these by itself, and other tests see by a name that it is taken, as long as
+// this process lives.
+inline std::uint16_t free_port() {
+    constexpr int kFirst = 10'000, kCount = 10'000;
+    const int start = std::random_device()() % kCount;
+    for (int i = 0; i < kCount; ++i) {
+        const auto port = std::uint16_t(kFirst + (start + i) % kCount);
+        sockaddr_un name{};
+        name.sun_family = AF_UNIX;
+        std::snprintf(name.sun_path + 1, sizeof name.sun_path - 1, "ravo-test-port-%d", port);
+        const int taken = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        const int trial = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        const int yes = 1;
+        ::setsockopt(trial, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
+        const auto address = address_of("0.0.0.0", port);
+        const bool ours =
+            ::bind(taken, reinterpret_cast<const sockaddr*>(&name), sizeof name) == 0 &&
+            ::bind(trial, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+        ::close(trial);
+        if (ours) return port;
+        ::close(taken);
+    }
+    throw std::runtime_error("no free port");
+}
 
 // A request or an answer as it came.
 struct Message {

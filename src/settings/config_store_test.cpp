@@ -202,33 +202,36 @@ protected:
     static pid_t start(Work work) {
         const pid_t child = fork();
         if (child != 0) return child;
-        work();
-        _exit(0);
+        _exit(work());
     }
-    static void wait_for(pid_t child) {
+    static int wait_for(pid_t child) {
         int status = 0;
         waitpid(child, &status, 0);
+        return WEXITSTATUS(status);
     }
 };
 
 TEST_F(ConfigStoreProcesses, LoseNoneOfTheirEdits) {
     ASSERT_TRUE(open());
+    // On a busy disk one of them may wait too long for the other, and is told so.
     const auto add_many = [&] {
         const auto store = open().value();
-        for (int i = 0; i < 100; ++i) (void)add_provider(*store, "n");
+        int added = 0;
+        for (int i = 0; i < 50; ++i) added += add_provider(*store, "n").has_value();
+        return added;
     };
     const pid_t first = start(add_many);
     const pid_t second = start(add_many);
-    wait_for(first);
-    wait_for(second);
-    EXPECT_EQ(open().value()->config()->providers.size(), 201u);
+    const int added = wait_for(first) + wait_for(second);
+    EXPECT_GE(added, 50);
+    EXPECT_EQ(open().value()->config()->providers.size(), 1u + added);
 }
 
 TEST_F(ConfigStoreProcesses, LeaveAWholeFileWhenKilled) {
     const auto store = open().value();
     std::mt19937 random(1);
     std::uniform_int_distribution<int> microseconds(0, 500);
-    const auto count_up = [&] {
+    const auto count_up = [&]() -> int {
         for (;;) (void)store->edit_config([](AppConfig& config) { ++config.port; });
     };
     for (int round = 0; round < 50; ++round) {

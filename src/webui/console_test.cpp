@@ -24,7 +24,7 @@ struct ConsoleTest : testing::Test {
     ConsoleTest() {
         AppConfig config;
         config.port = port;
-        config.port_fallback_ports = {net::ClosedPort().port()};
+        config.port_fallback_ports = {net::free_port()};
         core::write_text(store->paths().config_file, core::write_toml(config));
     }
     template <class Change>
@@ -67,7 +67,7 @@ struct ConsoleTest : testing::Test {
         return runtime.wait(commands::invoke(command, context, read)).value();
     }
 
-    const std::uint16_t port = net::ClosedPort().port();
+    const std::uint16_t port = net::free_port();
     const core::TempDir home{core::memory_folder()};
     const std::shared_ptr<settings::ConfigStore> store = std::make_shared<settings::ConfigStore>(
         settings::AppPaths(home / "config"), settings::FreeRoutes(core::Environment()));
@@ -168,7 +168,7 @@ TEST_F(ConsoleTest, ShowsPagesAndNothingElse) {
 }
 
 TEST_F(ConsoleTest, ACommandGoesOnWhenThePageHasGone) {
-    const std::uint16_t console_port = net::ClosedPort().port();
+    const std::uint16_t console_port = net::free_port();
     webui::Console console(context);
     ASSERT_TRUE(console.start(console_port));
     const auto login =
@@ -186,7 +186,7 @@ TEST_F(ConsoleTest, ACommandGoesOnWhenThePageHasGone) {
 
 // The console moves between this machine and the network on one port, while browsers ask.
 TEST_F(ConsoleTest, RestartsOnItsPortHoweverBusyItIs) {
-    const std::uint16_t console_port = net::ClosedPort().port();
+    const std::uint16_t console_port = net::free_port();
     webui::Console console(context);
     ASSERT_TRUE(console.start(console_port));
     std::atomic<int> answered = 0;
@@ -210,7 +210,7 @@ TEST_F(ConsoleTest, RestartsOnItsPortHoweverBusyItIs) {
 
 TEST_F(ConsoleTest, StaysWhereItWasWhenItCantMove) {
     const net::ScriptedUpstream taken;
-    const std::uint16_t console_port = net::ClosedPort().port();
+    const std::uint16_t console_port = net::free_port();
     webui::Console console(context);
     ASSERT_TRUE(console.start(console_port));
     EXPECT_EQ(console.start(0).error().message, "WebUI 端口不能为 0");
@@ -239,7 +239,7 @@ TEST_F(ConsoleTest, WindowAndBrowserNameThePortThatAnswers) {
     }
 
     // The window's settings move the console, too.
-    const std::uint16_t console_port = net::ClosedPort().port();
+    const std::uint16_t console_port = net::free_port();
     window("set_webui_settings", fmt::format(R"({{"input":[true,{}]}})", console_port));
     EXPECT_ANY_THROW(net::Wire::to(console_port, "127.0.0.2"));
     window("update_gateway_settings", R"({"input":{"allowLanAccess":true}})");
@@ -253,7 +253,7 @@ TEST_F(ConsoleTest, ProbesEndWithThePageThatAskedForThem) {
         config.providers = {settings::new_provider("a", "custom", upstream.url(), "k", "m")};
         config.providers[0].id = "a";
     });
-    const std::uint16_t console_port = net::ClosedPort().port();
+    const std::uint16_t console_port = net::free_port();
     webui::Console console(context);
     ASSERT_TRUE(console.start(console_port));
     const std::string body =

@@ -13,7 +13,7 @@ using Outcome = SingleInstance::Outcome;
 
 TEST(SingleInstance, TheSecondStartShowsTheWindowOfTheFirst) {
     const core::TempDir config;
-    const std::uint16_t port = net::ClosedPort().port();
+    const std::uint16_t port = net::free_port();
     std::atomic<int> shown = 0;
     std::atomic<bool> ending = false;
     {
@@ -41,7 +41,7 @@ TEST(SingleInstance, AStrangerOnThePortIsNoInstance) {
     SingleInstance first(config.path(), stranger.port());
     ASSERT_EQ(first.outcome(), Outcome::Acquired);
     first.serve([] { return true; });
-    const std::uint16_t free_again = net::ClosedPort().port();
+    const std::uint16_t free_again = net::free_port();
     for (const std::uint16_t port : {stranger.port(), free_again})
         EXPECT_EQ(SingleInstance(config.path(), port).outcome(), Outcome::AlreadyRunning);
 

@@ -3,24 +3,15 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtemp, mkdir, writeFile } from 'node:fs/promises';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
+import { freePort } from '../free_port.mjs';
 import { upstreamKey } from './upstream.js';
 
 // `run` removes them all in the end.
 export const makeScratchFolder = () => mkdtemp(join(tmpdir(), 'scratch-'));
-
-async function freePort() {
-    const server = createServer().listen(0, '127.0.0.1');
-    await once(server, 'listening');
-    const { port } = server.address();
-    server.close();
-    await once(server, 'close');
-    return port;
-}
 
 const program = fileURLToPath(new URL('../../build/debug/ravo-cli', import.meta.url));
 

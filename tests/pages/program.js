@@ -3,12 +3,12 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright-core';
+import { freePort } from '../free_port.mjs';
 
 const program = (name) => fileURLToPath(new URL(`../../build/debug/${name}`, import.meta.url));
 
@@ -22,15 +22,6 @@ function inTheEnd(t, end) {
         });
     }
     started.get(t).push(end);
-}
-
-export async function freePort() {
-    const server = createServer().listen(0, '127.0.0.1');
-    await once(server, 'listening');
-    const { port } = server.address();
-    server.close();
-    await once(server, 'close');
-    return port;
 }
 
 // A new user's home with these files in it: { path: text }. `run` removes it in the end.

@@ -1,0 +1,24 @@
+// A port for a server that a test is about to start.
+//
+// The system hands out none of these by itself, so nobody gets it by chance in the meantime. Test
+// files run beside each other: each process has ports of its own.
+
+import { once } from 'node:events';
+import { createServer } from 'node:net';
+
+let next = 20_000 + ((process.pid * 32) % 12_000);
+
+export async function freePort() {
+    for (;;) {
+        const server = createServer().listen(next++, '127.0.0.1');
+        try {
+            await once(server, 'listening');
+        } catch {
+            continue;
+        }
+        const { port } = server.address();
+        server.close();
+        await once(server, 'close');
+        return port;
+    }
+}
