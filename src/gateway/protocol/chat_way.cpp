@@ -8,6 +8,19 @@
 namespace ravo::protocol {
 namespace {
 
+// What an answer can do without. Their names are no words that a refusal has for anything else.
+constexpr std::string_view kDispensable[] = {"context_management",
+                                             "output_config",
+                                             "parallel_tool_calls",
+                                             "prompt_cache_key",
+                                             "reasoning_effort",
+                                             "safety_identifier",
+                                             "service_tier",
+                                             "stream_options",
+                                             "temperature",
+                                             "top_p",
+                                             "verbosity"};
+
 // Null when every tool call has its thoughts, or there are no messages.
 json::value with_thoughts_everywhere(const json::value* messages) {
     json::value changed;
@@ -51,7 +64,8 @@ json::value with_plain_roles(const json::array& messages) {
         std::string role(core::as_text(core::find(&message, "role")).value_or(""));
         if (role == "system" || role == "developer")
             role = plain.empty() || last_role == "system" ? "system" : "user";
-        if (role.empty() || role == "tool" || role != last_role) {
+        const bool has_calls = !plain.empty() && core::find(&plain.back(), "tool_calls");
+        if (role.empty() || role == "tool" || role != last_role || has_calls) {
             plain.push_back(message);
             if (!role.empty()) plain.back().get_object()["role"] = role;
             last_role = std::move(role);
@@ -139,8 +153,7 @@ std::vector<ChatWay> ways_after(const ChatWay& refused, std::string_view refusal
         propose(&ChatWay::thoughts, Thoughts::Elsewhere);
     }
     std::set<std::string_view> unwanted = refused.unwanted;
-    for (const char* key : {"context_management", "output_config", "parallel_tool_calls",
-                            "stream_options", "temperature", "top_p"})
+    for (const std::string_view key : kDispensable)
         if (names({key})) unwanted.insert(key);
     if (names({"thinking.type", "adaptive"})) unwanted.insert("thinking");
     propose(&ChatWay::unwanted, std::move(unwanted));

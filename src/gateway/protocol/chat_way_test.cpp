@@ -99,11 +99,13 @@ TEST(ChatWay, OnlyWhatDiffersIsWrittenAnew) {
          R"({"messages":[{"content":"a","role":"system"},{"content":"b","role":"developer"},)"
          R"({"content":"c","role":"user"},{"content":"d","role":"system"},)"
          R"({"content":[{"type":"image_url"}],"role":"user"},{"content":"e","role":"assistant"},)"
-         R"({"content":null,"role":"assistant","tool_calls":[1]},{"content":"f","role":"tool"},)"
+         R"({"content":null,"role":"assistant","tool_calls":[1]},)"
+         R"({"role":"assistant","tool_calls":[2]},{"content":"f","role":"tool"},)"
          R"({"content":"g","role":"tool"}]})",
          R"({"messages":[{"content":"a\n\nb","role":"system"},)"
          R"({"content":[{"text":"c\n\nd","type":"text"},{"type":"image_url"}],"role":"user"},)"
-         R"({"content":"e","role":"assistant","tool_calls":[1]},{"content":"f","role":"tool"},)"
+         R"({"content":"e","role":"assistant","tool_calls":[1]},)"
+         R"({"role":"assistant","tool_calls":[2]},{"content":"f","role":"tool"},)"
          R"({"content":"g","role":"tool"}]})"},
     };
     for (const auto& c : cases) {
