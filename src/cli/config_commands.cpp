@@ -39,13 +39,13 @@ core::Result<void> status(Program& program) {
         settings::ConfigStore::load_or_init_config(program.environment, program.user);
     if (!store) return store.error();
     const auto config = (*store)->config();
-    print("RAVO config: {}", (*store)->paths().config_file.string());
-    print("listen: http://{}:{}", config->host, config->port);
-    print("failover: {}", config->failover_enabled);
     net::Loops loops(1);
     const auto answering = loops.run([&] {
         return gateway::probe_first_reachable(config->client_host(), config->port_candidates());
     });
+    print("RAVO config: {}", (*store)->paths().config_file.string());
+    print("listen: http://{}:{}", config->host, config->port);
+    print("failover: {}", config->failover_enabled);
     if (answering && *answering != config->port)
         print("port {} was taken, listening on: http://{}:{}", config->port, config->client_host(),
               *answering);
