@@ -126,8 +126,10 @@ bool record_request(std::vector<ApiKeyPool>& pools, std::string_view provider_id
 bool record_tokens(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
                    std::string_view key, std::uint64_t tokens) {
     KeyUsage* usage = usage_of(pools, provider_id, key);
-    if (usage) add_counts(*usage, 0, tokens);
-    return usage;
+    if (!usage) return false;
+    add_counts(*usage, 0, tokens);
+    usage->last_error.reset();
+    return true;
 }
 
 bool record_error(std::vector<ApiKeyPool>& pools, std::string_view provider_id,

@@ -108,6 +108,7 @@ const ApiKeyEntry* select_entry(const ApiKeyPool& pool, KeyCursors& cursors);
 // Count for the key that was sent to a provider; false when its pool has none like it.
 bool record_request(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
                     std::string_view key);
+// It answered: whatever was wrong with it is over.
 bool record_tokens(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
                    std::string_view key, std::uint64_t tokens);
 bool record_error(std::vector<ApiKeyPool>& pools, std::string_view provider_id,

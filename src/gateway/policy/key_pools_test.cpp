@@ -148,6 +148,8 @@ TEST(KeyPools, CountsForTheFirstPoolOfAProvider) {
     EXPECT_EQ(usage.last_error, long_text.substr(0, 900));
     EXPECT_TRUE(record_error(pools, "p", "a", "  "));
     EXPECT_EQ(usage.last_error, "");
+    EXPECT_TRUE(record_tokens(pools, "p", "a", 5));
+    EXPECT_EQ(usage.last_error, std::nullopt);
 }
 
 TEST(KeyPools, UsageSurvivesTheEditsOfAnotherProgram) {
