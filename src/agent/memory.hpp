@@ -26,7 +26,7 @@ struct AssistantMemory {
     std::string prompt_block(bool zh) const;
 
     static constexpr std::string_view record_name = "AssistantMemory";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("notes", &AssistantMemory::notes),
         core::defaulted("gender_stance_saved", &AssistantMemory::gender_stance_saved),
         core::defaulted("preferred_name", &AssistantMemory::preferred_name),

@@ -17,7 +17,7 @@ struct MeView {
     std::optional<MePending> pending;
 
     static constexpr std::string_view record_name = "MeView";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("mode", &MeView::mode),
         core::required("project", &MeView::project),
         core::required("projects", &MeView::projects),

@@ -14,7 +14,7 @@ struct LoopNotice {
     bool timed_out = false;
 
     static constexpr std::string_view record_name = "MeEvent";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("kind", &LoopNotice::kind),
         core::required("text", &LoopNotice::text),
         core::required("command", &LoopNotice::command),

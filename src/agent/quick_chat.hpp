@@ -30,7 +30,7 @@ struct ChatTurn {
     std::optional<std::string> model_name;
 
     static constexpr std::string_view record_name = "ChatTurn";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &ChatTurn::id),
         core::required("role", &ChatTurn::role),
         core::required("content", &ChatTurn::content),
@@ -51,7 +51,7 @@ struct ChatHistory {
     std::vector<ChatTurn> messages;
 
     static constexpr std::string_view record_name = "ChatHistory";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("provider_id", &ChatHistory::provider_id),
         core::defaulted("messages", &ChatHistory::messages),
     };
@@ -67,7 +67,7 @@ struct HistoryMsg {
     std::string content;
 
     static constexpr std::string_view record_name = "HistoryMsg";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("role", &HistoryMsg::role),
         core::required("content", &HistoryMsg::content),
     };
@@ -91,7 +91,7 @@ struct ChatReply {
     std::string model_name;
 
     static constexpr std::string_view record_name = "ChatReply";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("content", &ChatReply::content),
         core::required("latency_ms", &ChatReply::latency_ms),
         core::required("input_tokens", &ChatReply::input_tokens),

@@ -23,7 +23,7 @@ struct MeImage {
 
     bool operator==(const MeImage&) const = default;
     static constexpr std::string_view record_name = "MeImage";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("media_type", &MeImage::media_type),
         core::required("data", &MeImage::data),
     };
@@ -42,7 +42,7 @@ struct MeStep {
 
     bool operator==(const MeStep&) const = default;
     static constexpr std::string_view record_name = "MeStep";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("command", &MeStep::command),
         core::required("output", &MeStep::output),
         core::defaulted("exit_code", &MeStep::exit_code),
@@ -62,7 +62,7 @@ struct MeMessage {
 
     bool operator==(const MeMessage&) const = default;
     static constexpr std::string_view record_name = "MeMessage";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &MeMessage::id),
         core::required("role", &MeMessage::role),
         core::required("content", &MeMessage::content),
@@ -79,7 +79,7 @@ struct MePending {
 
     bool operator==(const MePending&) const = default;
     static constexpr std::string_view record_name = "MePending";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("command", &MePending::command),
         core::defaulted("prose", &MePending::prose),
     };
@@ -93,7 +93,7 @@ struct MePlace {
 
     bool operator==(const MePlace&) const = default;
     static constexpr std::string_view record_name = "MePlace";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("mode", &MePlace::mode),
         core::defaulted("project", &MePlace::project),
     };
@@ -105,7 +105,7 @@ struct MeChat {
 
     bool operator==(const MeChat&) const = default;
     static constexpr std::string_view record_name = "MeChat";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("messages", &MeChat::messages),
         core::defaulted("pending", &MeChat::pending),
     };

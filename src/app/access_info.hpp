@@ -23,7 +23,7 @@ struct LanShareInfo {
     std::string copy_text;
 
     static constexpr std::string_view record_name = "LanShareInfo";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("enabled", &LanShareInfo::enabled),
         core::required("port", &LanShareInfo::port),
         core::required("api_key", &LanShareInfo::api_key),
@@ -41,7 +41,7 @@ struct LocalAccessEntry {
     std::string model_id;
 
     static constexpr std::string_view record_name = "LocalAccessEntry";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("label", &LocalAccessEntry::label),
         core::required("baseUrl", &LocalAccessEntry::base_url),
         core::required("modelId", &LocalAccessEntry::model_id),
@@ -56,7 +56,7 @@ struct LocalAccessInfo {
     std::vector<LocalAccessEntry> entries;
 
     static constexpr std::string_view record_name = "LocalAccessInfo";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("host", &LocalAccessInfo::host),
         core::required("port", &LocalAccessInfo::port),
         core::required("lanHost", &LocalAccessInfo::lan_host),
@@ -83,7 +83,7 @@ struct LocalModelsFetchReport {
     std::optional<std::string> error;
 
     static constexpr std::string_view record_name = "LocalModelsFetchReport";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("ok", &LocalModelsFetchReport::ok),
         core::required("status", &LocalModelsFetchReport::status),
         core::required("elapsedMs", &LocalModelsFetchReport::elapsed_ms),

@@ -23,7 +23,7 @@ struct AgentAdvancedSkill {
     bool in_library = false;
 
     static constexpr std::string_view record_name = "AgentAdvancedSkill";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("folder", &AgentAdvancedSkill::folder),
         core::required("name", &AgentAdvancedSkill::name),
         core::required("description", &AgentAdvancedSkill::description),
@@ -43,7 +43,7 @@ struct AgentAdvancedConfig {
     std::vector<std::string> candidates;  // where such a file was looked for
 
     static constexpr std::string_view record_name = "AgentAdvancedConfig";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("path", &AgentAdvancedConfig::path),
         core::required("exists", &AgentAdvancedConfig::exists),
         core::required("content", &AgentAdvancedConfig::content),
@@ -69,7 +69,7 @@ struct AgentAdvancedView {
     AgentAdvancedConfig config;
 
     static constexpr std::string_view record_name = "AgentAdvancedView";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("profile_id", &AgentAdvancedView::profile_id),
         core::required("profile_name", &AgentAdvancedView::profile_name),
         core::required("settings_root", &AgentAdvancedView::settings_root),

@@ -18,7 +18,7 @@ struct ClientQuotaInput {
     std::optional<std::optional<std::uint64_t>> token_limit;
 
     static constexpr std::string_view record_name = "ClientQuotaInput";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("requestLimit", &ClientQuotaInput::request_limit),
         core::defaulted("tokenLimit", &ClientQuotaInput::token_limit),
     };
@@ -31,7 +31,7 @@ struct CreateClientKeyInput {
     std::optional<ClientQuotaInput> quota;
 
     static constexpr std::string_view record_name = "CreateClientKeyInput";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("name", &CreateClientKeyInput::name),
         core::optional("key", &CreateClientKeyInput::key),
         core::defaulted("primary", &CreateClientKeyInput::primary),
@@ -48,7 +48,7 @@ struct UpdateClientKeyInput {
     std::optional<ClientQuotaInput> quota;
 
     static constexpr std::string_view record_name = "UpdateClientKeyInput";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &UpdateClientKeyInput::id),
         core::optional("name", &UpdateClientKeyInput::name),
         core::optional("key", &UpdateClientKeyInput::key),
@@ -61,14 +61,15 @@ struct DeleteClientKeyInput {
     std::string id;
 
     static constexpr std::string_view record_name = "DeleteClientKeyInput";
-    static constexpr auto fields = std::tuple{core::required("id", &DeleteClientKeyInput::id)};
+    static constexpr auto fields = core::Fields{core::required("id", &DeleteClientKeyInput::id)};
 };
 
 struct ResetClientKeyUsageInput {
     std::string id;
 
     static constexpr std::string_view record_name = "ResetClientKeyUsageInput";
-    static constexpr auto fields = std::tuple{core::required("id", &ResetClientKeyUsageInput::id)};
+    static constexpr auto fields =
+        core::Fields{core::required("id", &ResetClientKeyUsageInput::id)};
 };
 
 std::vector<ClientKeyView> list_client_keys(AppRuntime& runtime);

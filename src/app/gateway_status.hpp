@@ -35,7 +35,7 @@ struct RuntimeStatus {
     settings::AnthropicAccessMode anthropic_access_mode{};
 
     static constexpr std::string_view record_name = "RuntimeStatus";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("running", &RuntimeStatus::running),
         core::required("listen_url", &RuntimeStatus::listen_url),
         core::required("preferred_port", &RuntimeStatus::preferred_port),

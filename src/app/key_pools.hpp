@@ -16,7 +16,7 @@ struct SaveApiKeyPoolInput {
     policy::ApiKeyPool spec;
 
     static constexpr std::string_view record_name = "SaveApiKeyPoolInput";
-    static constexpr auto fields = std::tuple{core::required("spec", &SaveApiKeyPoolInput::spec)};
+    static constexpr auto fields = core::Fields{core::required("spec", &SaveApiKeyPoolInput::spec)};
 };
 
 struct DeleteApiKeyPoolInput {
@@ -24,7 +24,7 @@ struct DeleteApiKeyPoolInput {
 
     static constexpr std::string_view record_name = "DeleteApiKeyPoolInput";
     static constexpr auto fields =
-        std::tuple{core::required("pool_id", &DeleteApiKeyPoolInput::pool_id)};
+        core::Fields{core::required("pool_id", &DeleteApiKeyPoolInput::pool_id)};
 };
 
 struct ResetKeyUsageInput {
@@ -32,7 +32,7 @@ struct ResetKeyUsageInput {
     std::optional<std::string> key_id;  // of all its keys when unset
 
     static constexpr std::string_view record_name = "ResetKeyUsageInput";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("pool_id", &ResetKeyUsageInput::pool_id),
         core::optional("key_id", &ResetKeyUsageInput::key_id),
     };

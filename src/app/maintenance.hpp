@@ -13,13 +13,13 @@ struct MaintenanceSettings {
 
     static constexpr std::string_view record_name = "MaintenanceSettings";
     static constexpr auto fields =
-        std::tuple{core::required("logRetentionDays", &MaintenanceSettings::log_retention_days)};
+        core::Fields{core::required("logRetentionDays", &MaintenanceSettings::log_retention_days)};
 };
 struct MaintenanceSettingsInput {
     std::uint32_t log_retention_days = 0;
 
     static constexpr std::string_view record_name = "MaintenanceSettingsInput";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("log_retention_days", &MaintenanceSettingsInput::log_retention_days)};
 };
 
@@ -36,7 +36,7 @@ struct CacheReport {
     std::uint64_t bytes = 0;
 
     static constexpr std::string_view record_name = "CacheReport";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("items", &CacheReport::items),
         core::required("bytes", &CacheReport::bytes),
     };

@@ -13,7 +13,7 @@ struct ListModelRegistryInput {
 
     static constexpr std::string_view record_name = "ListModelRegistryInput";
     static constexpr auto fields =
-        std::tuple{core::required("provider_id", &ListModelRegistryInput::provider_id)};
+        core::Fields{core::required("provider_id", &ListModelRegistryInput::provider_id)};
 };
 
 struct SetModelEnabledInput {
@@ -22,7 +22,7 @@ struct SetModelEnabledInput {
     bool enabled = false;
 
     static constexpr std::string_view record_name = "SetModelEnabledInput";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("provider_id", &SetModelEnabledInput::provider_id),
         core::required("model_name", &SetModelEnabledInput::model_name),
         core::required("enabled", &SetModelEnabledInput::enabled),
@@ -34,7 +34,7 @@ struct ProbeModelsInput {
     std::vector<std::string> model_names;
 
     static constexpr std::string_view record_name = "ProbeModelsInput";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("provider_id", &ProbeModelsInput::provider_id),
         core::required("model_names", &ProbeModelsInput::model_names),
     };

@@ -21,7 +21,7 @@ struct ListModelsInput {
     bool auto_adapt_base_url = true;
 
     static constexpr std::string_view record_name = "ListModelsInput";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("base_url", &ListModelsInput::base_url),
         core::required("api_key", &ListModelsInput::api_key),
         core::required("protocol", &ListModelsInput::protocol),
@@ -37,7 +37,7 @@ struct ModelTestResult {
     std::optional<double> tokens_per_sec;  // of models that are available
 
     static constexpr std::string_view record_name = "ModelTestResult";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("modelName", &ModelTestResult::model_name),
         core::required("available", &ModelTestResult::available),
         core::required("latencyMs", &ModelTestResult::latency_ms),

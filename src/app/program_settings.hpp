@@ -34,7 +34,7 @@ struct WebUiSettingsInput {
     std::uint16_t port = 0;
 
     static constexpr std::string_view record_name = "WebUiSettingsInput";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("enabled", &WebUiSettingsInput::enabled),
         core::required("port", &WebUiSettingsInput::port),
     };
@@ -45,7 +45,7 @@ struct WebUiSettingsView {
     std::vector<std::string> lan_addresses;  // where browsers find it
 
     static constexpr std::string_view record_name = "WebUiSettingsView";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("enabled", &WebUiSettingsView::enabled),
         core::required("port", &WebUiSettingsView::port),
         core::required("lan_addresses", &WebUiSettingsView::lan_addresses),

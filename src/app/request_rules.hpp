@@ -12,7 +12,8 @@ struct SaveRequestRuleInput {
     policy::RequestRule spec;
 
     static constexpr std::string_view record_name = "SaveRequestRuleInput";
-    static constexpr auto fields = std::tuple{core::required("spec", &SaveRequestRuleInput::spec)};
+    static constexpr auto fields =
+        core::Fields{core::required("spec", &SaveRequestRuleInput::spec)};
 };
 
 struct DeleteRequestRuleInput {
@@ -20,7 +21,7 @@ struct DeleteRequestRuleInput {
 
     static constexpr std::string_view record_name = "DeleteRequestRuleInput";
     static constexpr auto fields =
-        std::tuple{core::required("rule_id", &DeleteRequestRuleInput::rule_id)};
+        core::Fields{core::required("rule_id", &DeleteRequestRuleInput::rule_id)};
 };
 
 std::vector<policy::RequestRule> list_request_rules(AppRuntime& runtime);

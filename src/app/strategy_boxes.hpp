@@ -13,7 +13,8 @@ struct SaveStrategyBoxInput {
     policy::StrategyBox spec;
 
     static constexpr std::string_view record_name = "SaveStrategyBoxInput";
-    static constexpr auto fields = std::tuple{core::required("spec", &SaveStrategyBoxInput::spec)};
+    static constexpr auto fields =
+        core::Fields{core::required("spec", &SaveStrategyBoxInput::spec)};
 };
 
 struct StrategyBoxIdInput {
@@ -21,7 +22,7 @@ struct StrategyBoxIdInput {
 
     static constexpr std::string_view record_name = "StrategyBoxIdInput";
     static constexpr auto fields =
-        std::tuple{core::required("box_id", &StrategyBoxIdInput::box_id)};
+        core::Fields{core::required("box_id", &StrategyBoxIdInput::box_id)};
 };
 
 std::vector<policy::StrategyBox> list_strategy_boxes(AppRuntime& runtime);

@@ -15,7 +15,7 @@ struct Note {
     std::optional<std::uint16_t> port;
 
     static constexpr std::string_view record_name = "Note";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("text", &Note::text),
         core::optional("port", &Note::port),
     };

@@ -53,14 +53,18 @@ struct TypeName {
     static std::string write(TypeScript&) { return "unknown"; }
 };
 
+template <class Record, class Member, class Default>
+constexpr TypeScript::Member type_script_member(const core::Field<Record, Member, Default>& field) {
+    return {field.key, field.presence != core::Presence::Required, field.written,
+            TypeName<Member>::write};
+}
+
 template <core::Record T>
-constexpr auto kTypeScriptMembers = std::apply(
-    [](const auto&... field) {
-        return std::array<TypeScript::Member, sizeof...(field)>{TypeScript::Member{
-            field.key, field.presence != core::Presence::Required, field.written,
-            TypeName<std::remove_cvref_t<decltype(std::declval<T>().*field.member)>>::write}...};
-    },
-    T::fields);
+constexpr auto kTypeScriptMembers = []<std::size_t... I>(std::index_sequence<I...>) {
+    return std::array<TypeScript::Member, sizeof...(I)>{
+        type_script_member(core::field_at<I>(T::fields))...};
+}
+(std::make_index_sequence<T::fields.count>());
 
 template <core::Record T>
 struct TypeName<T> {

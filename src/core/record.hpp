@@ -6,7 +6,7 @@
 //         bool enabled = true;
 //
 //         static constexpr std::string_view record_name = "Provider";
-//         static constexpr auto fields = std::tuple{
+//         static constexpr auto fields = Fields{
 //             required("name", &Provider::name),
 //             optional("alias", &Provider::alias),
 //             defaulted("enabled", &Provider::enabled),
@@ -31,7 +31,6 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <type_traits>
 #include <utility>
 #include <variant>
@@ -98,6 +97,29 @@ constexpr auto defaulted(std::string_view key, Member Record::*member) {
 template <class Record, class Member, class Default>
 constexpr auto defaulted(std::string_view key, Member Record::*member, Default when_absent) {
     return Field<Record, Member, Default>{key, member, Presence::Defaulted, when_absent};
+}
+
+// The fields of a record. A std::tuple holds them as well, but costs the compiler many times as
+// much, in every file that sees the record.
+template <std::size_t I, class Field>
+struct FieldPlace {
+    Field field;
+};
+template <class Places, class... Field>
+struct FieldPlaces;
+template <std::size_t... I, class... Field>
+struct FieldPlaces<std::index_sequence<I...>, Field...> : FieldPlace<I, Field>... {};
+
+template <class... Field>
+struct Fields : FieldPlaces<std::index_sequence_for<Field...>, Field...> {
+    static constexpr std::size_t count = sizeof...(Field);
+    constexpr explicit Fields(Field... field)
+        : FieldPlaces<std::index_sequence_for<Field...>, Field...>{{field}...} {}
+};
+
+template <std::size_t I, class Field>
+constexpr const Field& field_at(const FieldPlace<I, Field>& place) {
+    return place.field;
 }
 
 // An enumeration lists its accepted texts in a function beside it; the last text of a value is
@@ -379,16 +401,16 @@ std::optional<Error> assign(Member& member, const json::value& value) {
 
 template <class T, std::size_t I>
 constexpr FieldEntry field_entry() {
-    constexpr const auto& field = std::get<I>(T::fields);
+    constexpr const auto& field = field_at<I>(T::fields);
     return {field.key,
             field.other_key,
             field.presence,
             field.written,
             [](void* record, const json::value& value) {
-                return assign(static_cast<T*>(record)->*std::get<I>(T::fields).member, value);
+                return assign(static_cast<T*>(record)->*field_at<I>(T::fields).member, value);
             },
             [](void* record) {
-                constexpr const auto& own = std::get<I>(T::fields);
+                constexpr const auto& own = field_at<I>(T::fields);
                 if constexpr (!std::is_same_v<std::remove_cvref_t<decltype(own.when_absent)>,
                                               NoValue>) {
                     auto& member = static_cast<T*>(record)->*own.member;
@@ -396,13 +418,13 @@ constexpr FieldEntry field_entry() {
                 }
             },
             [](const void* record) {
-                return to_value(static_cast<const T*>(record)->*std::get<I>(T::fields).member);
+                return to_value(static_cast<const T*>(record)->*field_at<I>(T::fields).member);
             }};
 }
 
 template <class T>
 FieldTable field_table() {
-    constexpr std::size_t count = std::tuple_size_v<std::remove_cvref_t<decltype(T::fields)>>;
+    constexpr std::size_t count = T::fields.count;
     static constexpr auto table = []<std::size_t... I>(std::index_sequence<I...>) {
         return std::array<FieldEntry, count>{field_entry<T, I>()...};
     }

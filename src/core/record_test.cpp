@@ -19,7 +19,7 @@ struct Habit {
     bool enabled = true;
 
     static constexpr std::string_view record_name = "Habit";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = Fields{
         required("path", &Habit::path),
         defaulted("enabled", &Habit::enabled),
     };
@@ -28,13 +28,13 @@ struct Habit {
 struct Everyone {
     static constexpr Tag tag{"kind", "everyone"};
     static constexpr std::string_view record_name = "Everyone";
-    static constexpr auto fields = std::tuple{};
+    static constexpr auto fields = Fields{};
 };
 struct Named {
     std::string label;
     static constexpr Tag tag{"kind", "named"};
     static constexpr std::string_view record_name = "Named";
-    static constexpr auto fields = std::tuple{required("label", &Named::label)};
+    static constexpr auto fields = Fields{required("label", &Named::label)};
 };
 
 struct Sample {
@@ -50,7 +50,7 @@ struct Sample {
     bool legacy = false;
 
     static constexpr std::string_view record_name = "Sample";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = Fields{
         required("port", &Sample::port),
         defaulted("habits", &Sample::habits),
         optional("note", &Sample::note).alias("remark"),

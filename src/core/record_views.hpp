@@ -11,7 +11,7 @@ namespace ravo::core {
 //
 //     struct GatewaySettings : AppConfig {
 //         static constexpr std::string_view record_name = "GatewaySettingsInput";
-//         static constexpr auto fields = std::tuple{core::defaulted("port", &AppConfig::port),
+//         static constexpr auto fields = Fields{core::defaulted("port", &AppConfig::port),
 //         ...};
 //     };
 //

@@ -15,7 +15,7 @@ struct Notes {
     static constexpr std::string_view file_name = "notes.json";
     static constexpr StoreTexts texts{"notes unreadable", "notes invalid"};
     static constexpr std::string_view record_name = "Notes";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = Fields{
         defaulted("version", &Notes::version),
         defaulted("notes", &Notes::notes, std::initializer_list<std::string>{}),
     };

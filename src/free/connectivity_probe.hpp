@@ -26,7 +26,7 @@ struct ProbeReport {
     std::optional<std::string> error;
 
     static constexpr std::string_view record_name = "ProbeReport";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("ok", &ProbeReport::ok),
         core::optional("reply", &ProbeReport::reply),
         core::required("latencyMs", &ProbeReport::latency_ms),
@@ -51,7 +51,7 @@ struct ProviderTestOutcome {
     ProbeReport report;
 
     static constexpr std::string_view record_name = "ProviderTestOutcome";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("status", &ProviderTestOutcome::status),
         core::required("report", &ProviderTestOutcome::report),
     };

@@ -72,7 +72,7 @@ struct AppConfig {
     void set_taken_over(std::string_view agent, bool taken_over);
 
     static constexpr std::string_view record_name = "AppConfig";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("host", &AppConfig::host),
         core::required("port", &AppConfig::port),
         core::required("failover_enabled", &AppConfig::failover_enabled),

@@ -55,7 +55,7 @@ struct FreeModelProbe {
     std::optional<ProbeCategory> category;
 
     static constexpr std::string_view record_name = "FreeModelProbe";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("name", &FreeModelProbe::name),
         core::required("available", &FreeModelProbe::available),
         core::optional("latencyMs", &FreeModelProbe::latency_ms),
@@ -71,7 +71,7 @@ struct FreeRouteChoice {
     std::string host;
 
     static constexpr std::string_view record_name = "FreeRouteChoice";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("model", &FreeRouteChoice::model),
         core::required("host", &FreeRouteChoice::host),
     };

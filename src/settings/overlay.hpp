@@ -28,7 +28,7 @@ struct OverlayConfig {
     bool pet_click_through = false;
 
     static constexpr std::string_view record_name = "OverlayConfig";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("enabled", &OverlayConfig::enabled),
         core::defaulted("opacity", &OverlayConfig::opacity),
         core::defaulted("edit", &OverlayConfig::edit),

@@ -24,7 +24,7 @@ struct PresetSettings {
     bool experimental_free_auto_rotate = false;
 
     static constexpr std::string_view record_name = "PresetSettings";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::optional("activeProviderId", &PresetSettings::active_provider_id),
         core::required("failoverEnabled", &PresetSettings::failover_enabled),
         core::optional("upstreamRetryBudgetMs", &PresetSettings::upstream_retry_budget_ms),
@@ -44,7 +44,7 @@ struct ConfigPreset {
     std::string updated_at;
 
     static constexpr std::string_view record_name = "ConfigPreset";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &ConfigPreset::id),
         core::required("name", &ConfigPreset::name),
         core::required("builtin", &ConfigPreset::builtin),

@@ -18,7 +18,7 @@ struct CacheFile {
     ProbeCache entries;
 
     static constexpr std::string_view record_name = "CacheFile";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("version", &CacheFile::version),
         core::required("entries", &CacheFile::entries),
     };

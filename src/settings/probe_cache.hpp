@@ -24,7 +24,7 @@ struct CachedVerdict {
     std::uint64_t at_ms = 0;
 
     static constexpr std::string_view record_name = "CachedVerdict";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("available", &CachedVerdict::available),
         core::required("chatOnly", &CachedVerdict::chat_only),
         core::required("category", &CachedVerdict::category),

@@ -63,7 +63,7 @@ struct ProviderConfig {
     std::uint32_t tool_text_retry_extra = 0;
 
     static constexpr std::string_view record_name = "ProviderConfig";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &ProviderConfig::id),
         core::required("name", &ProviderConfig::name),
         core::required("provider", &ProviderConfig::provider),

@@ -25,7 +25,7 @@ struct ProviderInput {
     std::uint32_t tool_text_retry_extra = 0;
 
     static constexpr std::string_view record_name = "ProviderInput";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::optional("id", &ProviderInput::id),
         core::required("name", &ProviderInput::name),
         core::required("provider", &ProviderInput::provider),
@@ -49,7 +49,7 @@ struct ProviderView : ProviderConfig {
     bool experimental = false;  // the free provider
 
     static constexpr std::string_view record_name = "ProviderView";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &ProviderView::id),
         core::required("name", &ProviderView::name),
         core::required("provider", &ProviderView::provider),

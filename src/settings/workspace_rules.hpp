@@ -15,7 +15,7 @@ struct DocHabit {
     std::string note;
 
     static constexpr std::string_view record_name = "DocHabit";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("enabled", &DocHabit::enabled),
         core::required("path", &DocHabit::path),
         core::defaulted("note", &DocHabit::note),
@@ -58,7 +58,7 @@ struct WorkspaceRules {
     void normalize();
 
     static constexpr std::string_view record_name = "WorkspaceRules";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("enabled", &WorkspaceRules::enabled),
         core::defaulted("rules_text", &WorkspaceRules::rules_text, ""),
         core::defaulted("doc_habits", &WorkspaceRules::doc_habits,

@@ -28,7 +28,7 @@ struct SkillCatalogItem {
     void set_flags(const MountFlags& flags);
 
     static constexpr std::string_view record_name = "SkillCatalogItem";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &SkillCatalogItem::id),
         core::required("name", &SkillCatalogItem::name),
         core::optional("description", &SkillCatalogItem::description),

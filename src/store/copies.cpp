@@ -21,7 +21,7 @@ struct CopiesFile {
     std::vector<MountedCopy> copies;
 
     static constexpr std::string_view record_name = "CopiesFile";
-    static constexpr auto fields = std::tuple{core::required("copies", &CopiesFile::copies)};
+    static constexpr auto fields = core::Fields{core::required("copies", &CopiesFile::copies)};
 };
 
 fs::path file(const Store& store) {

@@ -29,7 +29,7 @@ struct MountedCopy {
     std::optional<std::string> earlier;  // what was there before, by its name in replaced_dir
 
     static constexpr std::string_view record_name = "MountedCopy";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("path", &MountedCopy::path),
         core::required("skill_id", &MountedCopy::skill_id),
         core::required("users", &MountedCopy::users),

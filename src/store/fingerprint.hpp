@@ -15,8 +15,8 @@ struct Fingerprint {
     bool operator==(const Fingerprint&) const = default;
 
     static constexpr std::string_view record_name = "Fingerprint";
-    static constexpr auto fields = std::tuple{core::required("skill_md", &Fingerprint::skill_md),
-                                              core::required("all", &Fingerprint::all)};
+    static constexpr auto fields = core::Fields{core::required("skill_md", &Fingerprint::skill_md),
+                                                core::required("all", &Fingerprint::all)};
 };
 
 // What can't be read makes a fingerprint that equals no other.

@@ -19,7 +19,7 @@ struct GitSkillInstallResult {
     std::string note;  // for the user
 
     static constexpr std::string_view record_name = "GitSkillInstallResult";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("source", &GitSkillInstallResult::source),
         core::required("branch", &GitSkillInstallResult::branch),
         core::required("installed", &GitSkillInstallResult::installed),

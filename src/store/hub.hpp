@@ -18,8 +18,8 @@ struct MountedAgentRef {
     std::string name;
 
     static constexpr std::string_view record_name = "MountedAgentRef";
-    static constexpr auto fields = std::tuple{core::required("id", &MountedAgentRef::id),
-                                              core::required("name", &MountedAgentRef::name)};
+    static constexpr auto fields = core::Fields{core::required("id", &MountedAgentRef::id),
+                                                core::required("name", &MountedAgentRef::name)};
 };
 
 struct LocalSkillView {
@@ -36,7 +36,7 @@ struct LocalSkillView {
     std::vector<std::string> suggestions;
 
     static constexpr std::string_view record_name = "LocalSkillView";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &LocalSkillView::id),
         core::required("name", &LocalSkillView::name),
         core::optional("description", &LocalSkillView::description),
@@ -60,7 +60,7 @@ struct SkillAgentView {
     std::size_t skills_count = 0;
 
     static constexpr std::string_view record_name = "SkillAgentView";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &SkillAgentView::id),
         core::required("name", &SkillAgentView::name),
         core::required("skills_dir", &SkillAgentView::skills_dir),

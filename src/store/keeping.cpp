@@ -21,7 +21,7 @@ struct InstalledStates {
     std::map<std::string, Fingerprint> skills;  // by skill id
 
     static constexpr std::string_view record_name = "InstalledStates";
-    static constexpr auto fields = std::tuple{core::required("skills", &InstalledStates::skills)};
+    static constexpr auto fields = core::Fields{core::required("skills", &InstalledStates::skills)};
 };
 
 fs::path file(const Store& store) {

@@ -18,9 +18,9 @@ struct PluginItemView {
     std::optional<std::string> source;  // what its package.json calls it
 
     static constexpr std::string_view record_name = "PluginItemView";
-    static constexpr auto fields = std::tuple{core::required("name", &PluginItemView::name),
-                                              core::required("path", &PluginItemView::path),
-                                              core::optional("source", &PluginItemView::source)};
+    static constexpr auto fields = core::Fields{core::required("name", &PluginItemView::name),
+                                                core::required("path", &PluginItemView::path),
+                                                core::optional("source", &PluginItemView::source)};
 };
 
 struct PluginInstallGuide {
@@ -33,7 +33,7 @@ struct PluginInstallGuide {
     std::optional<std::string> plugins_path;
 
     static constexpr std::string_view record_name = "PluginInstallGuide";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("client", &PluginInstallGuide::client),
         core::required("title", &PluginInstallGuide::title),
         core::required("summary", &PluginInstallGuide::summary),
@@ -49,8 +49,8 @@ struct PluginPanelView {
     PluginInstallGuide guide;
 
     static constexpr std::string_view record_name = "PluginPanelView";
-    static constexpr auto fields = std::tuple{core::required("items", &PluginPanelView::items),
-                                              core::required("guide", &PluginPanelView::guide)};
+    static constexpr auto fields = core::Fields{core::required("items", &PluginPanelView::items),
+                                                core::required("guide", &PluginPanelView::guide)};
 };
 
 // Whatever is not "codex" means Claude Code.

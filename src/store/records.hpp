@@ -23,7 +23,7 @@ struct StagedSkillRecord {
     std::string installed_at;   // as now_secs writes it
 
     static constexpr std::string_view record_name = "StagedSkillRecord";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("name", &StagedSkillRecord::name),
         core::required("repo_id", &StagedSkillRecord::repo_id),
         core::required("relative_path", &StagedSkillRecord::relative_path),
@@ -35,7 +35,7 @@ struct StagedMeta {
     std::map<std::string, StagedSkillRecord> skills;  // by skill id
 
     static constexpr std::string_view record_name = "StagedMeta";
-    static constexpr auto fields = std::tuple{core::required("skills", &StagedMeta::skills)};
+    static constexpr auto fields = core::Fields{core::required("skills", &StagedMeta::skills)};
 };
 
 // The agents are those of takeover profiles; their ids are compared without regard to letter case.
@@ -57,7 +57,7 @@ struct MountedSkillRecord {
     bool is_empty_mount() const;
 
     static constexpr std::string_view record_name = "MountedSkillRecord";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("claude_folder", &MountedSkillRecord::claude_folder),
         core::defaulted("codex_folder", &MountedSkillRecord::codex_folder),
         core::defaulted("folder_name", &MountedSkillRecord::folder_name),
@@ -71,7 +71,7 @@ struct MountedMeta {
     std::map<std::string, MountedSkillRecord> skills;
 
     static constexpr std::string_view record_name = "MountedMeta";
-    static constexpr auto fields = std::tuple{core::required("skills", &MountedMeta::skills)};
+    static constexpr auto fields = core::Fields{core::required("skills", &MountedMeta::skills)};
 };
 
 StagedMeta load_staged_meta(const StorePaths& paths);

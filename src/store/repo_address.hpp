@@ -20,7 +20,7 @@ struct ParsedGitRepo {
     std::string label;  // "owner/repo"
 
     static constexpr std::string_view record_name = "ParsedGitRepo";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("clone_url", &ParsedGitRepo::clone_url),
         core::required("host", &ParsedGitRepo::host),
         core::required("owner", &ParsedGitRepo::owner),

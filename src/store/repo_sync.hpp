@@ -31,7 +31,7 @@ struct PreferredWarmResult {
     std::string message;
 
     static constexpr std::string_view record_name = "PreferredWarmResult";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("warmed", &PreferredWarmResult::warmed),
         core::required("skipped", &PreferredWarmResult::skipped),
         core::required("message", &PreferredWarmResult::message),

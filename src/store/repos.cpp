@@ -23,7 +23,7 @@ struct RepoStore {
     SkillRepos repos;
 
     static constexpr std::string_view record_name = "RepoStore";
-    static constexpr auto fields = std::tuple{core::required("repos", &RepoStore::repos)};
+    static constexpr auto fields = core::Fields{core::required("repos", &RepoStore::repos)};
 };
 
 SkillRepo on_github(std::string_view owner, std::string_view repo, std::string_view branch,

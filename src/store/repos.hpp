@@ -36,7 +36,7 @@ struct SkillRepo {
     bool is_github() const;
 
     static constexpr std::string_view record_name = "SkillRepo";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &SkillRepo::id),
         core::defaulted("owner", &SkillRepo::owner),
         core::defaulted("repo", &SkillRepo::repo),

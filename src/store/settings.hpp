@@ -16,7 +16,7 @@ struct StoreSettings {
     std::string github_proxy_prefix;  // stands in front of whole addresses
 
     static constexpr std::string_view record_name = "StoreSettings";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("editor_command", &StoreSettings::editor_command),
         core::defaulted("github_proxy_prefix", &StoreSettings::github_proxy_prefix),
     };

@@ -22,7 +22,7 @@ struct SkillRepoView {
     std::size_t skill_count = 0;  // in its clone
 
     static constexpr std::string_view record_name = "SkillRepoView";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &SkillRepoView::id),
         core::required("owner", &SkillRepoView::owner),
         core::required("repo", &SkillRepoView::repo),
@@ -47,7 +47,7 @@ struct StoreClientPathsView {
     std::string claude_plugins;
 
     static constexpr std::string_view record_name = "StoreClientPathsView";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("staging_dir", &StoreClientPathsView::staging_dir),
         core::required("claude_skills", &StoreClientPathsView::claude_skills),
         core::required("codex_skills", &StoreClientPathsView::codex_skills),

@@ -36,7 +36,7 @@ struct DiscoveredAgent {
     std::string config_note;
 
     static constexpr std::string_view record_name = "DiscoveredAgent";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &DiscoveredAgent::id),
         core::required("name", &DiscoveredAgent::name),
         core::required("vendor", &DiscoveredAgent::vendor),

@@ -38,7 +38,7 @@ struct TakeoverProfileView {
     std::uint64_t plugins_count = 0;
 
     static constexpr std::string_view record_name = "TakeoverProfileView";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &TakeoverProfileView::id),
         core::required("name", &TakeoverProfileView::name),
         core::required("vendor", &TakeoverProfileView::vendor),

@@ -22,7 +22,7 @@ struct StoredProfiles {
     std::vector<std::string> deleted_builtin_ids;
 
     static constexpr std::string_view record_name = "ProfileStore";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("profiles", &StoredProfiles::profiles),
         core::defaulted("deleted_builtin_ids", &StoredProfiles::deleted_builtin_ids),
     };

@@ -34,7 +34,7 @@ struct TakeoverProfile {
     bool builtin = false;
 
     static constexpr std::string_view record_name = "TakeoverProfile";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &TakeoverProfile::id),
         core::required("name", &TakeoverProfile::name),
         core::required("vendor", &TakeoverProfile::vendor),

@@ -58,7 +58,7 @@ struct Drift {
     explicit Drift(const std::vector<std::string>& findings);
 
     static constexpr std::string_view record_name = "Drift";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("drifted", &Drift::drifted),
         core::required("detail", &Drift::detail),
     };

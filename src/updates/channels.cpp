@@ -28,14 +28,15 @@ struct ChannelState {
 
     static constexpr std::string_view record_name = "ChannelState";
     static constexpr auto fields =
-        std::tuple{core::defaulted("last_prefix", &ChannelState::last_prefix)};
+        core::Fields{core::defaulted("last_prefix", &ChannelState::last_prefix)};
 };
 
 struct RemoteMirrors {
     std::vector<std::string> mirrors;
 
     static constexpr std::string_view record_name = "RemoteMirrors";
-    static constexpr auto fields = std::tuple{core::defaulted("mirrors", &RemoteMirrors::mirrors)};
+    static constexpr auto fields =
+        core::Fields{core::defaulted("mirrors", &RemoteMirrors::mirrors)};
 };
 
 std::filesystem::path state_file(const std::filesystem::path& config_dir) {

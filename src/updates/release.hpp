@@ -18,7 +18,7 @@ struct GhAsset {
     std::optional<std::string> digest;
 
     static constexpr std::string_view record_name = "GhAsset";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("name", &GhAsset::name),
         core::required("browser_download_url", &GhAsset::browser_download_url),
         core::optional("digest", &GhAsset::digest),
@@ -32,7 +32,7 @@ struct GhRelease {
     std::vector<GhAsset> assets;
 
     static constexpr std::string_view record_name = "GhRelease";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("tag_name", &GhRelease::tag_name),
         core::required("html_url", &GhRelease::html_url),
         core::defaulted("body", &GhRelease::body),
@@ -55,7 +55,7 @@ struct UpdateInfo {
     std::string platform;
 
     static constexpr std::string_view record_name = "UpdateInfo";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("current_version", &UpdateInfo::current_version),
         core::required("latest_version", &UpdateInfo::latest_version),
         core::required("update_available", &UpdateInfo::update_available),

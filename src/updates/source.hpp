@@ -24,7 +24,7 @@ struct Source {
     bool allow_http = false;                   // for tests on this machine
 
     static constexpr std::string_view record_name = "Source";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("feed", &Source::feed),
         core::required("release_page", &Source::release_page),
         core::defaulted("mirror_list", &Source::mirror_list),

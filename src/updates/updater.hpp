@@ -19,7 +19,7 @@ struct UpdateProgress {
     std::string message;
 
     static constexpr std::string_view record_name = "UpdateProgress";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("phase", &UpdateProgress::phase),
         core::required("downloaded", &UpdateProgress::downloaded),
         core::optional("total", &UpdateProgress::total),
@@ -34,7 +34,7 @@ struct ApplyResult {
     std::string channel_label;
 
     static constexpr std::string_view record_name = "ApplyResult";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("message", &ApplyResult::message),
         core::required("will_exit", &ApplyResult::will_exit),
         core::required("channel_label", &ApplyResult::channel_label),

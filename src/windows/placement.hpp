@@ -51,7 +51,7 @@ struct WindowSize {
     double width = 1040, height = 730;
 
     static constexpr std::string_view record_name = "WindowSize";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("width", &WindowSize::width),
         core::required("height", &WindowSize::height),
     };

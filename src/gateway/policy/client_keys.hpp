@@ -25,7 +25,7 @@ struct ClientUsage {
     bool operator==(const ClientUsage&) const = default;
 
     static constexpr std::string_view record_name = "ClientUsage";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("label", &ClientUsage::label),
         core::defaulted("ip", &ClientUsage::ip),
         core::defaulted("requestCount", &ClientUsage::request_count),
@@ -44,7 +44,7 @@ struct ClientKeyUsage {
     bool operator==(const ClientKeyUsage&) const = default;
 
     static constexpr std::string_view record_name = "ClientKeyUsage";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("requestCount", &ClientKeyUsage::request_count),
         core::defaulted("totalTokens", &ClientKeyUsage::total_tokens),
         core::defaulted("lastUsedAt", &ClientKeyUsage::last_used_at),
@@ -63,7 +63,7 @@ struct ClientKey {
     ClientKeyUsage usage;
 
     static constexpr std::string_view record_name = "ClientKey";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("id", &ClientKey::id),
         core::defaulted("name", &ClientKey::name),
         core::required("key", &ClientKey::key),
@@ -85,7 +85,7 @@ struct ClientKeysFile {
     static constexpr core::StoreTexts texts{"读取入站密钥失败，按空表处理",
                                             "入站密钥不是合法 JSON，按空表处理"};
     static constexpr std::string_view record_name = "ClientKeysFile";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("version", &ClientKeysFile::version),
         core::defaulted("keys", &ClientKeysFile::keys),
     };

@@ -28,7 +28,7 @@ struct KeyUsage {
     bool operator==(const KeyUsage&) const = default;
 
     static constexpr std::string_view record_name = "KeyUsage";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("requestCount", &KeyUsage::request_count),
         core::defaulted("totalTokens", &KeyUsage::total_tokens),
         core::defaulted("lastError", &KeyUsage::last_error),
@@ -43,7 +43,7 @@ struct ApiKeyEntry {
     std::optional<KeyQuota> quota;
 
     static constexpr std::string_view record_name = "ApiKeyEntry";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("id", &ApiKeyEntry::id),
         core::required("key", &ApiKeyEntry::key),
         core::defaulted("enabled", &ApiKeyEntry::enabled),
@@ -60,7 +60,7 @@ struct ApiKeyPool {
     std::vector<ApiKeyEntry> keys;
 
     static constexpr std::string_view record_name = "ApiKeyPool";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("id", &ApiKeyPool::id),
         core::required("name", &ApiKeyPool::name),
         core::required("providerId", &ApiKeyPool::provider_id),
@@ -80,7 +80,7 @@ struct ApiKeyPoolsFile {
     static constexpr core::StoreTexts texts{"读取 API Key 池失败，按空表处理",
                                             "API Key 池不是合法 JSON，按空表处理"};
     static constexpr std::string_view record_name = "ApiKeyPoolsFile";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("version", &ApiKeyPoolsFile::version),
         core::defaulted("pools", &ApiKeyPoolsFile::pools),
     };

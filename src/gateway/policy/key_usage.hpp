@@ -16,7 +16,7 @@ struct KeyQuota {
     std::optional<std::uint64_t> token_limit;
 
     static constexpr std::string_view record_name = "KeyQuota";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("requestLimit", &KeyQuota::request_limit),
         core::defaulted("tokenLimit", &KeyQuota::token_limit),
     };

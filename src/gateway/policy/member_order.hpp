@@ -59,7 +59,7 @@ struct StrategyMemberStatus {
     std::optional<std::string> last_error;
 
     static constexpr std::string_view record_name = "StrategyMemberStatus";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("providerId", &StrategyMemberStatus::provider_id),
         core::required("modelName", &StrategyMemberStatus::model_name),
         core::required("lastLatencyMs", &StrategyMemberStatus::last_latency_ms),

@@ -24,7 +24,7 @@ struct ModelProbe {
     bool chat_only = false;  // it can't use tools
 
     static constexpr std::string_view record_name = "ModelProbe";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("ok", &ModelProbe::ok),
         core::required("latencyMs", &ModelProbe::latency_ms),
         core::required("tokensPerSec", &ModelProbe::tokens_per_sec),
@@ -44,7 +44,7 @@ struct ModelEntry {
     std::optional<ModelProbe> last_probe;
 
     static constexpr std::string_view record_name = "ModelEntry";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &ModelEntry::id),
         core::required("providerId", &ModelEntry::provider_id),
         core::required("modelName", &ModelEntry::model_name),
@@ -61,7 +61,7 @@ struct ModelRegistryFile {
     static constexpr core::StoreTexts texts{"读取模型注册表失败，按空表处理",
                                             "模型注册表不是合法 JSON，按空表处理"};
     static constexpr std::string_view record_name = "ModelRegistryFile";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("version", &ModelRegistryFile::version),
         core::defaulted("entries", &ModelRegistryFile::entries),
     };

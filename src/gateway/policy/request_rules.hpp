@@ -19,24 +19,24 @@ namespace ravo::policy {
 struct DefaultScope {
     static constexpr core::Tag tag{"kind", "default"};
     static constexpr std::string_view record_name = "DefaultScope";
-    static constexpr auto fields = std::tuple{};
+    static constexpr auto fields = core::Fields{};
 };
 struct CodexScope {
     static constexpr core::Tag tag{"kind", "codex"};
     static constexpr std::string_view record_name = "CodexScope";
-    static constexpr auto fields = std::tuple{};
+    static constexpr auto fields = core::Fields{};
 };
 struct AgentScope {
     std::string label;  // of the client, in any letter case
 
     static constexpr core::Tag tag{"kind", "agent"};
     static constexpr std::string_view record_name = "AgentScope";
-    static constexpr auto fields = std::tuple{core::required("label", &AgentScope::label)};
+    static constexpr auto fields = core::Fields{core::required("label", &AgentScope::label)};
 };
 struct GlobalScope {
     static constexpr core::Tag tag{"kind", "global"};
     static constexpr std::string_view record_name = "GlobalScope";
-    static constexpr auto fields = std::tuple{};
+    static constexpr auto fields = core::Fields{};
 };
 using RuleScope = std::variant<DefaultScope, CodexScope, AgentScope, GlobalScope>;
 
@@ -46,30 +46,31 @@ struct SetDefaultMaxTokens {
 
     static constexpr core::Tag tag{"type", "setDefaultMaxTokens"};
     static constexpr std::string_view record_name = "SetDefaultMaxTokens";
-    static constexpr auto fields = std::tuple{core::required("value", &SetDefaultMaxTokens::value)};
+    static constexpr auto fields =
+        core::Fields{core::required("value", &SetDefaultMaxTokens::value)};
 };
 struct SetHeader {
     std::string key, value;
 
     static constexpr core::Tag tag{"type", "setHeader"};
     static constexpr std::string_view record_name = "SetHeader";
-    static constexpr auto fields = std::tuple{core::required("key", &SetHeader::key),
-                                              core::required("value", &SetHeader::value)};
+    static constexpr auto fields = core::Fields{core::required("key", &SetHeader::key),
+                                                core::required("value", &SetHeader::value)};
 };
 struct SetBodyField {
     std::string key, value;  // the value is JSON, or else a text
 
     static constexpr core::Tag tag{"type", "setBodyField"};
     static constexpr std::string_view record_name = "SetBodyField";
-    static constexpr auto fields = std::tuple{core::required("key", &SetBodyField::key),
-                                              core::required("value", &SetBodyField::value)};
+    static constexpr auto fields = core::Fields{core::required("key", &SetBodyField::key),
+                                                core::required("value", &SetBodyField::value)};
 };
 struct ToolTextRetry {
     std::uint32_t extra = 0;  // attempts after an answer without the tool call that was due
 
     static constexpr core::Tag tag{"type", "toolTextRetry"};
     static constexpr std::string_view record_name = "ToolTextRetry";
-    static constexpr auto fields = std::tuple{core::required("extra", &ToolTextRetry::extra)};
+    static constexpr auto fields = core::Fields{core::required("extra", &ToolTextRetry::extra)};
 };
 using RuleAction = std::variant<SetDefaultMaxTokens, SetHeader, SetBodyField, ToolTextRetry>;
 
@@ -81,7 +82,7 @@ struct RequestRule {
     std::vector<RuleAction> actions;
 
     static constexpr std::string_view record_name = "RequestRule";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("id", &RequestRule::id),
         core::required("name", &RequestRule::name),
         core::required("scope", &RequestRule::scope),
@@ -104,7 +105,7 @@ struct RequestRulesFile {
     static constexpr core::StoreTexts texts{"读取请求改写规则失败，按内置默认处理",
                                             "请求改写规则不是合法 JSON，按内置默认处理"};
     static constexpr std::string_view record_name = "RequestRulesFile";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("version", &RequestRulesFile::version),
         core::defaulted("rules", &RequestRulesFile::rules, std::initializer_list<RequestRule>{}),
     };

@@ -33,7 +33,7 @@ struct StrategyMember {
     std::uint32_t priority = 1;  // the smallest comes first
 
     static constexpr std::string_view record_name = "StrategyMember";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::required("providerId", &StrategyMember::provider_id),
         core::required("modelName", &StrategyMember::model_name),
         core::defaulted("weight", &StrategyMember::weight),
@@ -52,7 +52,7 @@ struct StrategyBox {
     bool enabled = true;
 
     static constexpr std::string_view record_name = "StrategyBox";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("id", &StrategyBox::id),
         core::required("name", &StrategyBox::name),
         core::required("publicModelId", &StrategyBox::public_model_id),
@@ -74,7 +74,7 @@ struct StrategyBoxFile {
     static constexpr core::StoreTexts texts{"读取策略盒子失败，按空表处理",
                                             "策略盒子不是合法 JSON，按空表处理"};
     static constexpr std::string_view record_name = "StrategyBoxFile";
-    static constexpr auto fields = std::tuple{
+    static constexpr auto fields = core::Fields{
         core::defaulted("version", &StrategyBoxFile::version),
         core::defaulted("boxes", &StrategyBoxFile::boxes),
     };
