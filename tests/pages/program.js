@@ -9,6 +9,7 @@ import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
 import { chromium } from 'playwright-core';
 import { freePort } from '../free_port.mjs';
+import { upstreamKey } from '../clients/upstream.js';
 
 const program = (name) => fileURLToPath(new URL(`../../build/debug/${name}`, import.meta.url));
 
@@ -106,4 +107,39 @@ export async function open(t, address, options = {}) {
     });
     await page.goto(address);
     return page;
+}
+
+// The pages' own way to the program, for what they are to show.
+export const tell = (page, name, takes) =>
+    page.evaluate(
+        async ([cmd, args]) => {
+            if (window.ravo) return window.ravo.invoke(cmd, args);
+            const answer = await fetch('/api/invoke', {
+                method: 'POST',
+                headers: {
+                    'content-type': 'application/json',
+                    'authorization': `Bearer ${localStorage['ravo-token']}`,
+                },
+                body: JSON.stringify({ cmd, args }),
+            });
+            const { data, error } = await answer.json();
+            if (error) throw new Error(`${cmd}: ${error}`);
+            return data.Ok ?? data;
+        },
+        [name, takes],
+    );
+
+// A model called House, at the vendor with this address. Answers its id.
+export async function addHouse(page, address) {
+    const models = await tell(page, 'save_provider', {
+        input: {
+            name: 'House',
+            provider: 'custom',
+            base_url: `${address}/v1`,
+            api_key: upstreamKey,
+            model_name: 'upstream-model',
+            enabled: true,
+        },
+    });
+    return models.find(({ name }) => name === 'House').id;
 }

@@ -4,8 +4,8 @@ import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { startUpstream, upstreamKey } from '../clients/upstream.js';
-import { makeHome, open, start } from './program.js';
+import { startUpstream } from '../clients/upstream.js';
+import { addHouse, makeHome, open, start } from './program.js';
 
 test('nothing is written before a nod', async (t) => {
     const vendor = await startUpstream(t, [
@@ -16,20 +16,7 @@ test('nothing is written before a nod', async (t) => {
     const home = await makeHome();
     const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
     const page = await open(t, address);
-    await page.evaluate(
-        ([base_url, api_key]) =>
-            window.ravo.invoke('save_provider', {
-                input: {
-                    name: 'House',
-                    provider: 'custom',
-                    base_url,
-                    api_key,
-                    model_name: 'upstream-model',
-                    enabled: true,
-                },
-            }),
-        [`${vendor.url}/v1`, upstreamKey],
-    );
+    await addHouse(page, vendor.url);
 
     await page.getByRole('link', { name: '助手' }).click();
     await page.getByRole('textbox').fill('买牛奶');

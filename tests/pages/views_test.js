@@ -6,8 +6,8 @@ import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { test } from 'node:test';
-import { startUpstream, upstreamKey } from '../clients/upstream.js';
-import { logIn, makeHome, open, start, startConsole } from './program.js';
+import { startUpstream } from '../clients/upstream.js';
+import { addHouse, logIn, makeHome, open, start, startConsole, tell } from './program.js';
 
 const axe = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
@@ -30,38 +30,8 @@ async function look(page, name) {
     assert.deepEqual(outside, [], name);
 }
 
-// The pages' own way to the program, for what a view is to show.
-const tell = (page, name, takes) =>
-    page.evaluate(
-        async ([cmd, args]) => {
-            if (window.ravo) return window.ravo.invoke(cmd, args);
-            const answer = await fetch('/api/invoke', {
-                method: 'POST',
-                headers: {
-                    'content-type': 'application/json',
-                    'authorization': `Bearer ${localStorage['ravo-token']}`,
-                },
-                body: JSON.stringify({ cmd, args }),
-            });
-            const { data, error } = await answer.json();
-            if (error) throw new Error(`${cmd}: ${error}`);
-            return data.Ok ?? data;
-        },
-        [name, takes],
-    );
-
 async function fill(page, vendor) {
-    const models = await tell(page, 'save_provider', {
-        input: {
-            name: 'House',
-            provider: 'custom',
-            base_url: `${vendor.url}/v1`,
-            api_key: upstreamKey,
-            model_name: 'upstream-model',
-            enabled: true,
-        },
-    });
-    const { id } = models.find(({ name }) => name === 'House');
+    const id = await addHouse(page, vendor.url);
     await tell(page, 'save_strategy_box', {
         input: {
             spec: {

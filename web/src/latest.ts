@@ -47,7 +47,7 @@ export class Latest<N extends Name> {
 
 export type Question = Pick<Latest<Name>, "ask" | "askUnlessAsked" | "failure">;
 
-/** What is being looked at. Where there was no answer, the frame says why. */
+/** What is being looked at, once for each who looks. Where there was no answer, the view says why. */
 export const lookedAt = signal<Question[]>([]);
 
 // Whoever comes back sees how things are now, and not how he left them.
@@ -59,7 +59,8 @@ document.addEventListener("visibilitychange", () => {
 export function useFresh(question: Question, everyMs?: number) {
     useEffect(() => {
         lookedAt.value = [...lookedAt.value, question];
-        return () => (lookedAt.value = lookedAt.value.filter((one) => one !== question));
+        return () =>
+            (lookedAt.value = lookedAt.value.toSpliced(lookedAt.value.indexOf(question), 1));
     }, [question]);
     useOwnFresh(question, everyMs);
 }
