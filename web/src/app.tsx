@@ -1,24 +1,23 @@
-// Where every window and every browser begins.
+// Where every window and every browser begins. One script serves them all.
 import { render } from "preact";
-import { useEffect, useState } from "preact/hooks";
+import { useRef } from "preact/hooks";
 import "./tokens.css";
 import { inWindow, token } from "./invoke";
-import "./keys";
-import "./remember";
 import { Frame } from "./parts/Frame";
 import { Login } from "./parts/Login";
 import { Pet } from "./pet/Pet";
 import { PetMenu } from "./pet/PetMenu";
+import { openAsItWas } from "./remember";
 
 // Whoever has to log in again in the middle of something finds it as it was.
 const App = () => {
     const inside = inWindow || token.value !== "";
-    const [entered, enter] = useState(inside);
-    useEffect(() => enter(entered || inside), [inside]);
+    const entered = useRef(false);
+    entered.current ||= inside;
     return (
         <>
             {!inside && <Login />}
-            {entered && (
+            {entered.current && (
                 <div hidden={!inside} style={{ height: "100%" }}>
                     <Frame />
                 </div>
@@ -27,11 +26,9 @@ const App = () => {
     );
 };
 
-// One script serves all windows: the mascot's two have pages of their own.
-const windows: Record<string, () => preact.JSX.Element | null> = {
-    "/overlay.html": Pet,
-    "/menu.html": PetMenu,
-};
-const Page = windows[location.pathname] ?? App;
-
-render(<Page />, document.body);
+if (location.pathname === "/overlay.html") render(<Pet />, document.body);
+else if (location.pathname === "/menu.html") render(<PetMenu />, document.body);
+else {
+    if (inWindow) openAsItWas();
+    render(<App />, document.body);
+}

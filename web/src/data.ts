@@ -11,6 +11,7 @@ export const access = new Latest("get_clients_env_status");
 export const providers = new Latest("list_providers");
 export const config = new Latest("get_config");
 export const profiles = new Latest("list_takeover_profiles");
+export const overlay = new Latest("get_overlay_config");
 
 /** A browser has no status, but it knows whether the gateway answers. */
 export const gatewayState: Question = inWindow ? status : access;
@@ -98,5 +99,6 @@ effect(() => {
 
 onEvent("status-changed", () => {
     status.ask();
-    config.ask();
+    if (config.value) config.ask();
 });
+onEvent("overlay-config-changed", overlay.tell);

@@ -1,5 +1,4 @@
 // The names under which the assistant, the mascot's menu and the program lead here.
-import { onEvent } from "./events";
 import type { IconName } from "./parts/Icon";
 import { path } from "./route";
 
@@ -21,8 +20,3 @@ const all: Record<string, Destination> = {
 
 /** By a name that anybody may have made up. */
 export const destination = (name: string) => (Object.hasOwn(all, name) ? all[name] : undefined);
-
-onEvent("navigate-settings", (name) => {
-    const to = destination(name);
-    if (to) location.hash = to.href;
-});

@@ -1,9 +1,10 @@
-// The window opens with what it showed last, before the program has answered anything. What is kept
-// for that holds no keys.
+// The main window opens where it was closed and with what it showed last, before the program has
+// answered anything. What is kept for that holds no keys.
 import { version } from "./commands";
 import { profiles, providers, status } from "./data";
-import { inWindow, type Answer, type Name } from "./invoke";
+import type { Answer, Name } from "./invoke";
 import type { Latest } from "./latest";
+import { goTo } from "./route";
 
 const everyMs = 30_000;
 
@@ -27,9 +28,8 @@ function remember<N extends Name>(
     });
 }
 
-if (inWindow) {
-    // The window opens where it was closed.
-    if (!location.hash) location.hash = localStorage.getItem("ravo-place") ?? "";
+export function openAsItWas() {
+    if (!location.hash) goTo(localStorage.getItem("ravo-place") ?? "");
     addEventListener("hashchange", () => localStorage.setItem("ravo-place", location.hash));
 
     remember(status, (now) => ({ ...now, gateway_client_api_key: "" }));

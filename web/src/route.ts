@@ -22,7 +22,11 @@ export const route = computed(() => {
 export const path = (place: string, tab = "", item = "") =>
     "#/" + [place, tab, encodeURIComponent(item)].join("/").replace(/\/+$/, "");
 
-export const go = (...where: Parameters<typeof path>) => (location.hash = path(...where));
+export function goTo(href: string) {
+    location.hash = href;
+    address.value = location.hash; // what is drawn next is there already
+}
+export const go = (...where: Parameters<typeof path>) => goTo(path(...where));
 
 /** In the place of `from`, unless one has gone elsewhere while a command was at work. */
 export function choose(from: string, to = "") {

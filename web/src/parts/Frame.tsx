@@ -2,9 +2,12 @@
 import type { ComponentChildren } from "preact";
 import { useErrorBoundary } from "preact/hooks";
 import { drifts, failing, profiles, providers } from "../data";
+import { destination } from "../destinations";
+import { useEvent } from "../events";
+import { useKeyboard } from "../keyboard";
 import { useFresh } from "../latest";
 import { places } from "../places";
-import { path, route } from "../route";
+import { goTo, path, route } from "../route";
 import lion from "../tray.svg";
 import * as css from "./Frame.module.css";
 import { Button } from "./Button";
@@ -48,6 +51,11 @@ function Guarded({ children }: { children: ComponentChildren }) {
 }
 
 export function Frame() {
+    useKeyboard();
+    useEvent("navigate-settings", (name) => {
+        const to = destination(name);
+        if (to) goTo(to.href);
+    });
     useFresh(providers);
     useFresh(profiles);
     const place = places.find((one) => one.path === route.value.place) ?? places[0]!;

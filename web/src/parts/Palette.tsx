@@ -4,7 +4,7 @@ import { useLayoutEffect, useId, useRef, useState } from "preact/hooks";
 import { gatewayState, profiles, providers } from "../data";
 import { invoke } from "../invoke";
 import { places } from "../places";
-import { path } from "../route";
+import { goTo, path } from "../route";
 import { Failures, useAct } from "./act";
 import { Icon, type IconName } from "./Icon";
 import * as css from "./Palette.module.css";
@@ -19,7 +19,7 @@ interface Entry {
 
 export const palette = signal(false);
 
-const to = (href: string) => () => (location.hash = href);
+const to = (href: string) => () => goTo(href);
 
 function entries(): Entry[] {
     const all: Entry[] = places.flatMap((place) =>

@@ -4,6 +4,7 @@
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { Failed, Failing, useAct } from "./act";
+import { goTo } from "../route";
 import { Icon } from "./Icon";
 import * as css from "./Sheet.module.css";
 import { Tabs, type Tab } from "./Tabs";
@@ -30,7 +31,7 @@ export function Sheet({ title, tabs, back, children, ...foot }: SheetProps) {
         (sheet.current?.querySelector<HTMLElement>("[autofocus]") ?? sheet.current)?.focus();
         return () => before?.isConnected && before.focus();
     }, []);
-    const close = () => (location.hash = back);
+    const close = () => goTo(back);
     const keys = (event: KeyboardEvent) => {
         if (event.key === "Escape") close();
         const goes = (event.target as Element).matches("[enterkeyhint=go]") && !event.isComposing;

@@ -1,15 +1,11 @@
 // The menu that 小ra opens. Arrows, Enter and Esc work.
 import { useEffect, useRef } from "preact/hooks";
-import { gateway, status, turnGateway } from "../data";
-import { onEvent } from "../events";
+import { gateway, overlay, status, turnGateway } from "../data";
 import { invoke } from "../invoke";
-import { Latest, useOwnFresh } from "../latest";
+import { useOwnFresh } from "../latest";
 import { LiveDot } from "../parts/LiveDot";
 import { Switch } from "../parts/Switch";
 import * as css from "./PetMenu.module.css";
-
-const overlay = new Latest("get_overlay_config");
-onEvent("overlay-config-changed", (changed) => overlay.tell(changed));
 
 const close = () => invoke("pet_close_menu");
 const open = async (tab?: string) => {

@@ -1,17 +1,14 @@
 // 设置 › 桌面精灵
 import type { OverlayConfig } from "../commands";
-import { onEvent } from "../events";
+import { overlay } from "../data";
 import { invoke } from "../invoke";
-import { Latest, useFresh } from "../latest";
+import { useFresh } from "../latest";
 import { useAct } from "../parts/act";
 import { Mascot } from "../parts/Mascot";
 import { SavedNumber } from "../parts/SavedField";
 import { Group, Setting, settings, SwitchSetting } from "../parts/Settings";
 import { View } from "../parts/View";
 import * as css from "./pet-settings.module.css";
-
-const overlay = new Latest("get_overlay_config");
-onEvent("overlay-config-changed", (changed) => overlay.tell(changed));
 
 const change = (patch: Partial<OverlayConfig>) => invoke("patch_overlay_config", { patch });
 

@@ -1,19 +1,26 @@
 // What the keyboard does everywhere. On a Mac, ⌘ stands for Ctrl.
+import { useLayoutEffect } from "preact/hooks";
 import { inWindow } from "./invoke";
 import { palette } from "./parts/Palette";
 import { places } from "./places";
-import { path } from "./route";
+import { go } from "./route";
 
 const isField = (target: EventTarget | null) =>
     target instanceof Element &&
     target.matches("input:not([type=checkbox], [type=radio]), textarea, select");
 
-addEventListener("keydown", (event) => {
+export const useKeyboard = () =>
+    useLayoutEffect(() => {
+        addEventListener("keydown", pressed);
+        return () => removeEventListener("keydown", pressed);
+    }, []);
+
+function pressed(event: KeyboardEvent) {
     const control = event.ctrlKey || event.metaKey;
     if (control && event.key.toLowerCase() === "k") palette.value = !palette.value;
     // Browsers keep these for their own tabs.
     else if (control && inWindow && places[Number(event.key) - 1])
-        location.hash = path(places[Number(event.key) - 1]!.path);
+        go(places[Number(event.key) - 1]!.path);
     else if (control || event.altKey || isField(event.target)) return;
     else if (event.key === "/")
         document.querySelector<HTMLElement>("main input[type=search]")?.focus();
@@ -21,4 +28,4 @@ addEventListener("keydown", (event) => {
         document.querySelector<HTMLElement>("main header [aria-keyshortcuts=N]")?.click();
     else return;
     event.preventDefault();
-});
+}
