@@ -11,6 +11,7 @@ export const access = new Latest("get_clients_env_status");
 export const providers = new Latest("list_providers");
 export const config = new Latest("get_config");
 export const profiles = new Latest("list_takeover_profiles");
+export const lanShare = new Latest("get_lan_share_info");
 export const overlay = new Latest("get_overlay_config");
 
 /** A browser has no status, but it knows whether the gateway answers. */

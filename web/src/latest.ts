@@ -45,6 +45,16 @@ export class Latest<N extends Name> {
     };
 }
 
+/** One for each thing, by its id: const previewOf = each((id) => new Latest(…)); */
+export function each<N extends Name>(make: (id: string) => Latest<N>) {
+    const all = new Map<string, Latest<N>>();
+    return (id: string) => {
+        const one = all.get(id) ?? make(id);
+        all.set(id, one);
+        return one;
+    };
+}
+
 export type Question = Pick<Latest<Name>, "ask" | "askUnlessAsked" | "failure">;
 
 /** What is being looked at, once for each who looks. Where there was no answer, the view says why. */
@@ -66,8 +76,9 @@ export function useFresh(question: Question, everyMs?: number) {
 }
 
 /** For views that show the failure themselves. */
-export function useOwnFresh(question: Question, everyMs?: number) {
+export function useOwnFresh(question?: Question, everyMs?: number) {
     useEffect(() => {
+        if (!question) return;
         question.ask();
         if (!everyMs) return;
         const timer = setInterval(() => document.hidden || question.askUnlessAsked(), everyMs);

@@ -1,13 +1,16 @@
 // A button that says what it does, and that it is doing it.
 import type { ComponentChildren } from "preact";
 import { useAct } from "./act";
+import { Icon, type IconName } from "./Icon";
 
 export interface ButtonProps {
     children?: ComponentChildren;
     act: () => unknown;
     /** While it is at work. */
     busyText?: string;
-    kind?: "primary" | "quiet" | "danger" | "icon quiet";
+    kind?: "primary" | "quiet" | "danger";
+    /** Before the words. One that stands alone needs a label. */
+    icon?: IconName;
     class?: string;
     label?: string;
     disabled?: boolean;
@@ -19,12 +22,20 @@ export interface ButtonProps {
 
 const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
 
-export function Button({ children, act, busyText, kind, class: own = "", ...rest }: ButtonProps) {
+export function Button({
+    children,
+    act,
+    busyText,
+    kind,
+    icon,
+    class: own = "",
+    ...rest
+}: ButtonProps) {
     const { act: run, busy, slow } = useAct();
     return (
         <button
             type="button"
-            class={`${kind ?? ""} ${own}`}
+            class={`${icon && !children ? "icon quiet" : (kind ?? "")} ${own}`}
             aria-label={rest.label}
             title={rest.label}
             aria-keyshortcuts={rest.keys}
@@ -33,6 +44,7 @@ export function Button({ children, act, busyText, kind, class: own = "", ...rest
             ref={rest.focus ? takeFocus : undefined}
             onClick={() => busy || run(async () => act())}
         >
+            {icon && <Icon name={icon} size={14} />}
             {slow && busyText ? busyText : children}
         </button>
     );

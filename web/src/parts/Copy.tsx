@@ -2,7 +2,6 @@
 import type { ComponentChildren } from "preact";
 import { Button } from "./Button";
 import * as css from "./Copy.module.css";
-import { Icon } from "./Icon";
 import { toast } from "./Toast";
 
 // A page of another machine is no secure context, where the clipboard would be at hand.
@@ -23,9 +22,7 @@ async function copy(text: string) {
 export const copyText = (text: string, said = "已复制") => copy(text).then(() => toast(said));
 
 export const CopyButton = ({ value, what }: { value: string; what: string }) => (
-    <Button kind="icon quiet" class={css.copy} label={`复制${what}`} act={() => copyText(value)}>
-        <Icon name="copy" size={14} />
-    </Button>
+    <Button icon="copy" class={css.copy} label={`复制${what}`} act={() => copyText(value)} />
 );
 
 export const Lines = ({ children }: { children: ComponentChildren }) => (

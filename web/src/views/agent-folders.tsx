@@ -1,9 +1,8 @@
 // 接管 › Agent › 目录与技能
-import { useMemo } from "preact/hooks";
 import type { TakeoverProfileView } from "../commands";
 import { useDraft } from "../draft";
 import { invoke } from "../invoke";
-import { Latest, useOwnFresh } from "../latest";
+import { each, Latest, useOwnFresh } from "../latest";
 import { Badge } from "../parts/Badge";
 import { Button } from "../parts/Button";
 import { Field, Fields, FieldSet } from "../parts/Fields";
@@ -12,18 +11,17 @@ import { Unanswered } from "../parts/Unanswered";
 import { home } from "../words";
 import * as css from "./agent-folders.module.css";
 
+const foldersOf = each((profileId) => new Latest("get_agent_advanced", { profileId }));
+
 export function AgentFolders({ profile }: { profile: TakeoverProfileView }) {
-    const folders = useMemo(
-        () => new Latest("get_agent_advanced", { profileId: profile.id }),
-        [profile.id],
-    );
+    const folders = foldersOf(profile.id);
     useOwnFresh(folders);
     const now = folders.value;
     const draft = useDraft(`folders ${profile.id}`, {
         path: now?.settings_root ?? "",
         skillDirs: now?.skill_dirs_text ?? "",
     });
-    if (!now) return <Unanswered question={folders} />;
+    if (!now || folders.failure.value) return <Unanswered question={folders} />;
     const save = async () => {
         folders.tell(
             await invoke("save_agent_advanced_path", { profileId: profile.id, ...draft.changes }),

@@ -1,9 +1,9 @@
 // 接管 › Agent: one agent. What a takeover writes, or has written; its folders and skills.
-import { useMemo, useState } from "preact/hooks";
+import { useState } from "preact/hooks";
 import type { Drift, TakeoverProfileView } from "../commands";
 import { gateway, gatewayState } from "../data";
 import { invoke, offers } from "../invoke";
-import { Latest, useOwnFresh } from "../latest";
+import { each, Latest, useOwnFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { Notice } from "../parts/Notice";
@@ -20,13 +20,15 @@ interface AgentSheetProps {
     changed: () => void;
 }
 
+const previewOf = each((profileId) => new Latest("preview_takeover", { profileId }));
+
 /** Those that can be opened in a terminal from here. */
 const clients: Record<string, string> = { "claude-code": "claude", codex: "codex" };
 
 export function AgentSheet({ profile, drift, changed }: AgentSheetProps) {
     const { id, name, configured } = profile;
     const client = clients[id];
-    const preview = useMemo(() => new Latest("preview_takeover", { profileId: id }), [id]);
+    const preview = previewOf(id);
     useOwnFresh(preview);
     const [tab, turnTo] = useState<"writes" | "folders">("writes");
 
@@ -111,10 +113,10 @@ export function AgentSheet({ profile, drift, changed }: AgentSheetProps) {
             {drift && <Notice>{drift.detail || "它的配置不再是接管时写的那样。"}</Notice>}
             {tab === "folders" ? (
                 <AgentFolders profile={profile} />
-            ) : preview.value ? (
-                <Writes preview={preview.value} values={profile.env_preview} />
-            ) : (
+            ) : preview.failure.value ? (
                 <Unanswered question={preview} />
+            ) : (
+                preview.value && <Writes preview={preview.value} values={profile.env_preview} />
             )}
         </Sheet>
     );

@@ -6,7 +6,6 @@ import { useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
-import { Icon } from "../parts/Icon";
 import { Item, List, ListHead, Split } from "../parts/List";
 import { Notice } from "../parts/Notice";
 import { toast } from "../parts/Toast";
@@ -39,8 +38,7 @@ export function Agents() {
         <View
             bare
             actions={
-                <Button act={() => go("takeover", "agents", "find")}>
-                    <Icon name="search" size={14} />
+                <Button icon="search" act={() => go("takeover", "agents", "find")}>
                     查找 Agent
                 </Button>
             }

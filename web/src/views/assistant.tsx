@@ -8,7 +8,6 @@ import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
 import { Entry } from "../parts/Entry";
-import { Icon } from "../parts/Icon";
 import { Mascot } from "../parts/Mascot";
 import { Notice } from "../parts/Notice";
 import { Answer, Composer, Pending, pictureUrl, Said, Step, Talk, You } from "../parts/Talk";
@@ -145,7 +144,11 @@ const Running = ({ turn }: { turn: Turn }) => (
         <Said>
             <Steps steps={turn.steps} />
             {turn.answer && <Answer text={turn.answer} />}
-            {turn.doing && <span class={plain.busy} aria-busy="true">{turn.doing}…</span>}
+            {turn.doing && (
+                <span class={plain.busy} aria-busy="true">
+                    {turn.doing}…
+                </span>
+            )}
         </Said>
     </>
 );
@@ -199,31 +202,25 @@ function Place({ now }: { now: MeView }) {
                 <option value="new">新建项目…</option>
             </select>
             <Button
-                kind="icon quiet"
+                icon="folder"
                 label={`打开 ${now.work_dir}`}
                 act={() => invoke("me_open_dir")}
-            >
-                <Icon name="folder" />
-            </Button>
+            />
             {now.messages.length > 0 && (
                 <>
                     <Button
-                        kind="icon quiet"
+                        icon="back"
                         label="收回最后一句"
                         disabled={turn.value !== undefined}
                         act={takeBack}
-                    >
-                        <Icon name="back" />
-                    </Button>
+                    />
                     <Confirm
-                        kind="icon quiet"
+                        icon="bin"
                         label="清空对话"
                         ask="清空对话？"
                         yes="清空"
                         act={async () => talk.tell(await invoke("me_clear"))}
-                    >
-                        <Icon name="bin" />
-                    </Confirm>
+                    />
                 </>
             )}
         </>

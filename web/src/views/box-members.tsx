@@ -1,16 +1,17 @@
 // What is in a strategy box: each model with how it is doing.
-import { useMemo, useState } from "preact/hooks";
+import { useState } from "preact/hooks";
 import type { StrategyBox, StrategyMember, StrategyMemberStatus } from "../commands";
 import { providers } from "../data";
 import { invoke } from "../invoke";
-import { Latest, useOwnFresh } from "../latest";
+import { each, Latest, useOwnFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Combo } from "../parts/Combo";
 import { FieldSet } from "../parts/Fields";
-import { Icon } from "../parts/Icon";
 import { LiveDot, type State } from "../parts/LiveDot";
 import { duration } from "../words";
 import * as css from "./box-members.module.css";
+
+const statusOf = each((box_id) => new Latest("get_strategy_box_status", { input: { box_id } }));
 
 const name = (id: string) =>
     providers.value
@@ -35,21 +36,19 @@ interface MembersProps {
 }
 
 export function Members({ box, mode, members, change }: MembersProps) {
-    const status = useMemo(
-        () => new Latest("get_strategy_box_status", { input: { box_id: box.id } }),
-        [box.id],
-    );
+    // A new box has none yet.
+    const status = box.id ? statusOf(box.id) : undefined;
+    useOwnFresh(status, 2000);
     const put = (place: number, member: Partial<StrategyMember>) =>
         change(members.map((one, i) => (i === place ? { ...one, ...member } : one)));
     const up = (place: number) =>
         change(members.toSpliced(place, 1).toSpliced(place - 1, 0, members[place]!));
     return (
         <FieldSet name="里面的模型">
-            {box.id && <Watch status={status} />}
             <ul>
                 {members.map((member, place) => {
                     const [state, word, figure] = doing(
-                        status.value?.find(
+                        status?.value?.find(
                             (one) =>
                                 one.providerId === member.providerId &&
                                 one.modelName === member.modelName,
@@ -82,20 +81,16 @@ export function Members({ box, mode, members, change }: MembersProps) {
                                 )}
                                 {mode === "priority" && place > 0 && (
                                     <Button
-                                        kind="icon quiet"
+                                        icon="up"
                                         label={`${called} 往前`}
                                         act={() => up(place)}
-                                    >
-                                        <Icon name="up" size={14} />
-                                    </Button>
+                                    />
                                 )}
                                 <Button
-                                    kind="icon quiet"
+                                    icon="close"
                                     label={`拿掉 ${called}`}
                                     act={() => change(members.toSpliced(place, 1))}
-                                >
-                                    <Icon name="close" size={14} />
-                                </Button>
+                                />
                             </span>
                         </li>
                     );
@@ -104,11 +99,6 @@ export function Members({ box, mode, members, change }: MembersProps) {
             <Add members={members} add={(member) => change([...members, member])} />
         </FieldSet>
     );
-}
-
-function Watch({ status }: { status: Latest<"get_strategy_box_status"> }) {
-    useOwnFresh(status, 2000);
-    return null;
 }
 
 function Add({

@@ -4,7 +4,6 @@ import { invoke, offers } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Segment } from "../parts/Fields";
-import { Icon } from "../parts/Icon";
 import { Search } from "../parts/Search";
 import { View } from "../parts/View";
 import { route } from "../route";
@@ -77,8 +76,7 @@ export function Logs() {
             class={css.logs}
             actions={
                 offers("open_config_dir") && (
-                    <Button act={() => invoke("open_config_dir")}>
-                        <Icon name="folder" size={14} />
+                    <Button icon="folder" act={() => invoke("open_config_dir")}>
                         打开目录
                     </Button>
                 )

@@ -45,7 +45,10 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
             providers.ask();
         } else {
             const input = connection(now);
-            const report = await invoke("test_provider_draft", { input, modelName: now.model_name });
+            const report = await invoke("test_provider_draft", {
+                input,
+                modelName: now.model_name,
+            });
             tested.value = { changes, report };
         }
     };

@@ -6,6 +6,7 @@ import {
     failing,
     gateway,
     gatewayState,
+    lanShare,
     providers,
     status,
     turnGateway,
@@ -57,22 +58,21 @@ function Status() {
     );
 }
 
-const share = new Latest("get_lan_share_info");
 const local = new Latest("get_local_access_info");
 
 /** A browser isn't told of the traffic, but how to take part in it. */
 function Access() {
     useFresh(config);
-    useFresh(share);
+    useFresh(lanShare);
     useFresh(local);
     const base = local.value?.entries[0]?.baseUrl;
     return (
         <>
-            {base && share.value && (
+            {base && lanShare.value && (
                 <Addresses
                     openai={base}
                     anthropic={base.replace(/\/v1$/, "")}
-                    apiKey={share.value.api_key}
+                    apiKey={lanShare.value.api_key}
                 />
             )}
             <section class={css.traffic}>

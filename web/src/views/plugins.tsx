@@ -1,6 +1,6 @@
 // 技能 › 插件: those of Claude Code and Codex, and how to install more.
 import { signal } from "@preact/signals";
-import { Latest, useFresh } from "../latest";
+import { each, Latest, useFresh } from "../latest";
 import { CopyButton } from "../parts/Copy";
 import { Segment } from "../parts/Fields";
 import { Group, Setting, settings } from "../parts/Settings";
@@ -10,14 +10,11 @@ import { home } from "../words";
 const clients = { claude: "Claude Code", codex: "Codex" };
 type Client = keyof typeof clients;
 
-const panels = {
-    claude: new Latest("store_get_plugin_panel", { client: "claude" }),
-    codex: new Latest("store_get_plugin_panel", { client: "codex" }),
-};
+const panelOf = each((client) => new Latest("store_get_plugin_panel", { client }));
 const client = signal<Client>("claude");
 
 export function Plugins() {
-    const panel = panels[client.value];
+    const panel = panelOf(client.value);
     useFresh(panel);
     const now = panel.value;
     return (

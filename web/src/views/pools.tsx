@@ -10,7 +10,6 @@ import { Confirm, Delete } from "../parts/Confirm";
 import { CopyButton } from "../parts/Copy";
 import { Empty } from "../parts/Empty";
 import { Field, Fields, FieldSet, Limit, Segment } from "../parts/Fields";
-import { Icon } from "../parts/Icon";
 import { Item, List, Split } from "../parts/List";
 import { New } from "../parts/New";
 import { Sheet } from "../parts/Sheet";
@@ -200,9 +199,7 @@ function KeyRow({
             <div class={css.row}>
                 <code>{key.keyMasked}</code>
                 <CopyButton value={key.key} what={key.keyMasked} />
-                <Button kind="icon quiet" label={`拿掉 ${key.keyMasked}`} act={remove}>
-                    <Icon name="close" size={14} />
-                </Button>
+                <Button icon="close" label={`拿掉 ${key.keyMasked}`} act={remove} />
                 <input
                     type="checkbox"
                     aria-label={`启用 ${key.keyMasked}`}

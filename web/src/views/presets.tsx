@@ -7,7 +7,6 @@ import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { copyText } from "../parts/Copy";
 import { Entry } from "../parts/Entry";
-import { Icon } from "../parts/Icon";
 import { Popover } from "../parts/Popover";
 import { toast } from "../parts/Toast";
 import * as css from "./presets.module.css";
@@ -60,17 +59,15 @@ function List({ close }: { close: () => void }) {
                             </span>
                         </Button>
                         <Button
-                            kind="icon quiet"
+                            icon="copy"
                             label={`复制「${preset.name}」给同事`}
                             act={async () =>
                                 copyText(await invoke("export_config_preset", { id: preset.id }))
                             }
-                        >
-                            <Icon name="copy" size={14} />
-                        </Button>
+                        />
                         {!preset.builtin && (
                             <Confirm
-                                kind="icon quiet"
+                                icon="bin"
                                 label={`删除「${preset.name}」`}
                                 ask={`删除「${preset.name}」？`}
                                 yes="删除"
@@ -79,9 +76,7 @@ function List({ close }: { close: () => void }) {
                                         presets.ask,
                                     )
                                 }
-                            >
-                                <Icon name="bin" size={14} />
-                            </Confirm>
+                            />
                         )}
                     </li>
                 ))}

@@ -7,7 +7,6 @@ import { Latest, useFresh } from "../latest";
 import { useAct } from "../parts/act";
 import { Confirm } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
-import { Icon } from "../parts/Icon";
 import { Markdown } from "../parts/Markdown";
 import { Notice } from "../parts/Notice";
 import { blank, Composer, Said, Talk, You } from "../parts/Talk";
@@ -96,14 +95,12 @@ export function QuickChat() {
                         </select>
                         {now.messages.length > 0 && (
                             <Confirm
-                                kind="icon quiet"
+                                icon="bin"
                                 label="清空对话"
                                 ask="清空对话？"
                                 yes="清空"
                                 act={() => invoke("clear_quick_chat_history").then(history.ask)}
-                            >
-                                <Icon name="bin" />
-                            </Confirm>
+                            />
                         )}
                     </>
                 )
@@ -131,7 +128,9 @@ export function QuickChat() {
                             <>
                                 <You text={asked.value} />
                                 <Said>
-                                    <span class={plain.busy} aria-busy="true">等它回答…</span>
+                                    <span class={plain.busy} aria-busy="true">
+                                        等它回答…
+                                    </span>
                                 </Said>
                             </>
                         )}

@@ -2,7 +2,7 @@
 import { useState } from "preact/hooks";
 import type { ModelEntry, ProviderView } from "../commands";
 import { invoke } from "../invoke";
-import { Latest, useOwnFresh } from "../latest";
+import { each, Latest, useOwnFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Search } from "../parts/Search";
 import { Switch } from "../parts/Switch";
@@ -10,12 +10,9 @@ import { Unanswered } from "../parts/Unanswered";
 import { duration } from "../words";
 import * as css from "./registry.module.css";
 
-const registries = new Map<string, Latest<"list_model_registry">>();
-const registryOf = (id: string) => {
-    if (!registries.has(id))
-        registries.set(id, new Latest("list_model_registry", { input: { provider_id: id } }));
-    return registries.get(id)!;
-};
+const registryOf = each(
+    (provider_id) => new Latest("list_model_registry", { input: { provider_id } }),
+);
 
 function tested({ lastProbe: probe }: ModelEntry) {
     if (!probe) return "没测过";

@@ -6,7 +6,6 @@ import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { Field, Fields } from "../parts/Fields";
-import { Icon } from "../parts/Icon";
 import { Item, List, Split } from "../parts/List";
 import { New } from "../parts/New";
 import { Notice } from "../parts/Notice";
@@ -36,10 +35,10 @@ export function Repos() {
             actions={
                 <>
                     <Button
+                        icon="refresh"
                         busyText="正在刷新…"
                         act={async () => repos.tell(await invoke("store_refresh_all_repos"))}
                     >
-                        <Icon name="refresh" size={14} />
                         全部刷新
                     </Button>
                     <New act={() => go("skills", "repos", "new")}>添加仓库</New>

@@ -8,7 +8,6 @@ import { Button } from "../parts/Button";
 import { Combo } from "../parts/Combo";
 import { Delete } from "../parts/Confirm";
 import { Field, Fields, FieldSet } from "../parts/Fields";
-import { Icon } from "../parts/Icon";
 import { Item, List, ListHead, Split } from "../parts/List";
 import { New } from "../parts/New";
 import { Sheet } from "../parts/Sheet";
@@ -218,23 +217,21 @@ function RuleSheet({ rule }: { rule: RequestRule }) {
                                     ))}
                                 </select>
                                 <Button
-                                    kind="icon quiet"
+                                    icon="close"
                                     label="拿掉"
                                     disabled={actions.length === 1}
                                     act={() => set("actions", actions.toSpliced(place, 1))}
-                                >
-                                    <Icon name="close" size={14} />
-                                </Button>
+                                />
                                 <ActionFields action={action} put={(next) => put(place, next)} />
                             </li>
                         ))}
                     </ul>
                     <span>
                         <Button
+                            icon="plus"
                             kind="quiet"
                             act={() => set("actions", [...actions, changes.setBodyField.start])}
                         >
-                            <Icon name="plus" size={14} />
                             再改一处
                         </Button>
                     </span>

@@ -6,7 +6,6 @@ import { useDraft } from "../draft";
 import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
-import { Icon } from "../parts/Icon";
 import { Group, settings, SwitchSetting } from "../parts/Settings";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
@@ -151,21 +150,19 @@ function Docs({ docs, change }: { docs: DocHabit[]; change: (docs: DocHabit[]) =
                             onInput={(event) => put(place, { note: event.currentTarget.value })}
                         />
                         <Button
-                            kind="icon quiet"
+                            icon="close"
                             label={`拿掉 ${doc.path}`}
                             act={() => change(docs.toSpliced(place, 1))}
-                        >
-                            <Icon name="close" size={14} />
-                        </Button>
+                        />
                     </li>
                 ))}
             </ul>
             <Button
+                icon="plus"
                 kind="quiet"
                 disabled={docs.length >= 20}
                 act={() => change([...docs, { enabled: true, path: "", note: "" }])}
             >
-                <Icon name="plus" size={14} />
                 再加一个
             </Button>
         </>

@@ -247,12 +247,10 @@ function Add() {
         <>
             {offers("store_open_staging_dir") && (
                 <Button
-                    kind="icon quiet"
+                    icon="folder"
                     label="打开技能库目录"
                     act={() => invoke("store_open_staging_dir")}
-                >
-                    <Icon name="folder" />
-                </Button>
+                />
             )}
             <Popover name="从 Git 安装">
                 {(close) => (
