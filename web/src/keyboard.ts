@@ -3,7 +3,7 @@ import { useLayoutEffect } from "preact/hooks";
 import { inWindow } from "./invoke";
 import { palette } from "./parts/Palette";
 import { places } from "./places";
-import { go } from "./route";
+import { goTo } from "./route";
 
 const isField = (target: EventTarget | null) =>
     target instanceof Element &&
@@ -17,10 +17,10 @@ export const useKeyboard = () =>
 
 function pressed(event: KeyboardEvent) {
     const control = event.ctrlKey || event.metaKey;
+    const place = places[Number(event.key) - 1];
     if (control && event.key.toLowerCase() === "k") palette.value = !palette.value;
     // Browsers keep these for their own tabs.
-    else if (control && inWindow && places[Number(event.key) - 1])
-        go(places[Number(event.key) - 1]!.path);
+    else if (control && inWindow && place) goTo(place.tabs[0]!.href);
     else if (control || event.altKey || isField(event.target)) return;
     else if (event.key === "/")
         document.querySelector<HTMLElement>("main input[type=search]")?.focus();

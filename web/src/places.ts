@@ -2,6 +2,7 @@
 import type { ComponentType } from "preact";
 import { offers, type Name } from "./invoke";
 import type { IconName } from "./parts/Icon";
+import { path } from "./route";
 import { About } from "./views/about";
 import { Assistant } from "./views/assistant";
 import { Agents } from "./views/agents";
@@ -102,5 +103,10 @@ const all: Place[] = [
 ];
 
 export const places = all
-    .map((place) => ({ ...place, tabs: place.tabs.filter((tab) => offers(...tab.needs)) }))
+    .map((place) => ({
+        ...place,
+        tabs: place.tabs
+            .filter((tab) => offers(...tab.needs))
+            .map((tab) => ({ ...tab, href: path(place.path, tab.path) })),
+    }))
     .filter((place) => place.tabs.length > 0);

@@ -28,6 +28,8 @@ export function goTo(href: string) {
 }
 export const go = (...where: Parameters<typeof path>) => goTo(path(...where));
 
+export const isHere = (href: string) => address.value === href;
+
 /** In the place of `from`, unless one has gone elsewhere while a command was at work. */
 export function choose(from: string, to = "") {
     const { place, tab, item } = route.value;

@@ -7,7 +7,7 @@ import { useEvent } from "../events";
 import { useKeyboard } from "../keyboard";
 import { useFresh } from "../latest";
 import { places } from "../places";
-import { goTo, path, route } from "../route";
+import { goTo, route } from "../route";
 import lion from "../tray.svg";
 import * as css from "./Frame.module.css";
 import { Button } from "./Button";
@@ -31,7 +31,7 @@ function mark(place: string): [State, string] | undefined {
 function Place({ to, current }: { to: (typeof places)[number]; current: boolean }) {
     const needs = mark(to.path);
     return (
-        <a href={path(to.path)} title={to.title} aria-current={current ? "page" : undefined}>
+        <a href={to.tabs[0]!.href} title={to.title} aria-current={current ? "page" : undefined}>
             <Icon name={to.icon} />
             {to.title}
             {needs && <LiveDot bare state={needs[0]} word={needs[1]} />}
@@ -60,11 +60,7 @@ export function Frame() {
     useFresh(profiles);
     const place = places.find((one) => one.path === route.value.place) ?? places[0]!;
     const tab = place.tabs.find((one) => one.path === route.value.tab) ?? place.tabs[0]!;
-    const tabs = place.tabs.map((one) => ({
-        title: one.title,
-        href: path(place.path, one.path),
-        current: one === tab,
-    }));
+    const tabs = place.tabs.map(({ title, href }) => ({ title, href, current: href === tab.href }));
     return (
         <div class={css.app}>
             <aside class={css.side}>

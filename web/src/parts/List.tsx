@@ -1,11 +1,12 @@
 // A list, and beside it what is chosen there. ↑ and ↓ go through the list.
 import type { ComponentChildren } from "preact";
+import { isHere } from "../route";
 import { Failures } from "./act";
 import { Badge } from "./Badge";
 import * as css from "./List.module.css";
 import { LiveDot, type State } from "./LiveDot";
 
-export const Split = ({ wide, children }: { wide?: boolean; children: ComponentChildren }) => (
+export const ListDetail = ({ wide, children }: { wide?: boolean; children: ComponentChildren }) => (
     <div class={`${css.split} ${wide ? css.wide : ""}`}>{children}</div>
 );
 
@@ -34,7 +35,7 @@ export const ListHead = ({ title, children }: { title: string; children?: Compon
 
 interface ItemProps {
     href: string;
-    current: boolean;
+    current?: boolean;
     state: State;
     word: string;
     name: string;
@@ -48,7 +49,7 @@ interface ItemProps {
 
 export const Item = ({
     href,
-    current,
+    current = isHere(href),
     state,
     word,
     name,

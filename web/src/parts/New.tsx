@@ -1,9 +1,10 @@
-// The button that adds something to a view. N presses it.
+// The button that adds something to the list of a view. N presses it.
 import type { ComponentChildren } from "preact";
+import { choose, route } from "../route";
 import { Button } from "./Button";
 
-export const New = ({ act, children }: { act: () => unknown; children: ComponentChildren }) => (
-    <Button icon="plus" keys="N" act={act}>
+export const New = ({ children }: { children: ComponentChildren }) => (
+    <Button icon="plus" keys="N" act={() => choose(route.value.item, "new")}>
         {children}
     </Button>
 );

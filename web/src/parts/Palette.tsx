@@ -27,7 +27,7 @@ function entries(): Entry[] {
             icon: place.icon,
             name: tab.title,
             where: place.title,
-            act: to(path(place.path, tab.path)),
+            act: to(tab.href),
         })),
     );
     for (const { id, name, enabled } of providers.value ?? []) {

@@ -3,8 +3,8 @@
 // once; in one with `enterkeyhint="go"` a plain ↵ is enough.
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
+import { choose, route } from "../route";
 import { Failed, Failing, useAct } from "./act";
-import { goTo } from "../route";
 import { Icon } from "./Icon";
 import * as css from "./Sheet.module.css";
 import { Tabs, type Tab } from "./Tabs";
@@ -12,8 +12,8 @@ import { Tabs, type Tab } from "./Tabs";
 interface SheetProps {
     title: string;
     tabs?: Tab[];
-    /** Where one is without it. */
-    back: string;
+    /** What one chose before it, if it doesn't lead back to the list. */
+    back?: string;
     children: ComponentChildren;
     /** What stands at the left of the buttons. */
     beside?: ComponentChildren;
@@ -31,7 +31,7 @@ export function Sheet({ title, tabs, back, children, ...foot }: SheetProps) {
         (sheet.current?.querySelector<HTMLElement>("[autofocus]") ?? sheet.current)?.focus();
         return () => before?.isConnected && before.focus();
     }, []);
-    const close = () => goTo(back);
+    const close = () => choose(route.value.item, back);
     const keys = (event: KeyboardEvent) => {
         if (event.key === "Escape") close();
         const goes = (event.target as Element).matches("[enterkeyhint=go]") && !event.isComposing;

@@ -11,7 +11,7 @@ import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
 import { Unanswered } from "../parts/Unanswered";
 import { Writes } from "../parts/Writes";
-import { choose, go, path } from "../route";
+import { choose, go } from "../route";
 import { AgentFolders } from "./agent-folders";
 
 interface AgentSheetProps {
@@ -47,7 +47,6 @@ export function AgentSheet({ profile, drift, changed }: AgentSheetProps) {
     return (
         <Sheet
             title={name}
-            back={path("takeover", "agents")}
             tabs={[
                 {
                     title: configured ? "写了什么" : "接管预览",

@@ -6,7 +6,7 @@ import { useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
-import { Item, List, ListHead, Split } from "../parts/List";
+import { Item, List, ListDetail, ListHead } from "../parts/List";
 import { Notice } from "../parts/Notice";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
@@ -43,7 +43,7 @@ export function Agents() {
                 </Button>
             }
         >
-            <Split wide>
+            <ListDetail wide>
                 <List>
                     {profiles.value && taken.length + others.length === 0 && (
                         <Empty title="这台机器上还没找到 Agent">
@@ -96,7 +96,7 @@ export function Agents() {
                         />
                     )
                 )}
-            </Split>
+            </ListDetail>
         </View>
     );
 }

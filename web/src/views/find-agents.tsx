@@ -8,7 +8,7 @@ import { Entry } from "../parts/Entry";
 import { Field, Fields, FieldSet } from "../parts/Fields";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
-import { choose, go, path } from "../route";
+import { choose, go } from "../route";
 import * as css from "./agent-folders.module.css";
 
 export function FindAgents() {
@@ -46,7 +46,6 @@ export function FindAgents() {
     return (
         <Sheet
             title="查找 Agent"
-            back={path("takeover", "agents")}
             main={{
                 text: "查找",
                 busyText: "正在找…",

@@ -9,7 +9,7 @@ import { SavedNumber } from "../parts/SavedField";
 import { Group, Setting, SwitchSetting } from "../parts/Settings";
 import { Sheet } from "../parts/Sheet";
 import { Switch } from "../parts/Switch";
-import { choose, path } from "../route";
+import { choose } from "../route";
 import { duration } from "../words";
 import * as css from "./registry.module.css";
 
@@ -33,7 +33,7 @@ export function FreeSheet({
         providers.ask();
     };
     return (
-        <Sheet title={route.name} back={path("models", "list")}>
+        <Sheet title={route.name}>
             {now && (
                 <Group title="约定">
                     <SwitchSetting

@@ -12,7 +12,7 @@ import { beside, Field, Fields, FieldSet, Secret, Segment, Tick, tickCount } fro
 import { TestResult } from "../parts/Result";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
-import { choose, path } from "../route";
+import { choose } from "../route";
 import { vendorName, vendorOf, vendors } from "../vendors";
 import { ModelRegistry } from "./registry";
 
@@ -73,7 +73,6 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
     return (
         <Sheet
             title={model?.name ?? "新增模型"}
-            back={path("models", "list")}
             tabs={
                 model && [
                     {

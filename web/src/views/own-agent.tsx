@@ -6,7 +6,7 @@ import { invoke } from "../invoke";
 import { Field, Fields } from "../parts/Fields";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
-import { choose, path } from "../route";
+import { choose } from "../route";
 
 const lines = (variables: Record<string, string>) =>
     Object.entries(variables)
@@ -58,7 +58,7 @@ export function OwnAgent({ profile }: { profile?: TakeoverProfileView }) {
     return (
         <Sheet
             title={name || "自己写一个"}
-            back={path("takeover", "agents", id || "find")}
+            back={id || "find"}
             cancel={draft.drop}
             main={{ text: "保存", act: save, disabled: !draft.changed }}
         >

@@ -10,13 +10,13 @@ import { Confirm, Delete } from "../parts/Confirm";
 import { CopyButton } from "../parts/Copy";
 import { Empty } from "../parts/Empty";
 import { Field, Fields, FieldSet, Limit, Segment } from "../parts/Fields";
-import { Item, List, Split } from "../parts/List";
+import { Item, List, ListDetail } from "../parts/List";
 import { New } from "../parts/New";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
 import { Usage } from "../parts/Usage";
 import { View } from "../parts/View";
-import { choose, go, path, route } from "../route";
+import { choose, path, route } from "../route";
 import { count, masked } from "../words";
 import * as css from "./pools.module.css";
 
@@ -24,7 +24,6 @@ type Pool = WithMaskedKeys<ApiKeyPool>;
 type Key = Pool["keys"][number];
 
 const pools = new Latest("list_api_key_pools");
-const poolsPath = (item = "") => path("models", "pools", item);
 
 const blank: Pool = { id: "", name: "", providerId: "", selection: "roundRobin", keys: [] };
 
@@ -32,10 +31,10 @@ export function Pools() {
     useFresh(pools, 5000);
     useFresh(providers);
     const chosen = route.value.item;
-    const pool = pools.value?.find((one) => one.id === chosen);
+    const pool = chosen === "new" ? blank : pools.value?.find((one) => one.id === chosen);
     return (
-        <View bare actions={<New act={() => go("models", "pools", "new")}>新建池</New>}>
-            <Split>
+        <View bare actions={<New>新建池</New>}>
+            <ListDetail>
                 <List>
                     {pools.value?.length === 0 && (
                         <Empty title="一个服务商，几把钥匙">
@@ -48,12 +47,8 @@ export function Pools() {
                         ))}
                     </ul>
                 </List>
-                {chosen === "new" ? (
-                    <PoolSheet key="new" pool={blank} />
-                ) : (
-                    pool && <PoolSheet key={pool.id} pool={pool} />
-                )}
-            </Split>
+                {pool && <PoolSheet key={pool.id} pool={pool} />}
+            </ListDetail>
         </View>
     );
 }
@@ -64,8 +59,7 @@ function PoolItem({ id, name, providerId, keys }: Pool) {
     const provider = providers.value?.find((one) => one.id === providerId);
     return (
         <Item
-            href={poolsPath(id)}
-            current={route.value.item === id}
+            href={path("models", "pools", id)}
             state={usable.length === 0 ? "off" : wrong ? "warn" : "good"}
             word={usable.length === 0 ? "没有可用的 Key" : (wrong?.usage.lastError ?? "可用")}
             name={name}
@@ -95,7 +89,6 @@ function PoolSheet({ pool }: { pool: Pool }) {
     return (
         <Sheet
             title={pool.name || "新建池"}
-            back={poolsPath()}
             cancel={draft.drop}
             main={{ text: "保存", act: save, disabled: !draft.changed }}
             beside={

@@ -174,7 +174,6 @@ function SkillSheet({ skill }: { skill: LocalSkillView }) {
     return (
         <Sheet
             title={skill.name}
-            back={path("skills", "local")}
             beside={
                 <>
                     {offers("store_open_skill") && (
