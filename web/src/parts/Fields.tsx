@@ -83,19 +83,20 @@ export function Secret({ value, masked, label, change }: SecretProps) {
     );
 }
 
-interface SegmentProps<T extends string> {
+interface ChoiceProps<T extends string> {
     label: string;
     value: T;
     choices: Record<T, string>;
     choose: (value: T) => void;
 }
+const valuesOf = <T extends string>(choices: Record<T, string>) => Object.keys(choices) as T[];
 
-/** Two to four choices that exclude each other. */
-export function Segment<T extends string>({ label, value, choices, choose }: SegmentProps<T>) {
+/** Two to four short choices that exclude each other. */
+export function Segment<T extends string>({ label, value, choices, choose }: ChoiceProps<T>) {
     const group = useId();
     return (
         <div class={css.segment} role="radiogroup" aria-label={label}>
-            {(Object.keys(choices) as T[]).map((choice) => (
+            {valuesOf(choices).map((choice) => (
                 <label key={choice}>
                     <input
                         type="radio"
@@ -109,6 +110,72 @@ export function Segment<T extends string>({ label, value, choices, choose }: Seg
         </div>
     );
 }
+
+/** The same for longer ones. */
+export const Choice = <T extends string>({
+    label,
+    value,
+    choices,
+    choose,
+    class: own,
+}: ChoiceProps<T> & { class?: string }) => (
+    <select
+        class={own}
+        aria-label={label}
+        value={value}
+        onChange={(event) => choose(event.currentTarget.value as T)}
+    >
+        {valuesOf(choices).map((choice) => (
+            <option key={choice} value={choice}>
+                {choices[choice]}
+            </option>
+        ))}
+    </select>
+);
+
+/** What a <select> offers, by name. */
+export const Names = ({ of }: { of: Array<{ id: string; name: string }> }) => (
+    <>
+        {of.map(({ id, name }) => (
+            <option key={id} value={id}>
+                {name}
+            </option>
+        ))}
+    </>
+);
+
+interface NumberFieldProps {
+    label?: string;
+    value: number | null;
+    min?: number;
+    max?: number;
+    class?: string;
+    change: (value: number) => void;
+}
+
+/** Always holds a number that is allowed. */
+export const NumberField = ({
+    label,
+    value,
+    min = 1,
+    max,
+    class: own,
+    change,
+}: NumberFieldProps) => (
+    <input
+        type="number"
+        class={own}
+        aria-label={label}
+        min={min}
+        max={max}
+        value={value ?? ""}
+        onChange={({ currentTarget: field }) => {
+            const typed = field.valueAsNumber || 0;
+            field.valueAsNumber = Math.min(Math.max(typed, min), max ?? typed);
+            change(field.valueAsNumber);
+        }}
+    />
+);
 
 interface LimitProps {
     label: string;
@@ -135,15 +202,7 @@ export const Limit = ({ label, none, value, unit, start, own = "最多", change 
         </select>
         {value !== null && (
             <>
-                <input
-                    type="number"
-                    min={1}
-                    aria-label={`${label}，${unit}`}
-                    value={value}
-                    onChange={(event) =>
-                        change(Math.max(1, event.currentTarget.valueAsNumber || 1))
-                    }
-                />
+                <NumberField label={`${label}，${unit}`} value={value} change={change} />
                 {unit}
             </>
         )}

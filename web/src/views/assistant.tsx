@@ -8,6 +8,7 @@ import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
 import { Entry } from "../parts/Entry";
+import { Choice } from "../parts/Fields";
 import { Mascot } from "../parts/Mascot";
 import { Notice } from "../parts/Notice";
 import { Answer, Composer, Pending, pictureUrl, Said, Step, Talk, You } from "../parts/Talk";
@@ -83,18 +84,13 @@ export function Assistant() {
                     send={send}
                     stop={() => invoke("me_stop")}
                 >
-                    <select
+                    <Choice
                         class={plain.select}
-                        aria-label="授权模式"
+                        label="授权模式"
                         value={mode.value}
-                        onChange={(event) => (mode.value = event.currentTarget.value as Mode)}
-                    >
-                        {Object.entries(modes).map(([value, name]) => (
-                            <option key={value} value={value}>
-                                {name}
-                            </option>
-                        ))}
-                    </select>
+                        choices={modes}
+                        choose={(chosen) => (mode.value = chosen)}
+                    />
                 </Composer>
             </div>
         </View>

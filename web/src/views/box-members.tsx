@@ -6,7 +6,7 @@ import { invoke } from "../invoke";
 import { each, Latest, useOwnFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Combo } from "../parts/Combo";
-import { FieldSet } from "../parts/Fields";
+import { FieldSet, Names, NumberField } from "../parts/Fields";
 import { LiveDot, type State } from "../parts/LiveDot";
 import { duration } from "../words";
 import * as css from "./box-members.module.css";
@@ -66,17 +66,11 @@ export function Members({ box, mode, members, change }: MembersProps) {
                             <span>
                                 <small>{figure}</small>
                                 {mode === "weighted" && (
-                                    <input
-                                        type="number"
-                                        min={1}
+                                    <NumberField
                                         class={css.weight}
-                                        aria-label={`${called} 的份数`}
+                                        label={`${called} 的份数`}
                                         value={member.weight}
-                                        onChange={(event) =>
-                                            put(place, {
-                                                weight: event.currentTarget.valueAsNumber || 1,
-                                            })
-                                        }
+                                        change={(weight) => put(place, { weight })}
                                     />
                                 )}
                                 {mode === "priority" && place > 0 && (
@@ -136,11 +130,7 @@ function Add({
                 <option value="" disabled>
                     再加一个…
                 </option>
-                {all.map((one) => (
-                    <option key={one.id} value={one.id}>
-                        {one.name}
-                    </option>
-                ))}
+                <Names of={all} />
             </select>
             <Combo label="模型" value={modelName} options={offered} change={setModel} />
             <Button

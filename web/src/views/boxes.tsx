@@ -6,7 +6,7 @@ import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Delete } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
-import { Field, Fields, FieldSet, Limit } from "../parts/Fields";
+import { Choice, Field, Fields, FieldSet, Limit, NumberField } from "../parts/Fields";
 import { Item, List, ListDetail } from "../parts/List";
 import { New } from "../parts/New";
 import { Sheet } from "../parts/Sheet";
@@ -131,28 +131,13 @@ function BoxSheet({ box }: { box: StrategyBox }) {
                     />
                 </Field>
                 <Field name="怎么挑">
-                    <select
-                        value={now.mode}
-                        onChange={(event) =>
-                            turnTo(event.currentTarget.value as StrategyBox["mode"])
-                        }
-                    >
-                        {Object.entries(modes).map(([mode, name]) => (
-                            <option key={mode} value={mode}>
-                                {name}
-                            </option>
-                        ))}
-                    </select>
+                    <Choice label="怎么挑" value={now.mode} choices={modes} choose={turnTo} />
                 </Field>
                 {now.mode === "speed_threshold" && (
                     <Field name="几秒算慢" size="half">
-                        <input
-                            type="number"
-                            min={1}
-                            value={seconds(now.speedThresholdMs) ?? ""}
-                            onChange={(event) =>
-                                set("speedThresholdMs", ms(event.currentTarget.valueAsNumber || 1))
-                            }
+                        <NumberField
+                            value={seconds(now.speedThresholdMs)}
+                            change={(value) => set("speedThresholdMs", ms(value))}
                         />
                     </Field>
                 )}

@@ -8,7 +8,17 @@ import { invoke } from "../invoke";
 import { Button } from "../parts/Button";
 import { Combo } from "../parts/Combo";
 import { Delete } from "../parts/Confirm";
-import { beside, Field, Fields, FieldSet, Secret, Segment, Tick, tickCount } from "../parts/Fields";
+import {
+    beside,
+    Field,
+    Fields,
+    FieldSet,
+    NumberField,
+    Secret,
+    Segment,
+    Tick,
+    tickCount,
+} from "../parts/Fields";
 import { TestResult } from "../parts/Result";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
@@ -212,16 +222,12 @@ function Connection({ model, draft }: { model?: ProviderView; draft: Draft }) {
             <Tick>
                 <input {...draft.tick("tool_text_retry_enabled")} />
                 该用工具却只说话时，再要
-                <input
-                    type="number"
-                    min={1}
-                    max={5}
+                <NumberField
                     class={tickCount}
-                    aria-label="次数"
+                    label="次数"
+                    max={5}
                     value={now.tool_text_retry_extra || 1}
-                    onChange={(event) =>
-                        set("tool_text_retry_extra", event.currentTarget.valueAsNumber || 1)
-                    }
+                    change={(times) => set("tool_text_retry_extra", times)}
                 />
                 次
             </Tick>

@@ -17,6 +17,7 @@ import { useAct } from "../parts/act";
 import { Bars } from "../parts/Bars";
 import { Button } from "../parts/Button";
 import { CopyLine, Line, Lines } from "../parts/Copy";
+import { Names } from "../parts/Fields";
 import { Notice } from "../parts/Notice";
 import { RouteMap } from "../parts/RouteMap";
 import { View } from "../parts/View";
@@ -152,11 +153,7 @@ function CurrentModel() {
             }
         >
             {!current && <option value="">还没有</option>}
-            {usable.map((one) => (
-                <option key={one.id} value={one.id}>
-                    {one.name}
-                </option>
-            ))}
+            <Names of={usable} />
         </select>
     );
 }

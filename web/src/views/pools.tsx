@@ -9,7 +9,7 @@ import { Button } from "../parts/Button";
 import { Confirm, Delete } from "../parts/Confirm";
 import { CopyButton } from "../parts/Copy";
 import { Empty } from "../parts/Empty";
-import { Field, Fields, FieldSet, Limit, Segment } from "../parts/Fields";
+import { Field, Fields, FieldSet, Limit, Names, Segment } from "../parts/Fields";
 import { Item, List, ListDetail } from "../parts/List";
 import { New } from "../parts/New";
 import { Sheet } from "../parts/Sheet";
@@ -118,13 +118,7 @@ function PoolSheet({ pool }: { pool: Pool }) {
                         <option value="" disabled>
                             选一个…
                         </option>
-                        {providers.value
-                            ?.filter((one) => !one.experimental)
-                            .map((one) => (
-                                <option key={one.id} value={one.id}>
-                                    {one.name}
-                                </option>
-                            ))}
+                        <Names of={(providers.value ?? []).filter((one) => !one.experimental)} />
                     </select>
                 </Field>
                 <FieldSet name="怎么分">

@@ -7,6 +7,7 @@ import { Latest, useFresh } from "../latest";
 import { useAct } from "../parts/act";
 import { Confirm } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
+import { Names } from "../parts/Fields";
 import { Markdown } from "../parts/Markdown";
 import { Notice } from "../parts/Notice";
 import { blank, Composer, Said, Talk, You } from "../parts/Talk";
@@ -87,11 +88,7 @@ export function QuickChat() {
                             }
                         >
                             <option value="">当前模型</option>
-                            {models.map((one) => (
-                                <option key={one.id} value={one.id}>
-                                    {one.name}
-                                </option>
-                            ))}
+                            <Names of={models} />
                         </select>
                         {now.messages.length > 0 && (
                             <Confirm

@@ -5,7 +5,7 @@ import { invoke, offers } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
-import { Field, Fields } from "../parts/Fields";
+import { Field, Fields, NumberField } from "../parts/Fields";
 import { Item, List, ListDetail } from "../parts/List";
 import { New } from "../parts/New";
 import { Notice } from "../parts/Notice";
@@ -140,12 +140,10 @@ function RepoSheet({ repo }: { repo: SkillRepoView }) {
                     <input spellcheck={false} {...draft.text("branch")} />
                 </Field>
                 <Field name="排在前面" size="half" hint="数字大的先列出来">
-                    <input
-                        type="number"
+                    <NumberField
+                        min={-Infinity}
                         value={draft.now.weight}
-                        onChange={(event) =>
-                            draft.set("weight", event.currentTarget.valueAsNumber || 0)
-                        }
+                        change={(weight) => draft.set("weight", weight)}
                     />
                 </Field>
             </Fields>

@@ -7,7 +7,7 @@ import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Combo } from "../parts/Combo";
 import { Delete } from "../parts/Confirm";
-import { Field, Fields, FieldSet } from "../parts/Fields";
+import { Choice, Field, Fields, FieldSet, NumberField } from "../parts/Fields";
 import { Item, List, ListDetail, ListHead } from "../parts/List";
 import { New } from "../parts/New";
 import { Sheet } from "../parts/Sheet";
@@ -31,17 +31,17 @@ const scopes: Record<Scope["kind"], string> = {
     global: "所有请求，说了算",
 };
 
-const changes: Record<Action["type"], { name: string; start: Action }> = {
-    setDefaultMaxTokens: {
-        name: "没写输出上限时，补上",
-        start: { type: "setDefaultMaxTokens", value: 32000 },
-    },
-    toolTextRetry: {
-        name: "该用工具却只说话时，再要几次",
-        start: { type: "toolTextRetry", extra: 2 },
-    },
-    setBodyField: { name: "改请求里的字段", start: { type: "setBodyField", key: "", value: "" } },
-    setHeader: { name: "加请求头", start: { type: "setHeader", key: "", value: "" } },
+const changes: Record<Action["type"], string> = {
+    setDefaultMaxTokens: "没写输出上限时，补上",
+    toolTextRetry: "该用工具却只说话时，再要几次",
+    setBodyField: "改请求里的字段",
+    setHeader: "加请求头",
+};
+const starts: { [Type in Action["type"]]: Extract<Action, { type: Type }> } = {
+    setDefaultMaxTokens: { type: "setDefaultMaxTokens", value: 32000 },
+    toolTextRetry: { type: "toolTextRetry", extra: 2 },
+    setBodyField: { type: "setBodyField", key: "", value: "" },
+    setHeader: { type: "setHeader", key: "", value: "" },
 };
 
 function told(action: Action): string {
@@ -62,7 +62,7 @@ const blank: RequestRule = {
     name: "",
     scope: { kind: "global" },
     enabled: true,
-    actions: [changes.setBodyField.start],
+    actions: [starts.setBodyField],
 };
 
 const store = (spec: RequestRule) => invoke("save_request_rule", { input: { spec } });
@@ -163,19 +163,14 @@ function RuleSheet({ rule }: { rule: RequestRule }) {
                     />
                 </Field>
                 <Field name="改谁的请求" size={scope.kind === "agent" ? "half" : undefined}>
-                    <select
+                    <Choice
+                        label="改谁的请求"
                         value={scope.kind}
-                        onChange={(event) => {
-                            const kind = event.currentTarget.value as Scope["kind"];
-                            set("scope", kind === "agent" ? { kind, label: "" } : { kind });
-                        }}
-                    >
-                        {Object.entries(scopes).map(([kind, name]) => (
-                            <option key={kind} value={kind}>
-                                {name}
-                            </option>
-                        ))}
-                    </select>
+                        choices={scopes}
+                        choose={(kind) =>
+                            set("scope", kind === "agent" ? { kind, label: "" } : { kind })
+                        }
+                    />
                 </Field>
                 {scope.kind === "agent" && (
                     <FieldSet name="客户端" size="half">
@@ -192,23 +187,12 @@ function RuleSheet({ rule }: { rule: RequestRule }) {
                     <ul>
                         {actions.map((action, place) => (
                             <li key={place} class={css.action}>
-                                <select
-                                    aria-label="改什么"
+                                <Choice
+                                    label="改什么"
                                     value={action.type}
-                                    onChange={(event) =>
-                                        put(
-                                            place,
-                                            changes[event.currentTarget.value as Action["type"]]
-                                                .start,
-                                        )
-                                    }
-                                >
-                                    {Object.entries(changes).map(([type, { name }]) => (
-                                        <option key={type} value={type}>
-                                            {name}
-                                        </option>
-                                    ))}
-                                </select>
+                                    choices={changes}
+                                    choose={(type) => put(place, starts[type])}
+                                />
                                 <Button
                                     icon="close"
                                     label="拿掉"
@@ -223,7 +207,7 @@ function RuleSheet({ rule }: { rule: RequestRule }) {
                         <Button
                             icon="plus"
                             kind="quiet"
-                            act={() => set("actions", [...actions, changes.setBodyField.start])}
+                            act={() => set("actions", [...actions, starts.setBodyField])}
                         >
                             再改一处
                         </Button>
@@ -236,13 +220,7 @@ function RuleSheet({ rule }: { rule: RequestRule }) {
 
 function ActionFields({ action, put }: { action: Action; put: (action: Action) => void }) {
     const figure = (value: number, change: (value: number) => Action) => (
-        <input
-            type="number"
-            min={1}
-            aria-label="数值"
-            value={value}
-            onChange={(event) => put(change(event.currentTarget.valueAsNumber || 1))}
-        />
+        <NumberField label="数值" value={value} change={(typed) => put(change(typed))} />
     );
     switch (action.type) {
         case "setDefaultMaxTokens":
