@@ -4,40 +4,47 @@ import { useState } from "preact/hooks";
 import { Button, type ButtonProps } from "./Button";
 import * as css from "./Confirm.module.css";
 
-interface ConfirmProps extends Omit<ButtonProps, "busyText"> {
+interface QuestionProps {
     ask: string;
     lost?: ComponentChildren;
     yes: string;
     no?: string;
+    act: () => unknown;
+    /** It has been answered. */
+    close: () => void;
 }
 
-export function Confirm({ ask, lost, yes, no = "留着", act, ...button }: ConfirmProps) {
+export const Question = ({ ask, lost, yes, no = "留着", act, close }: QuestionProps) => (
+    <div
+        class={css.ask}
+        role="group"
+        aria-label={ask}
+        onKeyDown={(event) => {
+            if (event.key !== "Escape") return;
+            event.stopPropagation();
+            close();
+        }}
+    >
+        <p>
+            {ask}
+            {lost && <small>{lost}</small>}
+        </p>
+        <Button kind="danger" act={async () => (await act(), close())}>
+            {yes}
+        </Button>
+        <Button focus act={close}>
+            {no}
+        </Button>
+    </div>
+);
+
+type ConfirmProps = Omit<QuestionProps, "close"> & Omit<ButtonProps, "busyText">;
+
+export function Confirm({ ask, lost, yes, no, act, ...button }: ConfirmProps) {
     const [asking, setAsking] = useState<boolean | undefined>();
     // Whoever has answered is back at the button.
     if (!asking) return <Button {...button} focus={asking === false} act={() => setAsking(true)} />;
-    return (
-        <div
-            class={css.ask}
-            role="group"
-            aria-label={ask}
-            onKeyDown={(event) => {
-                if (event.key !== "Escape") return;
-                event.stopPropagation();
-                setAsking(false);
-            }}
-        >
-            <p>
-                {ask}
-                {lost && <small>{lost}</small>}
-            </p>
-            <Button kind="danger" act={async () => (await act(), setAsking(false))}>
-                {yes}
-            </Button>
-            <Button focus act={() => setAsking(false)}>
-                {no}
-            </Button>
-        </div>
-    );
+    return <Question {...{ ask, lost, yes, no, act }} close={() => setAsking(false)} />;
 }
 
 interface DeleteProps {

@@ -2,7 +2,7 @@
 import { useState } from "preact/hooks";
 import { gateway, gatewayState, status, turnGateway, turning } from "../data";
 import { useFresh } from "../latest";
-import { Button } from "./Button";
+import { Question } from "./Confirm";
 import * as css from "./GatewayState.module.css";
 import { LiveDot } from "./LiveDot";
 import { Switch } from "./Switch";
@@ -29,15 +29,13 @@ export function GatewayState() {
             <Switch label="网关" on={now.running} turn={turn} />
             <small>{now.url.replace(/^https?:\/\//, "")}</small>
             {asking && (
-                <div class={css.ask} role="group" aria-label="停止网关">
-                    <p>{onTheWay} 个请求还没答完，停了就断了。</p>
-                    <Button kind="danger" act={() => turnGateway(false).finally(() => ask(false))}>
-                        停止
-                    </Button>
-                    <Button focus act={() => ask(false)}>
-                        等等
-                    </Button>
-                </div>
+                <Question
+                    ask={`${onTheWay} 个请求还没答完，停了就断了。`}
+                    yes="停止"
+                    no="等等"
+                    act={() => turnGateway(false)}
+                    close={() => ask(false)}
+                />
             )}
         </div>
     );

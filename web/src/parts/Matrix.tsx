@@ -1,33 +1,13 @@
 // Skills against agents. A dot acts at once.
 import type { ComponentChildren } from "preact";
-import { useRef, useState } from "preact/hooks";
-import { useAct } from "./act";
+import { useRef } from "preact/hooks";
 import * as css from "./Matrix.module.css";
 import { useSeen } from "./rows";
+import { Switch } from "./Switch";
 
-interface DotProps {
-    label: string;
-    on: boolean;
-    turn: (on: boolean) => Promise<unknown>;
-}
-
-export function Dot({ label, on, turn }: DotProps) {
-    const { act, busy } = useAct();
-    const [wanted, want] = useState(on);
-    return (
-        <input
-            type="checkbox"
-            class={css.dot}
-            aria-label={label}
-            checked={busy ? wanted : on}
-            onChange={({ currentTarget: { checked } }) => {
-                if (busy) return;
-                want(checked);
-                act(() => turn(checked));
-            }}
-        />
-    );
-}
+export const Dot = (props: Parameters<typeof Switch>[0]) => (
+    <Switch role="checkbox" class={css.dot} {...props} />
+);
 
 interface MatrixProps<Row> {
     head: ComponentChildren;

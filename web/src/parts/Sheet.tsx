@@ -4,7 +4,8 @@
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { choose, route } from "../route";
-import { Failed, Failing, useAct } from "./act";
+import { Failed, Failing } from "./act";
+import { Button } from "./Button";
 import { Icon } from "./Icon";
 import * as css from "./Sheet.module.css";
 import { Tabs, type Tab } from "./Tabs";
@@ -24,7 +25,7 @@ interface SheetProps {
     cancel?: () => void;
 }
 
-export function Sheet({ title, tabs, back, children, ...foot }: SheetProps) {
+export function Sheet({ title, tabs, back, children, beside, result, main, cancel }: SheetProps) {
     const sheet = useRef<HTMLElement>(null);
     useLayoutEffect(() => {
         const before = document.activeElement as HTMLElement | null;
@@ -59,38 +60,25 @@ export function Sheet({ title, tabs, back, children, ...foot }: SheetProps) {
                 </div>
                 <footer>
                     <Failed />
-                    {foot.result}
-                    {(foot.main || foot.beside) && <Buttons {...foot} close={close} />}
+                    {result}
+                    {(main || beside) && (
+                        <div class={css.buttons}>
+                            {beside}
+                            <span class={css.push} />
+                            {cancel && (
+                                <button type="button" onClick={() => (cancel(), close())}>
+                                    取消
+                                </button>
+                            )}
+                            {main && (
+                                <Button kind="primary" {...main}>
+                                    {main.text}
+                                </Button>
+                            )}
+                        </div>
+                    )}
                 </footer>
             </section>
         </Failing>
-    );
-}
-
-type ButtonsProps = Pick<SheetProps, "beside" | "main" | "cancel"> & { close: () => void };
-
-function Buttons({ beside, main, cancel, close }: ButtonsProps) {
-    const { act, busy, slow } = useAct();
-    return (
-        <div class={css.buttons}>
-            {beside}
-            <span class={css.push} />
-            {cancel && (
-                <button type="button" onClick={() => (cancel(), close())}>
-                    取消
-                </button>
-            )}
-            {main && (
-                <button
-                    type="button"
-                    class="primary"
-                    aria-busy={slow || undefined}
-                    disabled={main.disabled}
-                    onClick={() => busy || act(main.act)}
-                >
-                    {slow && main.busyText ? main.busyText : main.text}
-                </button>
-            )}
-        </div>
     );
 }

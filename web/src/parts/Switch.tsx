@@ -2,28 +2,31 @@
 import { useState } from "preact/hooks";
 import { useAct } from "./act";
 
-export interface SwitchProps {
+interface SwitchProps {
     label: string;
     on: boolean;
     turn: (on: boolean) => Promise<unknown>;
     disabled?: boolean;
+    /** For what acts so and looks otherwise. */
+    role?: "checkbox";
+    class?: string;
 }
 
-export function Switch({ label, on, turn, disabled }: SwitchProps) {
+export function Switch({ label, on, turn, role, ...rest }: SwitchProps) {
     const { act, busy } = useAct();
     const [wanted, want] = useState(on);
     return (
         <input
             type="checkbox"
-            role="switch"
+            role={role ?? "switch"}
             aria-label={label}
             checked={busy ? wanted : on}
-            disabled={disabled}
             onChange={({ currentTarget: { checked } }) => {
                 if (busy) return;
                 want(checked);
                 act(() => turn(checked));
             }}
+            {...rest}
         />
     );
 }
