@@ -19,6 +19,15 @@ export function short(figure: number): [figure: string, unit: string] {
 export const duration = (ms: number): [figure: string, unit: string] =>
     ms < 1000 ? [String(Math.round(ms)), "ms"] : [(ms / 1000).toFixed(ms < 9995 ? 2 : 1), "s"];
 
+/** How long an answer took and how fast it came: 842 ms · 45.7 token/s. */
+export const pace = (ms?: number | null, tokensPerSecond?: number | null) =>
+    [
+        ms != null && duration(ms).join(" "),
+        tokensPerSecond && `${tokensPerSecond.toFixed(1)} token/s`,
+    ]
+        .filter(Boolean)
+        .join(" · ");
+
 export function ago(time: string, now = Date.now()): string {
     const seconds = Math.max(0, (now - Date.parse(time)) / 1000);
     if (seconds < 10) return "刚刚";
@@ -41,6 +50,10 @@ export const client = (label: string): [name: string, version: string] => {
     const [name = "", version = ""] = label.split("/", 2);
     return /^[\d.]+/.test(version) ? [name, version] : [label, ""];
 };
+
+/** Whether one of the texts holds what is typed into a filter. */
+export const fits = (typed: string, ...texts: (string | null)[]) =>
+    texts.some((text) => text?.toLowerCase().includes(typed.trim().toLowerCase()));
 
 /** Enough of a key to know it by. */
 export const masked = (key: string) =>

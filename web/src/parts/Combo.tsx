@@ -1,6 +1,7 @@
 // A text field that knows what could stand in it. Anything else may be typed as well.
 import type { Ref } from "preact";
 import { useId, useRef, useState } from "preact/hooks";
+import { fits } from "../words";
 import * as css from "./Combo.module.css";
 
 interface ComboProps {
@@ -21,9 +22,7 @@ export function Combo({ label, value, options, change, placeholder, field }: Com
     const list = useId();
     const box = useRef<HTMLUListElement>(null);
     // All of them until somebody types: the field may hold a whole name already.
-    const fitting = options
-        .filter((one) => !typed || one.toLowerCase().includes(value.trim().toLowerCase()))
-        .slice(0, most);
+    const fitting = options.filter((one) => !typed || fits(value, one)).slice(0, most);
     const shown = open && fitting.length > 0;
 
     const take = (option: string) => {

@@ -8,7 +8,7 @@ import { Button } from "../parts/Button";
 import { Combo } from "../parts/Combo";
 import { FieldSet, Names, NumberField } from "../parts/Fields";
 import { LiveDot, type State } from "../parts/LiveDot";
-import { duration } from "../words";
+import { pace } from "../words";
 import * as css from "./box-members.module.css";
 
 const statusOf = each((box_id) => new Latest("get_strategy_box_status", { input: { box_id } }));
@@ -25,7 +25,7 @@ function doing(status?: StrategyMemberStatus): [State, string, string] {
     if (status.consecutiveFailures > 0)
         return ["bad", status.lastError ?? "失败", `连续失败 ${status.consecutiveFailures} 次`];
     if (status.lastLatencyMs === null) return ["off", "没用过", ""];
-    return ["good", "可用", duration(status.lastLatencyMs).join(" ")];
+    return ["good", "可用", pace(status.lastLatencyMs)];
 }
 
 interface MembersProps {

@@ -13,6 +13,7 @@ import { Search } from "../parts/Search";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
 import { path } from "../route";
+import { fits } from "../words";
 import * as css from "./catalog.module.css";
 import { everywhere } from "./skills";
 
@@ -34,11 +35,8 @@ export function Catalog() {
             .catch((reason) => fail(String(reason)))
             .finally(() => setFetching(false));
     }, []);
-    const words = filter.trim().toLowerCase();
     const found = (catalog.value ?? []).filter((skill) =>
-        [skill.name, skill.description ?? "", skill.repo_label].some((text) =>
-            text.toLowerCase().includes(words),
-        ),
+        fits(filter, skill.name, skill.description, skill.repo_label),
     );
     const list = useRef<HTMLDivElement>(null);
     const { from, to, above, below } = useSeen(list, found.length, 53);
@@ -59,7 +57,7 @@ export function Catalog() {
                 </div>
             )}
             {catalog.value && !fetching && found.length === 0 && (
-                <Empty title={words ? `没有找到「${filter.trim()}」` : "仓库里还没有技能"}>
+                <Empty title={filter.trim() ? `没有找到「${filter.trim()}」` : "仓库里还没有技能"}>
                     <a href={path("skills", "repos", "new")}>添加一个仓库</a>
                 </Empty>
             )}

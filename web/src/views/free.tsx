@@ -10,7 +10,7 @@ import { Group, Setting, SwitchSetting } from "../parts/Settings";
 import { Sheet } from "../parts/Sheet";
 import { Switch } from "../parts/Switch";
 import { choose } from "../route";
-import { duration } from "../words";
+import { pace } from "../words";
 import * as css from "./registry.module.css";
 
 const candidates = new Latest("list_experimental_free_candidates");
@@ -80,11 +80,7 @@ export function FreeSheet({
                                         ? "没测过"
                                         : !probe.available
                                           ? "不可用"
-                                          : [
-                                                probe.latencyMs !== null &&
-                                                    duration(probe.latencyMs).join(" "),
-                                                probe.chatOnly && "不会用工具",
-                                            ]
+                                          : [pace(probe.latencyMs), probe.chatOnly && "不会用工具"]
                                                 .filter(Boolean)
                                                 .join(" · ")}
                                 </small>

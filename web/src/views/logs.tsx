@@ -7,6 +7,7 @@ import { Segment } from "../parts/Fields";
 import { Search } from "../parts/Search";
 import { View } from "../parts/View";
 import { route } from "../route";
+import { fits } from "../words";
 import * as css from "./logs.module.css";
 
 const logs = new Latest("read_logs", { lines: 500 });
@@ -59,10 +60,7 @@ export function Logs() {
     // Whoever reads further up keeps what he reads: old lines go when new ones come.
     const [held, hold] = useState<Line[] | undefined>();
     const lines = held ?? newest;
-    const shown = lines.filter(
-        (line) =>
-            wanted[level](line.level) && line.text.toLowerCase().includes(filter.toLowerCase()),
-    );
+    const shown = lines.filter((line) => wanted[level](line.level) && fits(filter, line.text));
 
     const list = useRef<HTMLUListElement>(null);
     useEffect(() => {

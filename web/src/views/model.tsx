@@ -19,7 +19,7 @@ import {
     Tick,
     tickCount,
 } from "../parts/Fields";
-import { TestResult } from "../parts/Result";
+import { TestResult } from "../parts/TestResult";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
 import { choose } from "../route";

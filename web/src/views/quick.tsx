@@ -12,7 +12,7 @@ import { Markdown } from "../parts/Markdown";
 import { Notice } from "../parts/Notice";
 import { blank, Composer, Said, Talk, You } from "../parts/Talk";
 import { View } from "../parts/View";
-import { duration } from "../words";
+import { pace } from "../words";
 import * as plain from "./plain.module.css";
 
 const history = new Latest("get_quick_chat_history");
@@ -58,14 +58,7 @@ async function ask(message: string) {
 }
 
 const told = ({ provider_name, model_name, latency_ms, tokens_per_sec }: ChatTurn) =>
-    [
-        provider_name,
-        model_name,
-        latency_ms != null && duration(latency_ms).join(" "),
-        tokens_per_sec != null && `${tokens_per_sec.toFixed(1)} token/s`,
-    ]
-        .filter(Boolean)
-        .join(" · ");
+    [provider_name, model_name, pace(latency_ms, tokens_per_sec)].filter(Boolean).join(" · ");
 
 export function QuickChat() {
     useFresh(config);

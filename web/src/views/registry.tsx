@@ -7,7 +7,7 @@ import { Button } from "../parts/Button";
 import { Search } from "../parts/Search";
 import { Switch } from "../parts/Switch";
 import { Unanswered } from "../parts/Unanswered";
-import { duration } from "../words";
+import { fits, pace } from "../words";
 import * as css from "./registry.module.css";
 
 const registryOf = each(
@@ -17,12 +17,7 @@ const registryOf = each(
 function tested({ lastProbe: probe }: ModelEntry) {
     if (!probe) return "没测过";
     if (!probe.ok) return probe.error ?? "不可用";
-    const figures = [
-        probe.latencyMs !== null && duration(probe.latencyMs).join(" "),
-        probe.tokensPerSec !== null && `${probe.tokensPerSec.toFixed(0)} token/s`,
-        probe.chatOnly && "不会用工具",
-    ];
-    return figures.filter(Boolean).join(" · ");
+    return pace(probe.latencyMs, probe.tokensPerSec) + (probe.chatOnly ? " · 不会用工具" : "");
 }
 
 export function ModelRegistry({ model }: { model: ProviderView }) {
@@ -30,7 +25,7 @@ export function ModelRegistry({ model }: { model: ProviderView }) {
     useOwnFresh(registry);
     const [filter, setFilter] = useState("");
     const all = registry.value;
-    const shown = all?.filter((one) => one.modelName.toLowerCase().includes(filter.toLowerCase()));
+    const shown = all?.filter((one) => fits(filter, one.modelName));
 
     const test = async (names: string[]) => {
         const found = await invoke("probe_models", {

@@ -18,7 +18,7 @@ import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
 import { View } from "../parts/View";
 import { choose, path, route } from "../route";
-import { home } from "../words";
+import { fits, home } from "../words";
 import * as css from "./skills.module.css";
 
 export const skills = new Latest("store_list_local_skills");
@@ -81,11 +81,8 @@ export function Skills() {
     const [filter, setFilter] = useState("");
     const all = skills.value;
     const columns = columnsOf(agents.value ?? []);
-    const words = filter.trim().toLowerCase();
     const shown = all?.filter((skill) =>
-        [skill.name, skill.description ?? "", ...skill.triggers].some((text) =>
-            text.toLowerCase().includes(words),
-        ),
+        fits(filter, skill.name, skill.description, ...skill.triggers),
     );
     const chosen = all?.find((skill) => skill.id === route.value.item);
     return (
