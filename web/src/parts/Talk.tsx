@@ -5,10 +5,28 @@ import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
 import { destination } from "../destinations";
 import { Icon } from "./Icon";
 import { Markdown } from "./Markdown";
+import { Notice } from "./Notice";
 import * as css from "./Talk.module.css";
 
+interface TalkProps {
+    /** Why the last words had no answer. */
+    failure: string;
+    /** Stands there until something has been said. */
+    empty: ComponentChildren;
+    children: ComponentChildren;
+    composer: ComponentChildren;
+}
+
+export const Talk = ({ failure, empty, children, composer }: TalkProps) => (
+    <div class={css.view}>
+        {failure && <Notice bad>{failure}</Notice>}
+        {empty || <Words>{children}</Words>}
+        {composer}
+    </div>
+);
+
 /** Follows what is said, unless one reads further up. */
-export function Talk({ children }: { children: ComponentChildren }) {
+function Words({ children }: { children: ComponentChildren }) {
     const list = useRef<HTMLOListElement>(null);
     const atEnd = useRef(true);
     useEffect(() => {
@@ -39,6 +57,12 @@ export const You = ({ text, children }: { text: string; children?: ComponentChil
 
 export const Said = ({ children }: { children: ComponentChildren }) => (
     <li class={css.said}>{children}</li>
+);
+
+export const Busy = ({ children }: { children: ComponentChildren }) => (
+    <span class={css.busy} aria-busy="true">
+        {children}…
+    </span>
 );
 
 /** An answer, in which some lines lead to views. */

@@ -16,9 +16,11 @@ interface ViewProps {
     class?: string;
     /** It brings a list of its own, which begins at the edge. */
     bare?: boolean;
+    /** Only a part of it scrolls. */
+    fixed?: boolean;
 }
 
-export function View({ children, actions, class: own = "", bare }: ViewProps) {
+export function View({ children, actions, class: own = "", bare, fixed }: ViewProps) {
     const { title, tabs } = useContext(Here);
     const unanswered = lookedAt.value.find((one) => one.failure.value);
     return (
@@ -35,7 +37,7 @@ export function View({ children, actions, class: own = "", bare }: ViewProps) {
             {bare ? (
                 children
             ) : (
-                <div class={`${css.page} ${own}`}>
+                <div class={`${css.page} ${fixed ? css.fixed : ""} ${own}`}>
                     <Failures>{children}</Failures>
                 </div>
             )}

@@ -10,8 +10,7 @@ import { Empty } from "../parts/Empty";
 import { Entry } from "../parts/Entry";
 import { Choice } from "../parts/Fields";
 import { Mascot } from "../parts/Mascot";
-import { Notice } from "../parts/Notice";
-import { Answer, Composer, Pending, pictureUrl, Said, Step, Talk, You } from "../parts/Talk";
+import { Answer, Busy, Composer, Pending, pictureUrl, Said, Step, Talk, You } from "../parts/Talk";
 import { View } from "../parts/View";
 import {
     confirm,
@@ -25,7 +24,6 @@ import {
     type Mode,
     type Turn,
 } from "../talk";
-import * as plain from "./plain.module.css";
 
 const modes: Record<Mode, string> = {
     ask: "ask：写之前先问我",
@@ -36,7 +34,7 @@ const modes: Record<Mode, string> = {
 export function Assistant() {
     useFresh(talk);
     const now = talk.value;
-    const waiting = now?.pending && !turn.value;
+    const waiting = turn.value ? null : now?.pending;
     // Its keys work wherever one is in the view.
     useLayoutEffect(() => {
         if (!waiting) return;
@@ -50,49 +48,48 @@ export function Assistant() {
     }, [waiting]);
     return (
         <View bare actions={now && <Place now={now} />}>
-            <div class={plain.column}>
-                {failure.value && <Notice bad>{failure.value}</Notice>}
-                {now?.messages.length === 0 && !turn.value ? (
-                    <Empty title="我是小ra，住在这台电脑里">
-                        <Mascot width={104} />
-                        <p>
-                            查个文件、改个配置、写个小脚本，说一声就行。要动文件的时候，我先给你看。
-                        </p>
-                    </Empty>
-                ) : (
-                    <Talk>
-                        {now?.messages.map((message) => (
-                            <Message key={message.id} message={message} />
-                        ))}
-                        {turn.value && <Running turn={turn.value} />}
-                        {waiting && (
-                            <Said>
-                                <Pending
-                                    command={now.pending!.command}
-                                    go={confirm}
-                                    drop={dismiss}
-                                />
-                            </Said>
-                        )}
-                    </Talk>
+            <Talk
+                failure={failure.value}
+                empty={
+                    now?.messages.length === 0 &&
+                    !turn.value && (
+                        <Empty title="我是小ra，住在这台电脑里">
+                            <Mascot width={104} />
+                            <p>
+                                查个文件、改个配置、写个小脚本，说一声就行。要动文件的时候，我先给你看。
+                            </p>
+                        </Empty>
+                    )
+                }
+                composer={
+                    <Composer
+                        pictures
+                        letter={letter}
+                        placeholder={waiting ? "也可以直接回答它" : "让小ra 做点什么"}
+                        busy={turn.value !== undefined}
+                        send={send}
+                        stop={() => invoke("me_stop")}
+                    >
+                        <Choice
+                            class="quiet"
+                            label="授权模式"
+                            value={mode.value}
+                            choices={modes}
+                            choose={(chosen) => (mode.value = chosen)}
+                        />
+                    </Composer>
+                }
+            >
+                {now?.messages.map((message) => (
+                    <Message key={message.id} message={message} />
+                ))}
+                {turn.value && <Running turn={turn.value} />}
+                {waiting && (
+                    <Said>
+                        <Pending command={waiting.command} go={confirm} drop={dismiss} />
+                    </Said>
                 )}
-                <Composer
-                    pictures
-                    letter={letter}
-                    placeholder={waiting ? "也可以直接回答它" : "让小ra 做点什么"}
-                    busy={turn.value !== undefined}
-                    send={send}
-                    stop={() => invoke("me_stop")}
-                >
-                    <Choice
-                        class={plain.select}
-                        label="授权模式"
-                        value={mode.value}
-                        choices={modes}
-                        choose={(chosen) => (mode.value = chosen)}
-                    />
-                </Composer>
-            </div>
+            </Talk>
         </View>
     );
 }
@@ -140,11 +137,7 @@ const Running = ({ turn }: { turn: Turn }) => (
         <Said>
             <Steps steps={turn.steps} />
             {turn.answer && <Answer text={turn.answer} />}
-            {turn.doing && (
-                <span class={plain.busy} aria-busy="true">
-                    {turn.doing}…
-                </span>
-            )}
+            {turn.doing && <Busy>{turn.doing}</Busy>}
         </Said>
     </>
 );
@@ -183,7 +176,7 @@ function Place({ now }: { now: MeView }) {
     return (
         <>
             <select
-                class={plain.select}
+                class="quiet"
                 aria-label="在哪里干活"
                 value={now.mode === "config" ? "config" : `project/${now.project}`}
                 disabled={turn.value !== undefined}

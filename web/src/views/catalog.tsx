@@ -41,7 +41,7 @@ export function Catalog() {
     const list = useRef<HTMLDivElement>(null);
     const { from, to, above, below } = useSeen(list, found.length, 53);
     return (
-        <View class={css.page}>
+        <View fixed class={css.page}>
             <div class={css.bar}>
                 <Search
                     label="搜技能"

@@ -71,6 +71,7 @@ export function Logs() {
 
     return (
         <View
+            fixed
             class={css.logs}
             actions={
                 offers("open_config_dir") && (

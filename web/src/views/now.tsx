@@ -141,7 +141,7 @@ function CurrentModel() {
     const current = currentModel.value;
     return (
         <select
-            class={css.plain}
+            class="quiet"
             aria-label="当前模型"
             value={current}
             onChange={(event) =>

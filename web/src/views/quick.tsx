@@ -9,11 +9,9 @@ import { Confirm } from "../parts/Confirm";
 import { Empty } from "../parts/Empty";
 import { Names } from "../parts/Fields";
 import { Markdown } from "../parts/Markdown";
-import { Notice } from "../parts/Notice";
-import { blank, Composer, Said, Talk, You } from "../parts/Talk";
+import { blank, Busy, Composer, Said, Talk, You } from "../parts/Talk";
 import { View } from "../parts/View";
 import { pace } from "../words";
-import * as plain from "./plain.module.css";
 
 const history = new Latest("get_quick_chat_history");
 /** What has been asked and not answered yet. */
@@ -73,7 +71,7 @@ export function QuickChat() {
                 now && (
                     <>
                         <select
-                            class={plain.select}
+                            class="quiet"
                             aria-label="和谁聊"
                             value={now.provider_id}
                             onChange={({ currentTarget: { value } }) =>
@@ -96,43 +94,44 @@ export function QuickChat() {
                 )
             }
         >
-            <div class={plain.column}>
-                {failure.value && <Notice bad>{failure.value}</Notice>}
-                {now?.messages.length === 0 && !asked.value ? (
-                    <Empty title="问一句，看看它多快">
-                        没有工具，不动文件，只是说话。每个回答下面有用时和速度。
-                    </Empty>
-                ) : (
-                    <Talk>
-                        {now?.messages.map((one) =>
-                            one.role === "user" ? (
-                                <You key={one.id} text={one.content} />
-                            ) : (
-                                <Said key={one.id}>
-                                    <Markdown text={one.content} />
-                                    <small>{told(one)}</small>
-                                </Said>
-                            ),
-                        )}
-                        {asked.value && (
-                            <>
-                                <You text={asked.value} />
-                                <Said>
-                                    <span class={plain.busy} aria-busy="true">
-                                        等它回答…
-                                    </span>
-                                </Said>
-                            </>
-                        )}
-                    </Talk>
+            <Talk
+                failure={failure.value}
+                empty={
+                    now?.messages.length === 0 &&
+                    !asked.value && (
+                        <Empty title="问一句，看看它多快">
+                            没有工具，不动文件，只是说话。每个回答下面有用时和速度。
+                        </Empty>
+                    )
+                }
+                composer={
+                    <Composer
+                        letter={letter}
+                        placeholder="问点什么"
+                        busy={asked.value !== "" || !now}
+                        send={ask}
+                    />
+                }
+            >
+                {now?.messages.map((one) =>
+                    one.role === "user" ? (
+                        <You key={one.id} text={one.content} />
+                    ) : (
+                        <Said key={one.id}>
+                            <Markdown text={one.content} />
+                            <small>{told(one)}</small>
+                        </Said>
+                    ),
                 )}
-                <Composer
-                    letter={letter}
-                    placeholder="问点什么"
-                    busy={asked.value !== "" || !now}
-                    send={ask}
-                />
-            </div>
+                {asked.value && (
+                    <>
+                        <You text={asked.value} />
+                        <Said>
+                            <Busy>等它回答</Busy>
+                        </Said>
+                    </>
+                )}
+            </Talk>
         </View>
     );
 }

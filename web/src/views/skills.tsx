@@ -86,7 +86,7 @@ export function Skills() {
     );
     const chosen = all?.find((skill) => skill.id === route.value.item);
     return (
-        <View class={css.page} actions={<Add />}>
+        <View fixed class={css.page} actions={<Add />}>
             {all?.length === 0 && (
                 <Empty title="还没有技能">
                     <p>技能是给 Agent 的说明书：什么时候用、怎么做。</p>
