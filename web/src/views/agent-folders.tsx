@@ -6,6 +6,7 @@ import { each, Latest, useOwnFresh } from "../latest";
 import { Badge } from "../parts/Badge";
 import { Button } from "../parts/Button";
 import { Field, Fields, FieldSet } from "../parts/Fields";
+import { Row } from "../parts/Row";
 import { toast } from "../parts/Toast";
 import { Unanswered } from "../parts/Unanswered";
 import { home } from "../words";
@@ -51,19 +52,17 @@ export function AgentFolders({ profile }: { profile: TakeoverProfileView }) {
                 <FieldSet name={`技能 ${now.skills.length}`}>
                     <ul>
                         {now.skills.map((skill) => (
-                            <li key={skill.path} class={css.skill}>
-                                <span>
-                                    {skill.name}
-                                    <small title={skill.description ?? ""}>
-                                        {skill.description ?? home(skill.path)}
-                                    </small>
-                                </span>
+                            <Row
+                                key={skill.path}
+                                name={skill.name}
+                                note={skill.description ?? home(skill.path)}
+                            >
                                 {skill.in_library ? (
                                     <Badge word="在技能库里" />
                                 ) : (
                                     <Button act={() => keep(skill.path)}>收进技能库</Button>
                                 )}
-                            </li>
+                            </Row>
                         ))}
                     </ul>
                 </FieldSet>
@@ -72,12 +71,7 @@ export function AgentFolders({ profile }: { profile: TakeoverProfileView }) {
                 <FieldSet name={`插件 ${now.plugins.length}`}>
                     <ul>
                         {now.plugins.map((plugin) => (
-                            <li key={plugin.path} class={css.skill}>
-                                <span>
-                                    {plugin.name}
-                                    <small>{home(plugin.path)}</small>
-                                </span>
-                            </li>
+                            <Row key={plugin.path} name={plugin.name} note={home(plugin.path)} />
                         ))}
                     </ul>
                 </FieldSet>

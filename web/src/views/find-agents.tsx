@@ -6,10 +6,10 @@ import { invoke } from "../invoke";
 import { Button } from "../parts/Button";
 import { Entry } from "../parts/Entry";
 import { Field, Fields, FieldSet } from "../parts/Fields";
+import { Row } from "../parts/Row";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
 import { choose, go } from "../route";
-import * as css from "./agent-folders.module.css";
 
 export function FindAgents() {
     const [query, setQuery] = useState("");
@@ -67,14 +67,16 @@ export function FindAgents() {
                 {fresh && fresh.length > 0 && (
                     <ul>
                         {fresh.map((agent) => (
-                            <li key={agent.id} class={css.skill}>
-                                <span>
-                                    {agent.name}
-                                    <small title={agent.config_note}>
-                                        {agent.warning ??
-                                            (agent.hit_reasons.join("，") || "没装在这台机器上")}
-                                    </small>
-                                    {agent.requires_path && (
+                            <Row
+                                key={agent.id}
+                                name={agent.name}
+                                note={
+                                    agent.warning ??
+                                    (agent.hit_reasons.join("，") || "没装在这台机器上")
+                                }
+                                title={agent.config_note}
+                                field={
+                                    agent.requires_path && (
                                         <input
                                             aria-label={`${agent.name} 的配置或技能目录`}
                                             placeholder="它的配置或技能目录，比如 ~/.mycode"
@@ -87,15 +89,16 @@ export function FindAgents() {
                                                 })
                                             }
                                         />
-                                    )}
-                                </span>
+                                    )
+                                }
+                            >
                                 <Button
                                     disabled={agent.requires_path && !folders[agent.id]?.trim()}
                                     act={() => add(agent)}
                                 >
                                     加到列表
                                 </Button>
-                            </li>
+                            </Row>
                         ))}
                     </ul>
                 )}

@@ -5,13 +5,12 @@ import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
+import { ModelRow } from "../parts/ModelRow";
 import { SavedNumber } from "../parts/SavedField";
 import { Group, Setting, SwitchSetting } from "../parts/Settings";
 import { Sheet } from "../parts/Sheet";
 import { Switch } from "../parts/Switch";
 import { choose } from "../route";
-import { pace } from "../words";
-import * as css from "./registry.module.css";
 
 const candidates = new Latest("list_experimental_free_candidates");
 
@@ -73,17 +72,18 @@ export function FreeSheet({
                         const probe = probes.value?.find((one) => one.name === model);
                         const current = model.toLowerCase() === route.model_name.toLowerCase();
                         return (
-                            <li key={`${model} ${host}`} class={css.model}>
-                                <span title={host}>{model}</span>
-                                <small class={probe?.available === false ? css.bad : undefined}>
-                                    {!probe
-                                        ? "没测过"
-                                        : !probe.available
-                                          ? "不可用"
-                                          : [pace(probe.latencyMs), probe.chatOnly && "不会用工具"]
-                                                .filter(Boolean)
-                                                .join(" · ")}
-                                </small>
+                            <ModelRow
+                                key={`${model} ${host}`}
+                                name={model}
+                                title={host}
+                                probe={
+                                    probe && {
+                                        ok: probe.available,
+                                        latencyMs: probe.latencyMs,
+                                        chatOnly: probe.chatOnly,
+                                    }
+                                }
+                            >
                                 <Button
                                     kind="quiet"
                                     label={`测一下 ${model}`}
@@ -95,7 +95,7 @@ export function FreeSheet({
                                 <Button disabled={current} act={() => use(model)}>
                                     {current ? "在用" : "用它"}
                                 </Button>
-                            </li>
+                            </ModelRow>
                         );
                     })}
                 </ul>

@@ -1,24 +1,19 @@
 // The models that a provider offers, each with its switch and its last test.
 import { useState } from "preact/hooks";
-import type { ModelEntry, ProviderView } from "../commands";
+import type { ProviderView } from "../commands";
 import { invoke } from "../invoke";
 import { each, Latest, useOwnFresh } from "../latest";
 import { Button } from "../parts/Button";
+import { ModelRow } from "../parts/ModelRow";
 import { Search } from "../parts/Search";
 import { Switch } from "../parts/Switch";
 import { Unanswered } from "../parts/Unanswered";
-import { fits, pace } from "../words";
+import { fits } from "../words";
 import * as css from "./registry.module.css";
 
 const registryOf = each(
     (provider_id) => new Latest("list_model_registry", { input: { provider_id } }),
 );
-
-function tested({ lastProbe: probe }: ModelEntry) {
-    if (!probe) return "没测过";
-    if (!probe.ok) return probe.error ?? "不可用";
-    return pace(probe.latencyMs, probe.tokensPerSec) + (probe.chatOnly ? " · 不会用工具" : "");
-}
 
 export function ModelRegistry({ model }: { model: ProviderView }) {
     const registry = registryOf(model.id);
@@ -60,20 +55,13 @@ export function ModelRegistry({ model }: { model: ProviderView }) {
             </div>
             <ul>
                 {shown.map((one) => (
-                    <li key={one.modelName} class={css.model}>
-                        <span title={one.modelName}>{one.modelName}</span>
-                        <small
-                            class={one.lastProbe?.ok === false ? css.bad : undefined}
-                            title={tested(one)}
-                        >
-                            {tested(one)}
-                        </small>
+                    <ModelRow key={one.modelName} name={one.modelName} probe={one.lastProbe}>
                         <Switch
                             label={`启用 ${one.modelName}`}
                             on={one.enabled}
                             turn={turn(one.modelName)}
                         />
-                    </li>
+                    </ModelRow>
                 ))}
             </ul>
         </>

@@ -13,6 +13,7 @@ import { Fields, FieldSet } from "../parts/Fields";
 import { Icon } from "../parts/Icon";
 import { Dot, Matrix } from "../parts/Matrix";
 import { Popover } from "../parts/Popover";
+import { Row } from "../parts/Row";
 import { Search } from "../parts/Search";
 import { Sheet } from "../parts/Sheet";
 import { toast } from "../parts/Toast";
@@ -207,10 +208,9 @@ function SkillSheet({ skill }: { skill: LocalSkillView }) {
                 <FieldSet name="项目目录">
                     <ul>
                         {skill.mounted_paths.map((one) => (
-                            <li key={one} class={css.folder}>
-                                <span title={one}>{home(one)}</span>
+                            <Row key={one} name={home(one)} title={one}>
                                 <Button act={() => mount(skill, false, [], one)}>撤下</Button>
-                            </li>
+                            </Row>
                         ))}
                     </ul>
                     <Entry

@@ -1,0 +1,36 @@
+// One of the models that somebody offers, with what its last test has shown.
+import type { ComponentChildren } from "preact";
+import { pace } from "../words";
+import * as css from "./ModelRow.module.css";
+
+interface Probe {
+    ok: boolean;
+    error?: string | null;
+    latencyMs: number | null;
+    tokensPerSec?: number;
+    chatOnly: boolean;
+}
+
+interface ModelRowProps {
+    name: string;
+    title?: string;
+    probe?: Probe | null;
+    children: ComponentChildren;
+}
+
+function told(probe?: Probe | null) {
+    if (!probe) return "没测过";
+    if (!probe.ok) return probe.error ?? "不可用";
+    const figures = [pace(probe.latencyMs, probe.tokensPerSec), probe.chatOnly && "不会用工具"];
+    return figures.filter(Boolean).join(" · ");
+}
+
+export const ModelRow = ({ name, title = name, probe, children }: ModelRowProps) => (
+    <li class={css.model}>
+        <span title={title}>{name}</span>
+        <small class={probe?.ok === false ? css.bad : undefined} title={told(probe)}>
+            {told(probe)}
+        </small>
+        {children}
+    </li>
+);
