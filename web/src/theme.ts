@@ -1,7 +1,7 @@
 // Light, dark, or as the system says. The page keeps it.
 import { effect, signal } from "@preact/signals";
 
-export type Theme = "system" | "light" | "dark";
+type Theme = "system" | "light" | "dark";
 
 const kept = "ravo-theme";
 

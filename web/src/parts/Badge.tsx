@@ -1,10 +1,6 @@
 // One word about a line.
 import * as css from "./Badge.module.css";
 
-export const Badge = ({
-    word,
-    kind,
-}: {
-    word: string;
-    kind?: "blue" | "good" | "warn" | "bad";
-}) => <span class={`${css.badge} ${kind ? css[kind] : ""}`}>{word}</span>;
+export const Badge = ({ word, kind }: { word: string; kind?: "blue" | "good" | "warn" }) => (
+    <span class={`${css.badge} ${kind ? css[kind] : ""}`}>{word}</span>
+);

@@ -15,9 +15,6 @@ const lines = {
     image: "M2 3h12v10H2zM2 11l3.5-3.5L9 11l2-2 3 3M10.5 5.5v.1",
     key: "M5.5 7a3 3 0 1 1 0 6 3 3 0 0 1 0-6zM7.8 7.7 13 2.5M10.5 5l2 2",
     layers: "m8 2 6 3-6 3-6-3zM2 8l6 3 6-3M2 11l6 3 6-3",
-    moon: "M13.5 9.5A6 6 0 1 1 6.5 2.5a5 5 0 0 0 7 7z",
-    more: "M3.5 8h.1M8 8h.1M12.5 8h.1",
-    out: "M7 3.5H3V13h9.5V9M9.5 2.5h4v4M13.5 2.5 7.5 8.5",
     plus: "M8 3v10M3 8h10",
     pulse: "M1.5 8h3l2-5 3 10 2-5h3",
     refresh: "M13 8a5 5 0 1 1-1.5-3.5M13 2v3h-3",
@@ -38,7 +35,7 @@ export const Icon = ({ name, size = 16 }: { name: IconName; size?: number }) => 
         viewBox="0 0 16 16"
         fill="none"
         stroke="currentColor"
-        stroke-width={name === "more" ? 2.2 : 1.4}
+        stroke-width={1.4}
         stroke-linecap="round"
         stroke-linejoin="round"
         aria-hidden="true"

@@ -23,7 +23,7 @@ DOMPurify.addHook("afterSanitizeAttributes", (node) => {
 });
 
 /** Paragraphs that can stand alone. While an answer grows, only the last of them is read again. */
-export function blocks(text: string): string[] {
+function blocks(text: string): string[] {
     const found: string[] = [];
     let fenced = false;
     for (const line of text.split("\n")) {

@@ -1,3 +1,4 @@
+// The tabs of a place, or of a sheet.
 import * as css from "./Tabs.module.css";
 
 /** Leads somewhere, or turns what one looks at. */

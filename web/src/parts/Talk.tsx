@@ -144,7 +144,7 @@ const readPicture = (file: File) =>
     });
 
 /** What is typed and not sent yet. It outlives the view. */
-export interface Letter {
+interface Letter {
     text: string;
     pictures: Picture[];
 }

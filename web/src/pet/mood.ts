@@ -11,7 +11,7 @@ export interface Seen {
     activeAt: number;
 }
 
-export interface Feeling {
+interface Feeling {
     mood: Mood;
     /** What a bubble says of it. */
     says?: string;

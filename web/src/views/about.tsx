@@ -40,11 +40,13 @@ export function About() {
                     <Markdown text={info.release_notes} />
                     {progress.value && (
                         <p role="status">
-                            <progress
-                                aria-label="更新"
-                                max={progress.value.total ?? undefined}
-                                value={progress.value.total ? progress.value.downloaded : undefined}
-                            />
+                            {progress.value.total && (
+                                <progress
+                                    aria-label="更新"
+                                    max={progress.value.total}
+                                    value={progress.value.downloaded}
+                                />
+                            )}
                             {progress.value.message}
                         </p>
                     )}

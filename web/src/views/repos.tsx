@@ -126,6 +126,7 @@ function RepoSheet({ repo }: { repo: SkillRepoView }) {
                         disabled={isFixed(repo)}
                         act={async () => {
                             repos.tell(await invoke("store_remove_repo", { repoId: repo.id }));
+                            draft.drop();
                             choose(repo.id);
                         }}
                     >
