@@ -1,5 +1,6 @@
 // A figure against its limit. Limits are counted and not enforced, so a full line stops nobody.
 import { count, short } from "../words";
+import { Confirm } from "./Confirm";
 import * as css from "./Usage.module.css";
 
 interface UsageProps {
@@ -24,3 +25,9 @@ export function Usage({ name, used, limit, unit }: UsageProps) {
         </div>
     );
 }
+
+export const ResetUsage = ({ lost, act }: { lost: string; act: () => Promise<unknown> }) => (
+    <Confirm ask="从零开始数？" lost={lost} yes="清零" act={act}>
+        用量清零
+    </Confirm>
+);
