@@ -62,19 +62,25 @@ struct Access {
 };
 
 net::Task<Result<void>> move_gateways(AppRuntime& runtime, bool new_address) {
-    auto moved = co_await net::run_blocking([&] { return runtime.gateway().follow_settings(); });
-    // One in the background follows by itself. The user hears of it when it is there.
-    const bool waits = co_await net::run_blocking(
-        [&runtime, new_address] { return new_address && is_pid_file_alive(runtime.config_dir()); });
-    if (moved && waits) {
+    const auto failed = [](const Error& error) {
+        core::log::warning("restart gateway after bind settings change failed",
+                           {{"error", error.chain()}});
+        return Error{policy::format_gateway_start_error(error)};
+    };
+    // Tells whether one in the background is about to follow by itself.
+    const auto follow = [&runtime, new_address]() -> Result<bool> {
+        const auto moved = runtime.gateway().follow_settings();
+        if (!moved) return moved.error();
+        return new_address && is_pid_file_alive(runtime.config_dir());
+    };
+    const auto others_follow = co_await net::run_blocking(follow);
+    if (!others_follow) co_return failed(others_follow.error());
+    if (*others_follow) {  // the user hears of it when it is there
         constexpr int kAttempts = 8;
         const bool answers = co_await wait_for_gateway(runtime, kAttempts);
-        if (!answers) moved = Error{"健康检查未通过，请查看日志或更换监听端口"};
+        if (!answers) co_return failed({"健康检查未通过，请查看日志或更换监听端口"});
     }
-    if (moved) co_return moved;
-    core::log::warning("restart gateway after bind settings change failed",
-                       {{"error", moved.error().chain()}});
-    co_return Error{policy::format_gateway_start_error(moved.error())};
+    co_return Result<void>();
 }
 
 }  // namespace

@@ -21,30 +21,25 @@ constexpr std::string_view kMessageId = "msg_ravo_notice";
 constexpr std::string_view kResponseId = "ravo-notice";
 constexpr std::string_view kStreamEnd = "data: [DONE]\n\n";
 constexpr std::string_view kNoticeStart = "小ra提示：";
-constexpr std::string_view kForAgents = "请把这段话告诉用户，不要再调用工具。";
 
-std::string_view text_of(policy::NoticeKind kind) {
+// Between what all of them begin and end with.
+std::string_view words_of(policy::NoticeKind kind) {
     switch (kind) {
         case policy::NoticeKind::Quota:
-            return "小ra提示：模型额度不足，已自动等待并重试，仍失败。请到 RAVO "
-                   "切换模型，或等额度恢复后再发一句继续。请把这段话告诉用户，不要再调用工具。";
+            return "模型额度不足，已自动等待并重试，仍失败。请到 RAVO "
+                   "切换模型，或等额度恢复后再发一句继续。";
         case policy::NoticeKind::FreeExhausted:
-            return "小ra提示：免费路由已自动换过并重试，暂时都不可用。可以在 RAVO "
-                   "里改选一条，或稍后再试。请把这段话告诉用户，不要再调用工具。";
+            return "免费路由已自动换过并重试，暂时都不可用。可以在 RAVO 里改选一条，或稍后再试。";
         case policy::NoticeKind::ContextTooLong:
-            return "小ra提示：这次请求的上下文过长，上游拒绝了。请缩短对话或新开一轮后再继续。"
-                   "请把这段话告诉用户，不要再调用工具。";
+            return "这次请求的上下文过长，上游拒绝了。请缩短对话或新开一轮后再继续。";
         case policy::NoticeKind::Auth:
-            return "小ra提示：上游密钥无效或没有权限。请到 RAVO 检查这条模型的 Key。"
-                   "请把这段话告诉用户，不要再调用工具。";
+            return "上游密钥无效或没有权限。请到 RAVO 检查这条模型的 Key。";
         case policy::NoticeKind::BadRequest:
-            return "小ra提示：上游拒绝了这次请求。请看 RAVO 日志里的状态码和原因，不要原样重试。"
-                   "请把这段话告诉用户，不要再调用工具。";
+            return "上游拒绝了这次请求。请看 RAVO 日志里的状态码和原因，不要原样重试。";
         case policy::NoticeKind::UpstreamDown:
             break;
     }
-    return "小ra提示：上游暂时不可用，已自动重试并切换，仍失败。请稍后再发一句继续，或到 RAVO "
-           "切换模型。请把这段话告诉用户，不要再调用工具。";
+    return "上游暂时不可用，已自动重试并切换，仍失败。请稍后再发一句继续，或到 RAVO 切换模型。";
 }
 
 // What the client asked for, and when.
@@ -129,7 +124,7 @@ std::string event_stream(ClientProtocol protocol, const Asked& asked, std::strin
 
 net::Response notice_response(ClientProtocol protocol, std::string_view model,
                               policy::NoticeKind kind, bool stream, const core::Clock& clock) {
-    const std::string_view text = text_of(kind);
+    const std::string text = std::string(kNoticeStart).append(words_of(kind)).append(kForAgents);
     const Asked asked{model, core::unix_seconds(clock.utc())};
     net::Response response =
         stream ? net::text_response(200, "text/event-stream; charset=utf-8",

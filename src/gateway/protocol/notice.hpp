@@ -14,6 +14,9 @@
 
 namespace ravo::protocol {
 
+// The last words of every notice: agents would otherwise go on by themselves.
+inline constexpr std::string_view kForAgents = "请把这段话告诉用户，不要再调用工具。";
+
 // `model` is the name that the client knows. With `stream` the same answer comes as events.
 net::Response notice_response(ClientProtocol protocol, std::string_view model,
                               policy::NoticeKind kind, bool stream, const core::Clock& clock);

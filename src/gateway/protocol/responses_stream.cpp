@@ -6,6 +6,7 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/command_mode.hpp"
+#include "gateway/protocol/notice.hpp"
 #include "gateway/protocol/responses_items.hpp"
 #include "gateway/protocol/token_estimate.hpp"
 
@@ -18,7 +19,6 @@ namespace log = core::log;
 
 // For the user, and for the model that reads the conversation later.
 constexpr std::string_view kInterrupted = "小ra提示：上游在回复中途断开";
-constexpr std::string_view kInterruptedAdvice = "。请把这段话告诉用户，不要再调用工具。";
 
 constexpr std::size_t kMostSamples = 5;
 constexpr std::size_t kLongestSample = 500;
@@ -152,7 +152,7 @@ void ResponsesStream::break_off(std::string_view reason) {
     if (!core::contains(text_, kInterrupted)) {
         if (!text_.empty()) text_ += '\n';
         text_ += kInterrupted;
-        text_ += kInterruptedAdvice;
+        text_.append("。").append(kForAgents);
     }
     complete();
 }
