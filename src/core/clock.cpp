@@ -36,7 +36,7 @@ std::string day_text(year_month_day day) {
 }
 
 // Reads fixed-width numbers and separators from the front of a text.
-struct Scanner {
+struct TimeScanner {
     std::string_view rest;
     bool ok = true;
 
@@ -120,7 +120,7 @@ std::string format_time(UtcTime time, Offset offset) {
 }
 
 std::optional<UtcTime> parse_time(std::string_view text) {
-    Scanner in{text};
+    TimeScanner in{text};
     const int y = in.number(4);
     in.expect("-");
     const int m = in.number(2);
@@ -153,7 +153,7 @@ std::optional<UtcTime> parse_time(std::string_view text) {
 
 std::optional<UtcTime> parse_header_time(std::string_view text) {
     if (const auto comma = text.find(','); comma != text.npos) text.remove_prefix(comma + 1);
-    Scanner in{trim(text)};
+    TimeScanner in{trim(text)};
     const int d = in.number(in.rest.find(' ') == 1 ? 1 : 2);
     in.expect(" ");
     const unsigned m = in.month_name();
