@@ -6,8 +6,8 @@
 
 #include "core/files.hpp"
 #include "core/text.hpp"
-#include "store/records.hpp"
-#include "store/skill_meta.hpp"
+#include "skills/records.hpp"
+#include "skills/skill_meta.hpp"
 #include "takeover/agent_adapters.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/skill_dirs.hpp"
@@ -17,7 +17,7 @@ namespace {
 
 namespace fs = std::filesystem;
 using core::Error, core::Result;
-using store::Store, takeover::TakeoverProfile;
+using skills::Store, takeover::TakeoverProfile;
 
 constexpr std::size_t kShownCharacters = 200'000;
 
@@ -52,9 +52,9 @@ struct StoredSkills {
 
 StoredSkills stored_skills(const Store& store, const TakeoverProfile& agent) {
     StoredSkills skills;
-    for (const auto& [id, record] : store::load_mounted_meta(store.paths).skills)
+    for (const auto& [id, record] : skills::load_mounted_meta(store.paths).skills)
         if (const auto folder = record.folder_for(agent.id)) skills.mounted.emplace(*folder, id);
-    for (const auto& [id, record] : store::load_staged_meta(store.paths).skills) {
+    for (const auto& [id, record] : skills::load_staged_meta(store.paths).skills) {
         skills.library.emplace(record.relative_path.substr(record.relative_path.rfind('/') + 1),
                                id);
         skills.library.insert_or_assign(id, id);
@@ -66,7 +66,7 @@ AgentAdvancedSkill describe_skill(const fs::path& folder, const StoredSkills& st
     AgentAdvancedSkill skill;
     skill.folder = display(folder.filename());
     skill.path = display(folder);
-    const auto meta = store::parse_skill_meta(folder / "SKILL.md");
+    const auto meta = skills::parse_skill_meta(folder / "SKILL.md");
     skill.name = meta ? meta->name : skill.folder;
     if (meta) skill.description = meta->description;
     for (const auto& [mark, skills] :
@@ -114,7 +114,7 @@ std::optional<fs::path> plugins_folder(const TakeoverProfile& agent,
     if (settings && is_folder(*settings / "plugins")) return *settings / "plugins";
     const std::string id = core::ascii_lower(agent.id);
     if (id != "claude" && id != "claude-code" && !speaks_anthropic(agent)) return std::nullopt;
-    const auto folder = store::claude_plugins_dir(user);
+    const auto folder = skills::claude_plugins_dir(user);
     return folder ? std::optional(*folder) : std::nullopt;
 }
 

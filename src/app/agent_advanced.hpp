@@ -8,7 +8,7 @@
 
 #include "app/runtime.hpp"
 #include "core/record.hpp"
-#include "store/plugins.hpp"
+#include "skills/plugins.hpp"
 
 namespace ravo::app {
 
@@ -65,7 +65,7 @@ struct AgentAdvancedView {
     std::optional<std::string> plugins_dir;
     bool plugins_dir_exists = false;
     std::vector<AgentAdvancedSkill> skills;
-    std::vector<store::PluginItemView> plugins;
+    std::vector<skills::PluginItemView> plugins;
     AgentAdvancedConfig config;
 
     static constexpr std::string_view record_name = "AgentAdvancedView";

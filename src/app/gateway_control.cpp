@@ -4,7 +4,7 @@
 
 #include "app/gateway_process.hpp"
 #include "core/log.hpp"
-#include "gateway/health.hpp"
+#include "gateway/find_gateway.hpp"
 #include "gateway/policy/error_hint.hpp"
 
 namespace ravo::app {

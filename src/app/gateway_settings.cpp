@@ -7,8 +7,8 @@
 #include "core/log.hpp"
 #include "core/random.hpp"
 #include "core/text.hpp"
-#include "gateway/client.hpp"
 #include "gateway/policy/error_hint.hpp"
+#include "gateway/request/client.hpp"
 
 namespace ravo::app {
 namespace {

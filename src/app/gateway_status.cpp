@@ -1,8 +1,8 @@
 #include "app/gateway_status.hpp"
 
 #include "core/text.hpp"
-#include "gateway/health.hpp"
-#include "gateway/upstreams.hpp"
+#include "gateway/find_gateway.hpp"
+#include "gateway/request/upstreams.hpp"
 #include "takeover/values.hpp"
 
 namespace ravo::app {

@@ -2,7 +2,7 @@
 
 #include "app/gateway_control.hpp"
 #include "core/log.hpp"
-#include "gateway/health.hpp"
+#include "gateway/find_gateway.hpp"
 
 namespace ravo::app {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "core/log.hpp"
 #include "platform/logging.hpp"
-#include "store/clones.hpp"
+#include "skills/clones.hpp"
 
 namespace ravo::app {
 namespace {
@@ -50,7 +50,7 @@ Result<std::vector<std::string>> read_logs(AppRuntime& runtime, std::uint64_t li
 }
 
 Result<CacheReport> clear_cache(AppRuntime& runtime) {
-    const store::StorePaths paths(runtime.config_dir());
+    const skills::StorePaths paths(runtime.config_dir());
     CacheReport report;
     std::error_code error;
     std::vector<fs::path> entries;
@@ -64,7 +64,7 @@ Result<CacheReport> clear_cache(AppRuntime& runtime) {
         const std::string name = entry.filename();
         if (name.starts_with('.')) continue;  // locks, and clones that are being made
         const std::uint64_t bytes = measure_bytes(entry);
-        if (const auto removed = store::remove_clone(paths, name); !removed) {
+        if (const auto removed = skills::remove_clone(paths, name); !removed) {
             core::log::warning("删除缓存条目失败",
                                {{"error", removed.error().chain()}, {"path", entry.string()}});
             continue;

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "app/model_checks.hpp"
 #include "app/model_registry.hpp"
-#include "app/model_tests.hpp"
 #include "app/testing.hpp"
 
 using namespace ravo;

@@ -1,7 +1,7 @@
 #include "app/runtime.hpp"
 
 #include "core/log.hpp"
-#include "gateway/health.hpp"
+#include "gateway/find_gateway.hpp"
 #include "platform/login_shell.hpp"
 #include "settings/probe_cache.hpp"
 #include "takeover/client_environment.hpp"

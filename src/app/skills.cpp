@@ -4,8 +4,8 @@
 
 #include "core/text.hpp"
 #include "platform/opener.hpp"
-#include "store/install.hpp"
-#include "store/settings.hpp"
+#include "skills/install.hpp"
+#include "skills/settings.hpp"
 #include "takeover/client_environment.hpp"
 
 namespace ravo::app {
@@ -14,28 +14,28 @@ namespace {
 namespace fs = std::filesystem;
 using core::Error, core::Result;
 
-Result<void> open_in_editor(const store::Store& store, const fs::path& folder) {
-    const auto settings = store::load_settings(store);
+Result<void> open_in_editor(const skills::Store& store, const fs::path& folder) {
+    const auto settings = skills::load_settings(store);
     if (!settings) return settings.error();
-    return store::open_with_editor(store, settings->editor_command, folder);
+    return skills::open_with_editor(store, settings->editor_command, folder);
 }
 
 }  // namespace
 
-store::Store skill_store(const AppRuntime& runtime) {
+skills::Store skill_store(const AppRuntime& runtime) {
     return {runtime.config_dir(), runtime.user()};
 }
 
 Result<void> open_skill_library(AppRuntime& runtime) {
-    const store::Store store = skill_store(runtime);
+    const skills::Store store = skill_store(runtime);
     if (auto made = store.paths.ensure_dirs(); !made) return made;
     return open_in_editor(store, store.paths.skills_dir);
 }
 
 Result<void> open_skill(AppRuntime& runtime, std::string_view skill_id, bool staged,
                         const std::optional<std::string>& client) {
-    const store::Store store = skill_store(runtime);
-    const auto folder = store::resolve_skill_path(store, skill_id, staged, client);
+    const skills::Store store = skill_store(runtime);
+    const auto folder = skills::resolve_skill_path(store, skill_id, staged, client);
     if (!folder) return folder.error();
     return open_in_editor(store, *folder);
 }
@@ -50,7 +50,7 @@ net::Task<Result<void>> launch_client(AppRuntime& runtime, std::string client,
                    chosen = std::string(core::trim(work_dir.value_or("")))]() -> Result<void> {
         const fs::path script = config_dir / name;
         std::error_code error;
-        if (!store::validate_single_segment(name, "") || !fs::exists(script, error))
+        if (!skills::validate_single_segment(name, "") || !fs::exists(script, error))
             return Error{fmt::format("启动脚本不存在：{}", script.string())};
         const fs::path home = user.home.empty() ? config_dir : user.home;
         const fs::path folder = chosen.empty() ? home : fs::path(chosen);

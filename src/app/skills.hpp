@@ -6,11 +6,11 @@
 #include <string_view>
 
 #include "app/runtime.hpp"
-#include "store/paths.hpp"
+#include "skills/paths.hpp"
 
 namespace ravo::app {
 
-store::Store skill_store(const AppRuntime& runtime);
+skills::Store skill_store(const AppRuntime& runtime);
 
 // Folders open with the editor that the store's settings name.
 core::Result<void> open_skill_library(AppRuntime& runtime);

@@ -3,7 +3,7 @@
 #include "cli/program.hpp"
 #include "core/text.hpp"
 #include "free/connectivity_probe.hpp"
-#include "gateway/health.hpp"
+#include "gateway/find_gateway.hpp"
 #include "net/loop.hpp"
 #include "settings/config_store.hpp"
 

@@ -52,7 +52,7 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     // It would be stored, and no program could start a gateway any more.
     if (const auto& host = arguments.host; host && !host->empty() && !net::is_ip_address(*host))
         return core::Error{fmt::format("监听地址无效：{}（请填 IP 地址，例如 127.0.0.1）", *host)};
-    windows::Shell no_windows;
+    windowing::Shell no_windows;
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
 

@@ -1,8 +1,8 @@
 #include <stop_token>
 #include <thread>
 
-#include "agent/shell_run.hpp"
-#include "agent/turn.hpp"
+#include "assistant/shell_run.hpp"
+#include "assistant/turn.hpp"
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
 #include "core/text.hpp"
@@ -13,7 +13,7 @@ namespace ravo::cli {
 namespace {
 
 namespace fs = std::filesystem;
-using agent::LoopNotice, agent::MeStep, agent::MeView;
+using assistant::LoopNotice, assistant::MeStep, assistant::MeView;
 using core::Result;
 
 // Models repeat what strangers wrote, and a terminal obeys some of it.
@@ -24,7 +24,7 @@ std::string printable_lines(std::string_view text) {
 }
 
 // Tells on standard error what a turn does.
-class TerminalProgress : public agent::ProgressSink {
+class TerminalProgress : public assistant::ProgressSink {
 public:
     // Closes the line of an answer that was drawn in place.
     ~TerminalProgress() override {
@@ -94,9 +94,9 @@ std::stop_source stop_by_signal() {
 Result<void> enter_project(const fs::path& config_dir, const std::optional<std::string>& name,
                            bool zh) {
     if (!name) return {};
-    const auto project = agent::sanitize_project_name(*name);
+    const auto project = assistant::sanitize_project_name(*name);
     if (!project) return project.error();
-    const auto entered = agent::me_set_place(config_dir, "project", *project, zh);
+    const auto entered = assistant::me_set_place(config_dir, "project", *project, zh);
     if (!entered) return entered.error();
     return {};
 }
@@ -106,7 +106,7 @@ Result<void> enter_project(const fs::path& config_dir, const std::optional<std::
 Result<void> me_status(Program& program) {
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
-    const auto view = agent::me_status((*runtime)->config_dir());
+    const auto view = assistant::me_status((*runtime)->config_dir());
     if (!view) return view.error();
     print("os_hint=auto (compiled for this host)");
     print("mode={}\nproject={}\nwork_dir={}", view->mode, view->project, view->work_dir);
@@ -121,18 +121,19 @@ Result<void> me_status(Program& program) {
 Result<void> me_send(const MeSend& arguments, Program& program) {
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
-    const bool zh = agent::is_zh(arguments.lang);
+    const bool zh = assistant::is_zh(arguments.lang);
     if (auto entered = enter_project((*runtime)->config_dir(), arguments.project, zh); !entered)
         return entered;
     (*runtime)->ends_soon = true;
     const std::stop_source stop = stop_by_signal();
-    const agent::TurnSettings settings{
+    const assistant::TurnSettings settings{
         .zh = zh,
-        .mode = arguments.auto_write ? agent::MeAuthMode::Auto : agent::MeAuthMode::Ask,
+        .mode = arguments.auto_write ? assistant::MeAuthMode::Auto : assistant::MeAuthMode::Ask,
         .ending = stop.get_token()};
     const auto view = [&] {
         TerminalProgress progress;
-        return agent::turn(**runtime, progress, agent::Send{arguments.message, {}}, settings);
+        return assistant::turn(**runtime, progress, assistant::Send{arguments.message, {}},
+                               settings);
     }();
     if (!view) return view.error();
     print_reply(*view);
@@ -145,9 +146,11 @@ Result<void> me_run(const MeRun& arguments, Program& program) {
     if (!runtime) return runtime.error();
     const fs::path& config_dir = (*runtime)->config_dir();
     if (auto entered = enter_project(config_dir, arguments.project, true); !entered) return entered;
-    const auto work_dir = agent::ensure_work_dir(config_dir, agent::load_session(config_dir).place);
+    const auto work_dir =
+        assistant::ensure_work_dir(config_dir, assistant::load_session(config_dir).place);
     if (!work_dir) return work_dir.error();
-    const MeStep step = agent::run_shell({*work_dir, program.environment}, arguments.command, {});
+    const MeStep step =
+        assistant::run_shell({*work_dir, program.environment}, arguments.command, {});
 
     fs::path opened;
     if (arguments.open) {

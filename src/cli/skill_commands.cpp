@@ -5,14 +5,14 @@
 #include "core/by_id.hpp"
 #include "platform/spawn.hpp"
 #include "settings/config_store.hpp"
-#include "store/install.hpp"
-#include "store/repo_sync.hpp"
+#include "skills/install.hpp"
+#include "skills/repo_sync.hpp"
 
 namespace ravo::cli {
 namespace {
 
 namespace fs = std::filesystem;
-using core::Result, store::SkillCatalogItem, store::Store;
+using core::Result, skills::SkillCatalogItem, skills::Store;
 
 Result<Store> open_store(const Program& program) {
     const auto config =
@@ -96,14 +96,14 @@ Result<void> skill_search(const SkillSearch& arguments, Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
     platform::end_commands_with_program();
-    (void)store::ensure_preferred_repo_cached(*store);  // without a network, what is there counts
-    const auto repos = store::load_repos(*store);
+    (void)skills::ensure_preferred_repo_cached(*store);  // without a network, what is there counts
+    const auto repos = skills::load_repos(*store);
     if (!repos) return repos.error();
-    if (std::ranges::none_of(*repos, &store::SkillRepo::enabled)) {
+    if (std::ranges::none_of(*repos, &skills::SkillRepo::enabled)) {
         print("暂无可用技能仓库，请先在 RAVO 客户端添加");
         return {};
     }
-    const auto catalog = store::build_catalog(*store);
+    const auto catalog = skills::build_catalog(*store);
     if (!catalog) return catalog.error();
     const std::string keyword = core::lower(arguments.keyword);
     bool any = false;
@@ -124,7 +124,7 @@ Result<void> skill_search(const SkillSearch& arguments, Program& program) {
 Result<void> skill_list(Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
-    const auto skills = store::list_all_skills(*store);
+    const auto skills = skills::list_all_skills(*store);
     if (!skills) return skills.error();
     bool any = false;
     for (const auto& item : *skills) {
@@ -139,7 +139,7 @@ Result<void> skill_list(Program& program) {
 Result<void> skill_info(const SkillInfo& arguments, Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
-    const auto skills = store::list_all_skills(*store);
+    const auto skills = skills::list_all_skills(*store);
     if (!skills) return skills.error();
     const auto* item = core::find_by_id(*skills, arguments.skill_id);
     if (!item) {
@@ -158,7 +158,7 @@ Result<void> skill_info(const SkillInfo& arguments, Program& program) {
 Result<void> skill_install(const SkillInstall& arguments, Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
-    const auto installed = store::install_skill(*store, arguments.skill_id);
+    const auto installed = skills::install_skill(*store, arguments.skill_id);
     if (!installed) return installed.error();
     print("已安装：{}", arguments.skill_id);
     return {};
@@ -167,7 +167,8 @@ Result<void> skill_install(const SkillInstall& arguments, Program& program) {
 Result<void> skill_uninstall(const SkillUninstall& arguments, Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
-    if (auto removed = store::uninstall_skill(*store, arguments.skill_id); !removed) return removed;
+    if (auto removed = skills::uninstall_skill(*store, arguments.skill_id); !removed)
+        return removed;
     print("已卸载：{}", arguments.skill_id);
     return {};
 }
@@ -175,10 +176,10 @@ Result<void> skill_uninstall(const SkillUninstall& arguments, Program& program) 
 Result<void> skill_mount(const SkillMount& arguments, Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
-    const auto target = store::parse_mount_target(arguments.target);
-    const auto mounted = store::mount_skill(*store, arguments.skill_id, target);
+    const auto target = skills::parse_mount_target(arguments.target);
+    const auto mounted = skills::mount_skill(*store, arguments.skill_id, target);
     if (!mounted) return mounted.error();
-    print("已挂载 {} 到 {}", arguments.skill_id, store::name_of(target));
+    print("已挂载 {} 到 {}", arguments.skill_id, skills::name_of(target));
     return {};
 }
 
@@ -188,7 +189,7 @@ Result<void> skill_suggest(Program& program) {
     std::error_code error;
     const fs::path folder = fs::current_path(error);
     if (error) return core::system_error(error.value());
-    const auto catalog = store::build_catalog(*store);
+    const auto catalog = skills::build_catalog(*store);
     if (!catalog) return catalog.error();
     const Keywords keywords = detect_project_keywords(folder);
     if (keywords.empty()) {

@@ -1,108 +1,108 @@
-#include "agent/quick_chat.hpp"
-#include "agent/turn.hpp"
+#include "assistant/quick_chat.hpp"
+#include "assistant/turn.hpp"
 #include "commands/table.hpp"
 
 namespace ravo::commands {
 namespace {
 
-using agent::MeAuthMode, agent::MeImage, agent::MeView;
 using app::AppRuntime;
+using assistant::MeAuthMode, assistant::MeImage, assistant::MeView;
 using core::Result;
 using Text = std::optional<std::string>;
 
 // ---- The assistant
 
-class PageProgress : public agent::ProgressSink {
+class PageProgress : public assistant::ProgressSink {
 public:
-    explicit PageProgress(windows::Shell& shell) : shell_(shell) {}
-    void emit_step(const agent::LoopNotice& notice) override {
-        shell_.emit(agent::kProgressEvent, core::to_value(notice));
+    explicit PageProgress(windowing::Shell& shell) : shell_(shell) {}
+    void emit_step(const assistant::LoopNotice& notice) override {
+        shell_.emit(assistant::kProgressEvent, core::to_value(notice));
     }
 
 private:
-    windows::Shell& shell_;
+    windowing::Shell& shell_;
 };
 
-net::Task<Result<MeView>> take_turn(Context context, bool zh, agent::Turn action,
+net::Task<Result<MeView>> take_turn(Context context, bool zh, assistant::Turn action,
                                     MeAuthMode mode = MeAuthMode::Ask) {
     auto work = [context, zh, action = std::move(action), mode](std::stop_token ending) {
         PageProgress progress(context.shell);
-        const agent::TurnSettings settings{.zh = zh, .mode = mode, .ending = std::move(ending)};
-        return agent::turn(context.runtime, progress, action, settings);
+        const assistant::TurnSettings settings{.zh = zh, .mode = mode, .ending = std::move(ending)};
+        return assistant::turn(context.runtime, progress, action, settings);
     };
     co_return co_await context.runtime.threads().run(std::move(work));
 }
 
 MeAuthMode chosen_mode(std::optional<bool> auto_write, const Text& auth_mode) {
-    if (auth_mode) return agent::parse_auth_mode(*auth_mode);
+    if (auth_mode) return assistant::parse_auth_mode(*auth_mode);
     return auto_write.value_or(false) ? MeAuthMode::Auto : MeAuthMode::Ask;
 }
 
-net::Task<Result<MeView>> me_send(app::AppRuntime& runtime, windows::Shell& shell,
+net::Task<Result<MeView>> me_send(app::AppRuntime& runtime, windowing::Shell& shell,
                                   std::string message, std::optional<std::vector<MeImage>> images,
                                   const std::string& language, std::optional<bool> auto_write,
                                   Text auth_mode) {
-    agent::Send send{std::move(message), {}};
+    assistant::Send send{std::move(message), {}};
     if (images) send.images = std::move(*images);
-    return take_turn({runtime, shell}, agent::is_zh(language), std::move(send),
+    return take_turn({runtime, shell}, assistant::is_zh(language), std::move(send),
                      chosen_mode(auto_write, auth_mode));
 }
-net::Task<Result<MeView>> me_confirm(app::AppRuntime& runtime, windows::Shell& shell,
+net::Task<Result<MeView>> me_confirm(app::AppRuntime& runtime, windowing::Shell& shell,
                                      const std::string& language, std::optional<bool> auto_write,
                                      Text auth_mode, Text command) {
-    return take_turn({runtime, shell}, agent::is_zh(language), agent::Confirm{std::move(command)},
-                     chosen_mode(auto_write, auth_mode));
+    return take_turn({runtime, shell}, assistant::is_zh(language),
+                     assistant::Confirm{std::move(command)}, chosen_mode(auto_write, auth_mode));
 }
-net::Task<Result<MeView>> me_dismiss(app::AppRuntime& runtime, windows::Shell& shell,
+net::Task<Result<MeView>> me_dismiss(app::AppRuntime& runtime, windowing::Shell& shell,
                                      const std::string& language) {
-    return take_turn({runtime, shell}, agent::is_zh(language), agent::Dismiss());
+    return take_turn({runtime, shell}, assistant::is_zh(language), assistant::Dismiss());
 }
 
 net::Task<void> me_stop(AppRuntime&) {
-    agent::stop_turns();
+    assistant::stop_turns();
     co_return;
 }
 
 Result<MeView> me_status(AppRuntime& runtime) {
-    return agent::me_status(runtime.config_dir());
+    return assistant::me_status(runtime.config_dir());
 }
 Result<MeView> me_clear(AppRuntime& runtime) {
-    return agent::me_clear(runtime.config_dir());
+    return assistant::me_clear(runtime.config_dir());
 }
 Result<MeView> me_truncate_last_turn(AppRuntime& runtime) {
-    return agent::me_truncate_last_turn(runtime.config_dir());
+    return assistant::me_truncate_last_turn(runtime.config_dir());
 }
 Result<MeView> me_set_place(AppRuntime& runtime, const std::string& mode, const Text& project,
                             const Text& language) {
-    return agent::me_set_place(runtime.config_dir(), mode, project,
-                               agent::is_zh(language.value_or("zh")));
+    return assistant::me_set_place(runtime.config_dir(), mode, project,
+                                   assistant::is_zh(language.value_or("zh")));
 }
 Result<MeView> me_create_project(AppRuntime& runtime, const std::string& name,
                                  const Text& language) {
-    return agent::me_create_project(runtime.config_dir(), name,
-                                    agent::is_zh(language.value_or("zh")));
+    return assistant::me_create_project(runtime.config_dir(), name,
+                                        assistant::is_zh(language.value_or("zh")));
 }
 Result<void> me_open_dir(AppRuntime& runtime) {
-    return agent::me_open_dir(runtime.config_dir(), runtime.environment());
+    return assistant::me_open_dir(runtime.config_dir(), runtime.environment());
 }
 
 // ---- The quick chat
 
-agent::ChatHistory get_quick_chat_history(AppRuntime& runtime) {
-    return agent::load_history(runtime.config_dir());
+assistant::ChatHistory get_quick_chat_history(AppRuntime& runtime) {
+    return assistant::load_history(runtime.config_dir());
 }
-Result<void> save_quick_chat_history(AppRuntime& runtime, const agent::ChatHistory& history) {
-    return agent::save_history(runtime.config_dir(), history);
+Result<void> save_quick_chat_history(AppRuntime& runtime, const assistant::ChatHistory& history) {
+    return assistant::save_history(runtime.config_dir(), history);
 }
 Result<void> clear_quick_chat_history(AppRuntime& runtime) {
-    return agent::clear_history(runtime.config_dir());
+    return assistant::clear_history(runtime.config_dir());
 }
-net::Task<Result<agent::ChatReply>> quick_gateway_chat(
+net::Task<Result<assistant::ChatReply>> quick_gateway_chat(
     AppRuntime& runtime, std::string message, Text provider_id,
-    std::optional<std::vector<agent::HistoryMsg>> history) {
-    agent::QuickChat chat{std::move(message), std::move(provider_id), {}};
+    std::optional<std::vector<assistant::HistoryMsg>> history) {
+    assistant::QuickChat chat{std::move(message), std::move(provider_id), {}};
     if (history) chat.history = std::move(*history);
-    return agent::quick_gateway_chat(runtime.config_store, std::move(chat));
+    return assistant::quick_gateway_chat(runtime.config_store, std::move(chat));
 }
 
 }  // namespace

@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "agent/testing.hpp"
+#include "assistant/testing.hpp"
 #include "commands/table.hpp"
 
 using namespace ravo;
@@ -9,7 +9,7 @@ using testing::HasSubstr;
 
 namespace {
 
-struct Pages : windows::Shell {
+struct Pages : windowing::Shell {
     void emit(std::string_view event, json::value payload) override {
         events.write([&](auto& events) {
             events.push_back(std::string(event) + " " + core::write_compact(payload));
@@ -50,10 +50,10 @@ protected:
         return answer.get();
     }
 
-    agent::ScriptedModel model;
+    assistant::ScriptedModel model;
     const core::TempDir home{core::memory_folder()};
     Pages pages;
-    agent::ModelRuntime runtime{model, home};
+    assistant::ModelRuntime runtime{model, home};
 };
 
 TEST_F(AssistantCommands, WorkWhileTheModelThinks) {

@@ -4,7 +4,7 @@
 //         command<app::list_client_keys>("list_client_keys"),
 //         command<app::create_client_key>("create_client_key", "input"),
 //         command<app::set_failover>("set_failover", alone("enabled")),
-//         command<store::open_skill>("store_open_skill", "id").window_only(),
+//         command<skills::open_skill>("store_open_skill", "id").window_only(),
 //     };
 //
 // The operation is a function that takes the runtime, the windows or both, and then one value for
@@ -23,13 +23,13 @@
 #include "commands/arguments.hpp"
 #include "commands/type_script.hpp"
 #include "core/record.hpp"
-#include "windows/shell.hpp"
+#include "windowing/shell.hpp"
 
 namespace ravo::commands {
 
 struct Context {
     app::AppRuntime& runtime;
-    windows::Shell& shell;  // lives longer than the runtime, whose threads use it
+    windowing::Shell& shell;  // lives longer than the runtime, whose threads use it
 };
 
 using Answer = core::Result<json::value>;
@@ -152,7 +152,7 @@ bool read_value(const Arguments& arguments, const Parameter& parameter, T& value
 inline app::AppRuntime& part(const Context& context, std::type_identity<app::AppRuntime&>) {
     return context.runtime;
 }
-inline windows::Shell& part(const Context& context, std::type_identity<windows::Shell&>) {
+inline windowing::Shell& part(const Context& context, std::type_identity<windowing::Shell&>) {
     return context.shell;
 }
 
@@ -196,11 +196,11 @@ template <auto operation, class Returned, class... Given>
 CarryWith<operation, Returned, std::tuple<app::AppRuntime&>, Given...> carry(
     Returned (*)(app::AppRuntime&, Given...));
 template <auto operation, class Returned, class... Given>
-CarryWith<operation, Returned, std::tuple<windows::Shell&>, Given...> carry(
-    Returned (*)(windows::Shell&, Given...));
+CarryWith<operation, Returned, std::tuple<windowing::Shell&>, Given...> carry(
+    Returned (*)(windowing::Shell&, Given...));
 template <auto operation, class Returned, class... Given>
-CarryWith<operation, Returned, std::tuple<app::AppRuntime&, windows::Shell&>, Given...> carry(
-    Returned (*)(app::AppRuntime&, windows::Shell&, Given...));
+CarryWith<operation, Returned, std::tuple<app::AppRuntime&, windowing::Shell&>, Given...> carry(
+    Returned (*)(app::AppRuntime&, windowing::Shell&, Given...));
 
 }  // namespace command_detail
 

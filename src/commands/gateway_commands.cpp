@@ -10,7 +10,7 @@ namespace ravo::commands {
 namespace {
 
 // Other pages show the switch, too.
-core::Result<void> set_autostart(app::AppRuntime& runtime, windows::Shell& shell, bool enabled) {
+core::Result<void> set_autostart(app::AppRuntime& runtime, windowing::Shell& shell, bool enabled) {
     auto set = app::set_autostart(runtime, enabled);
     if (set) shell.emit("ravo://status-changed");
     return set;

@@ -1,6 +1,6 @@
 #include "app/free_channel.hpp"
+#include "app/model_checks.hpp"
 #include "app/model_registry.hpp"
-#include "app/model_tests.hpp"
 #include "app/providers.hpp"
 #include "commands/table.hpp"
 

@@ -1,14 +1,14 @@
 #include "app/skills.hpp"
 #include "commands/table.hpp"
 #include "core/text.hpp"
-#include "store/git_install.hpp"
-#include "store/hub.hpp"
-#include "store/import.hpp"
-#include "store/install.hpp"
-#include "store/plugins.hpp"
-#include "store/repo_sync.hpp"
-#include "store/settings.hpp"
-#include "store/views.hpp"
+#include "skills/git_install.hpp"
+#include "skills/hub.hpp"
+#include "skills/import.hpp"
+#include "skills/install.hpp"
+#include "skills/plugins.hpp"
+#include "skills/repo_sync.hpp"
+#include "skills/settings.hpp"
+#include "skills/views.hpp"
 
 namespace ravo::commands {
 
@@ -34,9 +34,9 @@ struct ravo::core::Codec<ravo::commands::Tagged<T>> {
 namespace ravo::commands {
 namespace {
 
-using app::AppRuntime, core::Result, store::Store, store::StoreSettings;
+using app::AppRuntime, core::Result, skills::Store, skills::StoreSettings;
 using Text = std::optional<std::string>;
-using RepoViews = std::vector<store::SkillRepoView>;
+using RepoViews = std::vector<skills::SkillRepoView>;
 
 // ---- Operations of the store as operations of the runtime
 
@@ -75,13 +75,13 @@ constexpr auto with_git_tagged = OfStore<operation>::run_tagged;
 
 // ---- Repositories
 
-Result<RepoViews> views(const Store& store, Result<store::SkillRepos> repos) {
+Result<RepoViews> views(const Store& store, Result<skills::SkillRepos> repos) {
     if (!repos) return repos.error();
-    return store::sorted_repo_views(store, std::move(*repos));
+    return skills::sorted_repo_views(store, std::move(*repos));
 }
 
 Result<RepoViews> list_repos(const Store& store) {
-    return views(store, store::load_repos(store));
+    return views(store, skills::load_repos(store));
 }
 
 Result<RepoViews> add_repo(const Store& store, const std::string& url, const std::string& branch,
@@ -92,56 +92,56 @@ Result<RepoViews> add_repo(const Store& store, const std::string& url, const std
         if (!owner || !repo) return core::Error{"请填写完整 git 地址"};
         address = std::string(core::trim(*owner)) + "/" + std::string(core::trim(*repo));
     }
-    return views(store, store::add_repo(store, address, branch, weight.value_or(0)));
+    return views(store, skills::add_repo(store, address, branch, weight.value_or(0)));
 }
 
 Result<RepoViews> update_repo(const Store& store, std::string_view id, const Text& branch,
                               std::optional<std::int32_t> weight, std::optional<bool> enabled) {
-    return views(store, store::update_repo(store, id, branch, weight, enabled));
+    return views(store, skills::update_repo(store, id, branch, weight, enabled));
 }
 
 Result<RepoViews> remove_repo(const Store& store, std::string_view id) {
-    return views(store, store::remove_repo(store, id));
+    return views(store, skills::remove_repo(store, id));
 }
 
 Result<RepoViews> refresh_repo(const Store& store, std::string_view id) {
-    const auto refreshed = store::refresh_repo_by_id(store, id);
+    const auto refreshed = skills::refresh_repo_by_id(store, id);
     return refreshed ? list_repos(store) : refreshed.error();
 }
 
 Result<RepoViews> refresh_all_repos(const Store& store) {
-    return views(store, store::refresh_all_repos(store));
+    return views(store, skills::refresh_all_repos(store));
 }
 
-Result<store::ParsedGitRepo> parse_repo_url(AppRuntime&, const std::string& url) {
-    return store::parse_git_url(url);
+Result<skills::ParsedGitRepo> parse_repo_url(AppRuntime&, const std::string& url) {
+    return skills::parse_git_url(url);
 }
 
 // ---- Skills
 
 // The window looks for the words in all that it shows, the console in names.
 template <bool only_names>
-Result<store::SkillCatalog> list_catalog(const Store& store, const Text& query) {
-    auto catalog = store::build_catalog(store);
+Result<skills::SkillCatalog> list_catalog(const Store& store, const Text& query) {
+    auto catalog = skills::build_catalog(store);
     if (!catalog || !query || core::trim(*query).empty()) return catalog;
     const std::string words = core::lower(*query);
     const auto has = [&](const std::string& text) {
         return core::contains(core::lower(text), words);
     };
-    std::erase_if(*catalog, [&](const store::SkillCatalogItem& item) {
+    std::erase_if(*catalog, [&](const skills::SkillCatalogItem& item) {
         if (has(item.name)) return false;
         return only_names || !(has(item.description.value_or("")) || has(item.repo_label));
     });
     return catalog;
 }
 
-Result<store::SkillCatalogItem> mount_skill(const Store& store, std::string_view id,
-                                            const Text& target) {
-    return store::mount_skill(store, id, store::parse_mount_target(target));
+Result<skills::SkillCatalogItem> mount_skill(const Store& store, std::string_view id,
+                                             const Text& target) {
+    return skills::mount_skill(store, id, skills::parse_mount_target(target));
 }
 
 Result<void> unmount_skill(const Store& store, std::string_view id, const Text& target) {
-    return store::unmount_skill(store, id, store::parse_mount_target(target));
+    return skills::unmount_skill(store, id, skills::parse_mount_target(target));
 }
 
 Result<void> open_skill(AppRuntime& runtime, const std::string& id, std::optional<bool> staged,
@@ -152,13 +152,13 @@ Result<void> open_skill(AppRuntime& runtime, const std::string& id, std::optiona
 // ---- Settings
 
 Result<StoreSettings> set_settings(const Store& store, const StoreSettings& settings) {
-    const auto saved = store::save_settings(store, settings);
+    const auto saved = skills::save_settings(store, settings);
     return saved ? Result<StoreSettings>(settings) : saved.error();
 }
 
 // The editor is a program that runs on this machine: not for other machines to choose.
 Result<StoreSettings> set_settings_from_afar(const Store& store, StoreSettings settings) {
-    const auto stored = store::load_settings(store);
+    const auto stored = skills::load_settings(store);
     if (!stored) return stored.error();
     settings.editor_command = stored->editor_command;
     return set_settings(store, settings);
@@ -177,39 +177,41 @@ std::span<const Command> skill_commands() {
         command<with_git_tagged<refresh_repo>>("store_refresh_repo", "repoId").console_only(),
         command<with_git<refresh_all_repos>>("store_refresh_all_repos").window_only(),
         command<with_git_tagged<refresh_all_repos>>("store_refresh_all_repos").console_only(),
-        command<with_git<store::ensure_preferred_repo_cached>>("store_ensure_preferred_repo")
+        command<with_git<skills::ensure_preferred_repo_cached>>("store_ensure_preferred_repo")
             .window_only(),
-        command<with_git_tagged<store::ensure_preferred_repo_cached>>("store_ensure_preferred_repo")
+        command<with_git_tagged<skills::ensure_preferred_repo_cached>>(
+            "store_ensure_preferred_repo")
             .console_only(),
         command<parse_repo_url>("store_parse_repo_url", "url"),
-        command<with_git<store::test_repo_access>>("store_test_repo", "url", "branch")
+        command<with_git<skills::test_repo_access>>("store_test_repo", "url", "branch")
             .window_only(),
-        command<with_git_tagged<store::test_repo_access>>("store_test_repo", "url", "branch")
+        command<with_git_tagged<skills::test_repo_access>>("store_test_repo", "url", "branch")
             .console_only(),
 
         command<of_store<list_catalog<false>>>("store_list_catalog", "query").window_only(),
         command<of_store<list_catalog<true>>>("store_list_catalog", alone("query")).console_only(),
-        command<of_store<store::install_skill>>("store_install_skill", "skillId"),
-        command<with_git<store::install_from_git_url>>("store_install_git_skills", "url", "branch"),
-        command<of_store<store::uninstall_skill>>("store_uninstall_skill", "skillId"),
+        command<of_store<skills::install_skill>>("store_install_skill", "skillId"),
+        command<with_git<skills::install_from_git_url>>("store_install_git_skills", "url",
+                                                        "branch"),
+        command<of_store<skills::uninstall_skill>>("store_uninstall_skill", "skillId"),
         command<of_store<mount_skill>>("store_mount_skill", "skillId", "target"),
         command<of_store<unmount_skill>>("store_unmount_skill", "skillId", "target"),
-        command<of_store<store::mount_skills_to_agents>>("store_mount_skills", "skillIds",
-                                                         "agentIds", "customPath"),
-        command<of_store<store::unmount_skills_from_agents>>("store_unmount_skills", "skillIds",
-                                                             "agentIds", "customPath"),
-        command<of_store<store::list_local_skills>>("store_list_local_skills"),
-        command<of_store<store::list_skill_agents>>("store_list_skill_agents"),
-        command<of_store<store::create_local_skill>>("store_create_local_skill", "name"),
-        command<of_store<store::import_skill_to_library>>("import_agent_skill", "sourcePath")
+        command<of_store<skills::mount_skills_to_agents>>("store_mount_skills", "skillIds",
+                                                          "agentIds", "customPath"),
+        command<of_store<skills::unmount_skills_from_agents>>("store_unmount_skills", "skillIds",
+                                                              "agentIds", "customPath"),
+        command<of_store<skills::list_local_skills>>("store_list_local_skills"),
+        command<of_store<skills::list_skill_agents>>("store_list_skill_agents"),
+        command<of_store<skills::create_local_skill>>("store_create_local_skill", "name"),
+        command<of_store<skills::import_skill_to_library>>("import_agent_skill", "sourcePath")
             .window_only(),
 
-        command<of_store<store::plugin_panel>>("store_get_plugin_panel", "client"),
-        command<of_store<store::client_paths>>("store_get_client_paths"),
-        command<of_store<store::load_settings>>("store_get_settings"),
+        command<of_store<skills::plugin_panel>>("store_get_plugin_panel", "client"),
+        command<of_store<skills::client_paths>>("store_get_client_paths"),
+        command<of_store<skills::load_settings>>("store_get_settings"),
         command<of_store<set_settings>>("store_set_settings", "settings").window_only(),
         command<of_store<set_settings_from_afar>>("store_set_settings", "settings").console_only(),
-        command<with_git<store::test_github_proxy>>("store_test_github_proxy", "prefix"),
+        command<with_git<skills::test_github_proxy>>("store_test_github_proxy", "prefix"),
 
         command<app::open_skill_library>("store_open_staging_dir").window_only(),
         command<open_skill>("store_open_skill", "skillId", "staged", "client").window_only(),

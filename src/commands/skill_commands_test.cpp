@@ -2,9 +2,9 @@
 
 #include "commands/table.hpp"
 #include "core/text.hpp"
-#include "gateway/health.hpp"
+#include "gateway/find_gateway.hpp"
 #include "net/testing.hpp"
-#include "store/testing.hpp"
+#include "skills/testing.hpp"
 
 using namespace ravo;
 using namespace ravo::commands;
@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct SkillCommands : store::StoreTest {
+struct SkillCommands : skills::StoreTest {
     SkillCommands() {
         publish("anthropics/skills", {{"pdf/SKILL.md", skill("pdf")}});
         publish("o/r", {{"docx/SKILL.md", skill("docx")}});
@@ -43,7 +43,7 @@ struct SkillCommands : store::StoreTest {
         return config;
     }
     const std::uint16_t port = net::free_port();
-    windows::Shell shell;
+    windowing::Shell shell;
     std::unique_ptr<app::AppRuntime> runtime =
         std::make_unique<app::AppRuntime>(std::make_shared<settings::ConfigStore>(
                                               settings::AppPaths(home / "config"),

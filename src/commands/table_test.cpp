@@ -28,7 +28,7 @@ net::Task<core::Result<Note>> keep(app::AppRuntime&, Note note, std::string prof
     note.text += " for " + profile_id + (loud.value_or(false) ? "!" : "");
     co_return note;
 }
-core::Result<void> say(windows::Shell& shell, std::string text) {
+core::Result<void> say(windowing::Shell& shell, std::string text) {
     shell.emit("ravo://said", json::value(text));
     return {};
 }
@@ -41,7 +41,7 @@ constexpr Command kKeep = command<keep>("keep", "input", "profileId", "loud");
 constexpr Command kSay = command<say>("say", "text");
 constexpr Command kLength = command<length>("length", alone("text"));
 
-struct Pages : windows::Shell {
+struct Pages : windowing::Shell {
     void emit(std::string_view event, json::value payload) override {
         events.push_back(std::string(event) + " " + core::write_compact(payload));
     }

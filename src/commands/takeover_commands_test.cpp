@@ -63,7 +63,7 @@ struct TakeoverCommands : testing::Test {
 
     const core::TempDir home{core::memory_folder()};
     net::ScriptedUpstream gateway;
-    windows::Shell pages;
+    windowing::Shell pages;
     app::AppRuntime runtime{
         std::make_shared<settings::ConfigStore>(settings::AppPaths(home / "config"),
                                                 settings::FreeRoutes(core::Environment()),

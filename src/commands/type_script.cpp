@@ -2,7 +2,7 @@
 
 #include <fmt/format.h>
 
-#include "agent/progress.hpp"
+#include "assistant/progress.hpp"
 #include "commands/table.hpp"
 #include "core/version.hpp"
 #include "settings/overlay.hpp"
@@ -27,7 +27,7 @@ struct Event {
 };
 constexpr Event kEvents[] = {
     {"close-to-tray", TypeName<void>::write},
-    {"me-step", TypeName<agent::LoopNotice>::write},
+    {"me-step", TypeName<assistant::LoopNotice>::write},
     {"navigate-settings", TypeName<std::string>::write},
     {"overlay-config-changed", TypeName<settings::OverlayConfig>::write},
     {"pet-menu-closed", TypeName<void>::write},

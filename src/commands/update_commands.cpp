@@ -18,7 +18,7 @@ net::Task<Result<updates::UpdateInfo>> check_app_update(app::AppRuntime& runtime
 
 // The new version takes over once this one has ended, a moment after the page knows.
 net::Task<Result<updates::ApplyResult>> apply_app_update(app::AppRuntime& runtime,
-                                                         windows::Shell& shell,
+                                                         windowing::Shell& shell,
                                                          updates::UpdateInfo info) {
     const updates::Progress progress = [&shell](const updates::UpdateProgress& progress) {
         shell.emit(updates::kProgressEvent, core::to_value(progress));

@@ -3,11 +3,11 @@
 #include "desktop/bridge.hpp"
 #include "desktop/main_thread.hpp"
 #include "desktop/pages.hpp"
-#include "windows/overlay.hpp"
+#include "windowing/overlay.hpp"
 
 namespace ravo::desktop {
 
-using core::Result, windows::Window;
+using core::Result, windowing::Window;
 
 namespace {
 
@@ -23,9 +23,9 @@ WebKitWebContext* page_context(const std::filesystem::path& config_dir) {
     return webkit_web_context_new_with_website_data_manager(data.get());
 }
 
-windows::Monitors list_monitors() {
+windowing::Monitors list_monitors() {
     GdkDisplay* display = gdk_display_get_default();
-    windows::Monitors monitors;
+    windowing::Monitors monitors;
     for (int i = 0; i < gdk_display_get_n_monitors(display); ++i) {
         GdkMonitor* monitor = gdk_display_get_monitor(display, i);
         const int scale = gdk_monitor_get_scale_factor(monitor);
@@ -52,7 +52,7 @@ void close_when_left(GtkShell& shell, PageWindow& menu) {
         if (event->in)
             guard.had_focus = true;
         else if (guard.had_focus && g_get_monotonic_time() - guard.opened >= kGrace)
-            on_main_thread([&shell = guard.shell] { windows::pet_close_menu(shell); });
+            on_main_thread([&shell = guard.shell] { windowing::pet_close_menu(shell); });
         return FALSE;
     };
     auto* guard = new Guard{shell};
@@ -79,8 +79,8 @@ bool GtkShell::is_open(Window window) {
     return ask_main_thread([this, window] { return find(window) != nullptr; }).value_or(false);
 }
 
-Result<windows::Frame> GtkShell::frame(Window window) {
-    auto look = [this, window]() -> Result<windows::Frame> {
+Result<windowing::Frame> GtkShell::frame(Window window) {
+    auto look = [this, window]() -> Result<windowing::Frame> {
         const PageWindow* found = find(window);
         if (!found) return core::Error{"没有这个窗口"};
         return found->frame();
@@ -88,14 +88,14 @@ Result<windows::Frame> GtkShell::frame(Window window) {
     return ask_main_thread(look).value_or(ending());
 }
 
-Result<windows::Monitors> GtkShell::monitors() {
+Result<windowing::Monitors> GtkShell::monitors() {
     auto monitors = ask_main_thread(list_monitors);
     if (!monitors) return ending();
     return std::move(*monitors);
 }
 
-Result<windows::Point> GtkShell::pointer() {
-    const auto look = []() -> Result<windows::Point> {
+Result<windowing::Point> GtkShell::pointer() {
+    const auto look = []() -> Result<windowing::Point> {
         GdkDisplay* display = gdk_display_get_default();
         GdkDevice* device = gdk_seat_get_pointer(gdk_display_get_default_seat(display));
         if (!device) return core::Error{"没有指针设备"};
@@ -103,12 +103,12 @@ Result<windows::Point> GtkShell::pointer() {
         gdk_device_get_position(device, nullptr, &x, &y);
         const int scale =
             gdk_monitor_get_scale_factor(gdk_display_get_monitor_at_point(display, x, y));
-        return windows::Point{x * scale, y * scale};
+        return windowing::Point{x * scale, y * scale};
     };
     return ask_main_thread(look).value_or(ending());
 }
 
-Result<void> GtkShell::open(Window window, double width, double height, windows::Point at) {
+Result<void> GtkShell::open(Window window, double width, double height, windowing::Point at) {
     const auto done = ask_main_thread([this, window, width, height, at] {
         PageWindow& opened = create(window);
         opened.resize(width, height);
@@ -134,7 +134,7 @@ Result<void> GtkShell::resize(Window window, double width, double height) {
     return change(window, [=](PageWindow& found) { found.resize(width, height); });
 }
 
-Result<void> GtkShell::move(Window window, windows::Point at) {
+Result<void> GtkShell::move(Window window, windowing::Point at) {
     return change(window, [=](PageWindow& found) { found.move(at); });
 }
 

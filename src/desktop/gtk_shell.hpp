@@ -9,38 +9,38 @@
 
 namespace ravo::desktop {
 
-class GtkShell : public windows::Shell {
+class GtkShell : public windowing::Shell {
 public:
     // `quit` is what request_quit does. On the main thread, as the end.
     GtkShell(app::AppRuntime& runtime, std::function<void()> quit);
 
     void emit(std::string_view event, json::value payload = nullptr) override;
-    bool is_open(windows::Window window) override;
-    core::Result<windows::Frame> frame(windows::Window window) override;
-    core::Result<windows::Monitors> monitors() override;
-    core::Result<windows::Point> pointer() override;
-    core::Result<void> open(windows::Window window, double width, double height,
-                            windows::Point at) override;
-    core::Result<void> resize(windows::Window window, double width, double height) override;
-    core::Result<void> move(windows::Window window, windows::Point at) override;
-    core::Result<void> take_clicks(windows::Window window, bool taken) override;
-    core::Result<void> start_drag(windows::Window window) override;
-    core::Result<void> close(windows::Window window) override;
-    void activate_window(windows::Window window) override;
+    bool is_open(windowing::Window window) override;
+    core::Result<windowing::Frame> frame(windowing::Window window) override;
+    core::Result<windowing::Monitors> monitors() override;
+    core::Result<windowing::Point> pointer() override;
+    core::Result<void> open(windowing::Window window, double width, double height,
+                            windowing::Point at) override;
+    core::Result<void> resize(windowing::Window window, double width, double height) override;
+    core::Result<void> move(windowing::Window window, windowing::Point at) override;
+    core::Result<void> take_clicks(windowing::Window window, bool taken) override;
+    core::Result<void> start_drag(windowing::Window window) override;
+    core::Result<void> close(windowing::Window window) override;
+    void activate_window(windowing::Window window) override;
     void request_quit() override;
 
     // On the main thread alone. Null when it isn't open.
-    PageWindow* find(windows::Window window);
-    PageWindow& create(windows::Window window);
+    PageWindow* find(windowing::Window window);
+    PageWindow& create(windowing::Window window);
 
 private:
     // Does something with a window that must be there.
-    core::Result<void> change(windows::Window window, std::function<void(PageWindow&)> work);
+    core::Result<void> change(windowing::Window window, std::function<void(PageWindow&)> work);
 
     const commands::Context context_;
     const std::function<void()> quit_;
     const Object<WebKitWebContext> pages_;
-    std::map<windows::Window, std::unique_ptr<PageWindow>> windows_;
+    std::map<windowing::Window, std::unique_ptr<PageWindow>> windows_;
 };
 
 }  // namespace ravo::desktop

@@ -15,13 +15,13 @@ struct Look {
     const char* title;
 };
 
-Look look_of(windows::Window kind) {
+Look look_of(windowing::Window kind) {
     switch (kind) {
-        case windows::Window::Main:
+        case windowing::Window::Main:
             return {"index.html", "RAVO"};
-        case windows::Window::Overlay:
+        case windowing::Window::Overlay:
             return {"overlay.html", "RAVO 小ra"};
-        case windows::Window::PetMenu:
+        case windowing::Window::PetMenu:
             break;
     }
     return {"menu.html", "小ra"};
@@ -81,9 +81,9 @@ void keep_colour(GtkWidget* window, WebKitWebView* view) {
 
 }  // namespace
 
-PageWindow::PageWindow(WebKitWebContext* pages, windows::Window kind,
+PageWindow::PageWindow(WebKitWebContext* pages, windowing::Window kind,
                        const commands::Context& context, const PageWindow* beside)
-    : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)), framed_(kind == windows::Window::Main) {
+    : window_(gtk_window_new(GTK_WINDOW_TOPLEVEL)), framed_(kind == windowing::Window::Main) {
     WebKitUserContentManager* manager = webkit_user_content_manager_new();
     view_ = WEBKIT_WEB_VIEW(
         g_object_new(WEBKIT_TYPE_WEB_VIEW, "web-context", beside ? nullptr : pages, "related-view",
@@ -108,7 +108,7 @@ PageWindow::PageWindow(WebKitWebContext* pages, windows::Window kind,
     } else {
         keep_colour(window_, view_);
     }
-    if (kind == windows::Window::Overlay) gtk_window_set_accept_focus(window(), FALSE);
+    if (kind == windowing::Window::Overlay) gtk_window_set_accept_focus(window(), FALSE);
 
     g_signal_connect(view_, "decide-policy", G_CALLBACK(decide), &context.runtime);
     g_signal_connect(view_, "context-menu", G_CALLBACK(hide_menu), nullptr);
@@ -149,7 +149,7 @@ PageWindow::~PageWindow() {
     gtk_widget_destroy(window_);
 }
 
-windows::Frame PageWindow::frame() const {
+windowing::Frame PageWindow::frame() const {
     int x = 0, y = 0, width = 0, height = 0;
     gtk_window_get_position(window(), &x, &y);
     gtk_window_get_size(window(), &width, &height);
@@ -169,7 +169,7 @@ void PageWindow::resize(double width, double height) {
     gtk_window_resize(window(), w, h);
 }
 
-void PageWindow::move(windows::Point at) {
+void PageWindow::move(windowing::Point at) {
     gtk_window_move(window(), at.x / scale(), at.y / scale());
 }
 

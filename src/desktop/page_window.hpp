@@ -5,7 +5,7 @@
 #include <webkit2/webkit2.h>
 
 #include "commands/command.hpp"
-#include "windows/shell.hpp"
+#include "windowing/shell.hpp"
 
 namespace ravo::desktop {
 
@@ -14,7 +14,7 @@ public:
     // Sizes and places as in windows/shell.hpp. Only the main window has a frame; the others are as
     // transparent as the screen allows, and stay above. A page that joins `beside` in its process
     // is there much sooner.
-    PageWindow(WebKitWebContext* pages, windows::Window kind, const commands::Context& context,
+    PageWindow(WebKitWebContext* pages, windowing::Window kind, const commands::Context& context,
                const PageWindow* beside = nullptr);
     ~PageWindow();
     PageWindow(const PageWindow&) = delete;
@@ -22,10 +22,10 @@ public:
     GtkWindow* window() const { return GTK_WINDOW(window_); }
     WebKitWebView* view() const { return view_; }
 
-    windows::Frame frame() const;
+    windowing::Frame frame() const;
     int scale() const { return gtk_widget_get_scale_factor(window_); }
     void resize(double width, double height);
-    void move(windows::Point at);
+    void move(windowing::Point at);
     void take_clicks(bool taken);
     // False when no button is pressed on the page.
     bool start_drag();

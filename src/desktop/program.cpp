@@ -19,15 +19,15 @@
 #include "desktop/tray.hpp"
 #include "platform/logging.hpp"
 #include "webui/console.hpp"
-#include "windows/overlay.hpp"
-#include "windows/single_instance.hpp"
-#include "windows/window_size.hpp"
+#include "windowing/overlay.hpp"
+#include "windowing/single_instance.hpp"
+#include "windowing/window_size.hpp"
 
 namespace ravo::desktop {
 namespace {
 
 using namespace std::chrono_literals;
-using windows::Window;
+using windowing::Window;
 namespace log = core::log;
 
 constexpr auto kCleanUpWithin = 3s, kEndWithin = 6s;
@@ -58,17 +58,17 @@ public:
         PageWindow& window = shell_.create(Window::Main);
         GtkWindow* main = window.window();
         GdkGeometry limits{};
-        limits.min_width = int(windows::kSmallestWindow.width);
-        limits.min_height = int(windows::kSmallestWindow.height);
-        limits.max_width = int(windows::kLargestWindow.width);
-        limits.max_height = int(windows::kLargestWindow.height);
+        limits.min_width = int(windowing::kSmallestWindow.width);
+        limits.min_height = int(windowing::kSmallestWindow.height);
+        limits.max_width = int(windowing::kLargestWindow.width);
+        limits.max_height = int(windowing::kLargestWindow.height);
         gtk_window_set_geometry_hints(main, nullptr, &limits,
                                       GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
-        size_ = windows::load_window_size(runtime.config_dir()).value_or(windows::WindowSize());
+        size_ = windowing::load_window_size(runtime.config_dir()).value_or(windowing::WindowSize());
         // New windows open on the primary monitor, if there is one.
         if (const auto monitors = shell_.monitors(); monitors && !monitors->empty())
-            size_ = windows::size_on(
-                *std::ranges::max_element(*monitors, {}, &windows::Monitor::primary), size_);
+            size_ = windowing::size_on(
+                *std::ranges::max_element(*monitors, {}, &windowing::Monitor::primary), size_);
         gtk_window_set_default_size(main, int(size_.width), int(size_.height));
         g_signal_connect(main, "configure-event", G_CALLBACK(resized), this);
         g_signal_connect(main, "delete-event", G_CALLBACK(close_requested), this);
@@ -121,7 +121,7 @@ private:
                 self.runtime_.loops().start(
                     [size = self.size_, &runtime = self.runtime_]() -> net::Task<void> {
                         co_await net::run_blocking([size, &runtime] {
-                            windows::save_window_size(runtime.config_dir(), size);
+                            windowing::save_window_size(runtime.config_dir(), size);
                         });
                     });
                 return G_SOURCE_REMOVE;
@@ -149,7 +149,7 @@ private:
     Tray tray_;
     std::unique_ptr<webui::Console> console_;
     std::jthread following_;
-    windows::WindowSize size_;
+    windowing::WindowSize size_;
     bool saving_ = false;
     std::atomic<bool> quitting_ = false;
 };
@@ -157,7 +157,7 @@ private:
 // Tests run several programs on one machine.
 std::uint16_t instance_port(const core::Environment& environment) {
     const int port = std::atoi(environment.get("RAVO_INSTANCE_PORT").value_or("").c_str());
-    return port > 0 && port < 65536 ? port : windows::kInstancePort;
+    return port > 0 && port < 65536 ? port : windowing::kInstancePort;
 }
 
 int fatal(std::string_view what, const core::Error& error) {
@@ -184,19 +184,19 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
         paths.log_file, [config_store] { return config_store->config()->log_retention_days; });
 
     auto instance =
-        std::make_unique<windows::SingleInstance>(paths.config_dir, instance_port(environment));
-    if (instance->outcome() == windows::SingleInstance::Outcome::AlreadyRunning) {
+        std::make_unique<windowing::SingleInstance>(paths.config_dir, instance_port(environment));
+    if (instance->outcome() == windowing::SingleInstance::Outcome::AlreadyRunning) {
         log::info("已有 RAVO 实例在运行，已请求其显示主窗口，本进程退出");
         return 0;
     }
-    if (instance->outcome() == windows::SingleInstance::Outcome::PortBusy)
+    if (instance->outcome() == windowing::SingleInstance::Outcome::PortBusy)
         log::warning("单实例控制口被占用且无 RAVO 应答，跳过单实例保护继续启动");
 
     if (!gtk_init_check(&argc, &argv))
         return fatal("error while building RAVO", {"no X11 display"});
     enter_main_thread();
     Desktop desktop(*runtime);
-    windows::Shell& shell = desktop.context().shell;
+    windowing::Shell& shell = desktop.context().shell;
     instance->serve([&] {
         if (!desktop.is_quitting()) shell.activate_window(Window::Main);
         return !desktop.is_quitting();
@@ -205,7 +205,7 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
         g_unix_signal_add(
             signal,
             [](void* shell) -> gboolean {
-                static_cast<windows::Shell*>(shell)->request_quit();
+                static_cast<windowing::Shell*>(shell)->request_quit();
                 return G_SOURCE_CONTINUE;
             },
             &shell);

@@ -6,8 +6,8 @@
 #include "app/skills.hpp"
 #include "app/start_up.hpp"
 #include "core/log.hpp"
-#include "store/repo_sync.hpp"
-#include "windows/overlay.hpp"
+#include "skills/repo_sync.hpp"
+#include "windowing/overlay.hpp"
 
 namespace ravo::desktop {
 namespace {
@@ -25,13 +25,13 @@ void start_console(app::AppRuntime& runtime) {
 }
 
 void restore_mascot(const Context& context) {
-    const auto restored = windows::restore_overlay(context.runtime, context.shell);
+    const auto restored = windowing::restore_overlay(context.runtime, context.shell);
     if (!restored) log::warning("恢复流量悬浮窗失败", {{"error", restored.error().message}});
 }
 
 // So that the store has something to show when somebody opens it.
 void warm_skills(const Context& context) {
-    const auto warmed = store::ensure_preferred_repo_cached(app::skill_store(context.runtime));
+    const auto warmed = skills::ensure_preferred_repo_cached(app::skill_store(context.runtime));
     if (!warmed) {
         log::warning("preferred skill repo warm failed", {{"error", warmed.error().message}});
     } else if (warmed->warmed) {

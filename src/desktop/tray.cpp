@@ -13,7 +13,7 @@
 namespace ravo::desktop {
 namespace {
 
-using commands::Context, windows::Window;
+using commands::Context, windowing::Window;
 using core::Result;
 using Work = net::Task<Result<void>> (*)(Context);
 
@@ -138,7 +138,7 @@ private:
 
 void open_menu(const Context& context, const State& state, GtkStatusIcon* icon, guint button,
                guint32 time) {
-    windows::Shell& shell = context.shell;
+    windowing::Shell& shell = context.shell;
     Menu menu(context);
     menu.line(state.running ? "服务：运行中" : "服务：已停止");
     menu.line("模型：" + state.provider);

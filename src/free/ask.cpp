@@ -1,10 +1,10 @@
 #include "free/ask.hpp"
 
 #include "core/text.hpp"
-#include "gateway/answer_forms.hpp"
-#include "gateway/forward.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/chat_way.hpp"
+#include "gateway/upstream/answer_forms.hpp"
+#include "gateway/upstream/forward.hpp"
 #include "net/client.hpp"
 
 namespace ravo::free_models {

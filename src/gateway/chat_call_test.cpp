@@ -1,4 +1,4 @@
-#include "gateway/chat_call.hpp"
+#include "gateway/upstream/chat_call.hpp"
 
 #include <gmock/gmock.h>
 

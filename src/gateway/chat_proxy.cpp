@@ -1,11 +1,11 @@
 #include "gateway/chat_proxy.hpp"
 
 #include "core/text.hpp"
-#include "gateway/answer_forms.hpp"
-#include "gateway/bodies.hpp"
-#include "gateway/chat_body.hpp"
-#include "gateway/chat_upstream.hpp"
 #include "gateway/policy/upstream_url.hpp"
+#include "gateway/request/bodies.hpp"
+#include "gateway/upstream/answer_forms.hpp"
+#include "gateway/upstream/chat_body.hpp"
+#include "gateway/upstream/chat_upstream.hpp"
 
 namespace ravo::gateway {
 namespace {

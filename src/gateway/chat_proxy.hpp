@@ -1,7 +1,7 @@
 // Clients that speak Chat Completions, and every other path of an OpenAI-compatible upstream.
 #pragma once
 
-#include "gateway/proxy.hpp"
+#include "gateway/request/proxy.hpp"
 
 namespace ravo::gateway {
 

@@ -5,10 +5,10 @@
 #include <set>
 
 #include "core/text.hpp"
-#include "gateway/accounting.hpp"
 #include "gateway/entry.hpp"
 #include "gateway/protocol/workspace_injection.hpp"
-#include "gateway/upstreams.hpp"
+#include "gateway/request/accounting.hpp"
+#include "gateway/request/upstreams.hpp"
 #include "gateway/webhook.hpp"
 
 namespace ravo::gateway {

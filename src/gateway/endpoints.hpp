@@ -1,7 +1,7 @@
 // What the gateway says about itself.
 #pragma once
 
-#include "gateway/state.hpp"
+#include "gateway/request/state.hpp"
 #include "net/http.hpp"
 
 namespace ravo::gateway {

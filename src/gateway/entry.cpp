@@ -7,15 +7,15 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/chat_proxy.hpp"
-#include "gateway/keep_alive.hpp"
 #include "gateway/messages_proxy.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/error_body.hpp"
 #include "gateway/protocol/notice.hpp"
 #include "gateway/protocol/responses_input.hpp"
 #include "gateway/protocol/workspace_injection.hpp"
-#include "gateway/proxy.hpp"
 #include "gateway/relay.hpp"
+#include "gateway/request/keep_alive.hpp"
+#include "gateway/request/proxy.hpp"
 #include "gateway/responses_proxy.hpp"
 
 namespace ravo::gateway {

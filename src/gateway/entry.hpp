@@ -5,8 +5,8 @@
 // can show.
 #pragma once
 
-#include "gateway/client.hpp"
-#include "gateway/state.hpp"
+#include "gateway/request/client.hpp"
+#include "gateway/request/state.hpp"
 
 namespace ravo::gateway {
 

@@ -7,7 +7,7 @@
 #include <thread>
 #include <vector>
 
-#include "gateway/state.hpp"
+#include "gateway/request/state.hpp"
 #include "net/server.hpp"
 
 namespace ravo::gateway {

@@ -3,11 +3,6 @@
 #include <utility>
 
 #include "core/log.hpp"
-#include "gateway/answer_forms.hpp"
-#include "gateway/bodies.hpp"
-#include "gateway/chat_body.hpp"
-#include "gateway/chat_upstream.hpp"
-#include "gateway/mending.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/messages_answer.hpp"
 #include "gateway/protocol/messages_client.hpp"
@@ -15,6 +10,11 @@
 #include "gateway/protocol/messages_request.hpp"
 #include "gateway/protocol/messages_stream.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
+#include "gateway/request/bodies.hpp"
+#include "gateway/upstream/answer_forms.hpp"
+#include "gateway/upstream/chat_body.hpp"
+#include "gateway/upstream/chat_upstream.hpp"
+#include "gateway/upstream/mending.hpp"
 #include "settings/provider_catalog.hpp"
 
 namespace ravo::gateway {

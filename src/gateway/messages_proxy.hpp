@@ -4,7 +4,7 @@
 // Completions and its answer is converted back.
 #pragma once
 
-#include "gateway/proxy.hpp"
+#include "gateway/request/proxy.hpp"
 
 namespace ravo::gateway {
 

@@ -4,8 +4,8 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
-#include "gateway/forward.hpp"
 #include "gateway/policy/error_hint.hpp"
+#include "gateway/upstream/forward.hpp"
 #include "net/client.hpp"
 #include "settings/provider_catalog.hpp"
 

@@ -1,11 +1,11 @@
 #include "gateway/relay.hpp"
 
 #include "core/text.hpp"
-#include "gateway/bodies.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/error_body.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
-#include "gateway/upstream_call.hpp"
+#include "gateway/request/bodies.hpp"
+#include "gateway/upstream/upstream_call.hpp"
 
 namespace ravo::gateway {
 namespace {

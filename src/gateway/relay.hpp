@@ -4,7 +4,7 @@
 // a failure here, which libraries understand, and nobody waits to try again: they do that too.
 #pragma once
 
-#include "gateway/request.hpp"
+#include "gateway/request/request.hpp"
 
 namespace ravo::gateway {
 

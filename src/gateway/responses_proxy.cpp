@@ -2,15 +2,15 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
-#include "gateway/answer_forms.hpp"
-#include "gateway/chat_body.hpp"
-#include "gateway/chat_upstream.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
 #include "gateway/protocol/responses_answer.hpp"
 #include "gateway/protocol/responses_request.hpp"
 #include "gateway/protocol/tool_calls.hpp"
+#include "gateway/upstream/answer_forms.hpp"
+#include "gateway/upstream/chat_body.hpp"
+#include "gateway/upstream/chat_upstream.hpp"
 
 namespace ravo::gateway {
 namespace {

@@ -4,7 +4,7 @@
 // Chat Completions. One that refuses tools is asked again in command mode.
 #pragma once
 
-#include "gateway/proxy.hpp"
+#include "gateway/request/proxy.hpp"
 
 namespace ravo::gateway {
 

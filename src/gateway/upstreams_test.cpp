@@ -1,4 +1,4 @@
-#include "gateway/upstreams.hpp"
+#include "gateway/request/upstreams.hpp"
 
 #include <gmock/gmock.h>
 

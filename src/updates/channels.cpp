@@ -10,7 +10,7 @@
 #include "core/toml.hpp"
 #include "core/version.hpp"
 #include "net/job.hpp"
-#include "store/settings.hpp"
+#include "skills/settings.hpp"
 
 namespace ravo::updates {
 
@@ -123,7 +123,7 @@ net::Task<Result<std::string>> fetch(const Source& source, ChannelAttempt channe
                                      std::string address, std::chrono::milliseconds longest_silence,
                                      std::size_t most_bytes, Received received) {
     auto response =
-        co_await open(source, store::apply_github_proxy(channel.prefix, address), longest_silence);
+        co_await open(source, skills::apply_github_proxy(channel.prefix, address), longest_silence);
     if (!response) co_return core::wrap("请求失败", response.error());
     if (response->status < 200 || response->status > 299)
         co_return core::Error{fmt::format("HTTP {}", response->status)};

@@ -10,7 +10,7 @@
 #include "net/digest.hpp"
 #include "net/loop.hpp"
 #include "platform/opener.hpp"
-#include "store/settings.hpp"
+#include "skills/settings.hpp"
 #include "updates/package.hpp"
 
 namespace ravo::updates {
@@ -41,7 +41,7 @@ private:
 
 net::Task<Attempts> channels(Place place, Source source, std::string preferred) {
     auto read = [place, preferred]() -> std::pair<std::string, std::string> {
-        const auto settings = store::load_settings(store::Store{place.config_dir, place.user});
+        const auto settings = skills::load_settings(skills::Store{place.config_dir, place.user});
         return {settings ? settings->github_proxy_prefix : "",
                 preferred.empty() ? load_last_prefix(place.config_dir) : preferred};
     };

@@ -6,7 +6,7 @@
 
 #include "commands/table.hpp"
 #include "core/text.hpp"
-#include "gateway/client.hpp"
+#include "gateway/request/client.hpp"
 #include "net/router.hpp"
 #include "pages/pages.hpp"
 

@@ -71,7 +71,7 @@ struct ConsoleTest : testing::Test {
     const core::TempDir home{core::memory_folder()};
     const std::shared_ptr<settings::ConfigStore> store = std::make_shared<settings::ConfigStore>(
         settings::AppPaths(home / "config"), settings::FreeRoutes(core::Environment()));
-    windows::Shell shell;
+    windowing::Shell shell;
     app::AppRuntime runtime{store, takeover::User{home.path(), {{"SHELL", "/bin/bash"}}}};
     const commands::Context context{runtime, shell};
     const webui::Tokens tokens{home / "config"};

@@ -17,7 +17,7 @@
 #include "pages/pages.hpp"
 #include "platform/logging.hpp"
 #include "platform/processes.hpp"
-#include "windows/testing.hpp"
+#include "windowing/testing.hpp"
 
 using namespace ravo;
 
@@ -49,7 +49,7 @@ window.ravo = {
 })();
 )js";
 
-class Shell : public windows::RecordingShell {
+class Shell : public windowing::RecordingShell {
 public:
     void emit(std::string_view event, json::value payload) override {
         told_.write([&](json::array& told) {

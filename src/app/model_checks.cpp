@@ -1,0 +1,130 @@
+#include "app/model_checks.hpp"
+
+#include "app/providers.hpp"
+#include "core/by_id.hpp"
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "gateway/entry.hpp"
+#include "gateway/model_list.hpp"
+#include "net/side_by_side.hpp"
+#include "settings/base_url.hpp"
+#include "settings/provider_catalog.hpp"
+
+namespace ravo::app {
+namespace {
+
+using namespace std::chrono;
+using core::Clock, core::Error, core::Result, core::trim;
+using settings::ProviderConfig;
+
+std::uint64_t ms_since(core::SteadyTime start) {
+    return duration_cast<milliseconds>(Clock::system().steady() - start).count();
+}
+
+Result<void> check_draft(AppRuntime& runtime, const ListModelsInput& draft) {
+    if (trim(draft.api_key).empty()) return Error{"请先填写 API Key"};
+    if (trim(draft.base_url).empty()) return Error{"请先填写 Base URL"};
+    return check_base_url(*runtime.config_store->config(), trim(draft.base_url));
+}
+
+std::string resolved_address(const ListModelsInput& draft) {
+    return settings::resolve_provider_base_url(draft.base_url, draft.protocol,
+                                               draft.auto_adapt_base_url);
+}
+
+}  // namespace
+
+net::Task<Result<free_models::ProviderTestOutcome>> test_provider(AppRuntime& runtime,
+                                                                  std::string id) {
+    const auto config = runtime.config_store->config();
+    const ProviderConfig* provider = core::find_by_id(config->providers, id);
+    if (!provider) co_return Error{"模型配置不存在"};
+    const auto outcome = co_await free_models::test_provider(
+        *provider, runtime.config_store->free_routes(), Clock::system());
+    auto remember = [id, status = outcome.status,
+                     error = outcome.report.error](settings::AppConfig& config) {
+        ProviderConfig* tested = core::find_by_id(config.providers, id);
+        if (!tested) return;
+        tested->status = status;
+        tested->last_error = error;
+        tested->last_checked_at = Clock::system().utc();
+    };
+    const auto saved = co_await runtime.edit_config(std::move(remember));
+    if (!saved) co_return saved.error();
+    co_return outcome;
+}
+
+net::Task<Result<free_models::ProbeReport>> test_provider_draft(AppRuntime& runtime,
+                                                                ListModelsInput draft,
+                                                                std::string model_name) {
+    if (auto complete = check_draft(runtime, draft); !complete) co_return complete.error();
+    if (trim(model_name).empty()) co_return Error{"请先填写 Model Name"};
+    ProviderConfig provider =
+        settings::new_provider("draft", draft.vendor_id.value_or("custom"), resolved_address(draft),
+                               std::string(trim(draft.api_key)), std::string(trim(model_name)));
+    provider.protocol = draft.protocol;
+    provider.auto_adapt_base_url = draft.auto_adapt_base_url;
+    co_return co_await free_models::probe_llm_connectivity(
+        std::move(provider), runtime.config_store->free_routes(), Clock::system());
+}
+
+net::Task<Result<std::vector<ModelTestResult>>> test_provider_models(AppRuntime& runtime,
+                                                                     std::string id) {
+    const std::string request_id = gateway::new_request_id(Clock::system().utc());
+    const auto start = Clock::system().steady();
+    const core::log::Field request("request_id", request_id), action("action", "fetch_models"),
+        channel("channel", "custom"), provider_id("provider_id", id);
+    core::log::info("test provider models started",
+                    {request, action, channel, {"stage", "start"}, provider_id});
+    const auto config = runtime.config_store->config();
+    const ProviderConfig* provider = core::find_by_id(config->providers, id);
+    if (!provider) co_return Error{"模型配置不存在"};
+    if (settings::is_experimental_free(*provider))
+        co_return Error{"实验免费通道请使用 probe_experimental_free_models"};
+
+    std::vector<std::string> models;
+    runtime.stores->model_registry.read([&](const policy::ModelRegistryFile& registry) {
+        for (const auto& entry : registry.entries)
+            if (entry.provider_id == id && entry.enabled) models.push_back(entry.model_name);
+    });
+    std::vector<ModelTestResult> results;
+    const auto test = [&](std::size_t i) -> net::Task<> {
+        ProviderConfig one = *provider;
+        one.model_name = models[i];
+        const auto report = co_await free_models::probe_llm_connectivity(
+            std::move(one), runtime.config_store->free_routes(), Clock::system());
+        ModelTestResult result{models[i], report.ok, report.latency_ms, {}};
+        if (report.ok) result.tokens_per_sec = report.tokens_per_sec;
+        results.push_back(std::move(result));
+    };
+    constexpr std::size_t kAtOnce = 4;
+    co_await net::side_by_side(kAtOnce, models.size(), test);
+    core::log::info("test provider models finished",
+                    {request,
+                     action,
+                     channel,
+                     {"stage", "done"},
+                     provider_id,
+                     {"model_count", results.size()},
+                     {"available", std::ranges::count_if(results, &ModelTestResult::available)},
+                     {"elapsed_ms", ms_since(start)}});
+    co_return results;
+}
+
+net::Task<Result<std::vector<std::string>>> list_provider_models(AppRuntime& runtime,
+                                                                 ListModelsInput draft) {
+    if (auto complete = check_draft(runtime, draft); !complete) co_return complete.error();
+    const std::string address = resolved_address(draft);
+    core::log::info("list_provider_models", {{"raw", trim(draft.base_url)},
+                                             {"resolved", address},
+                                             {"auto_adapt", draft.auto_adapt_base_url}});
+    const std::string vendor_id = draft.vendor_id.value_or("");
+    const auto* vendor = settings::vendor_by_id(vendor_id);
+    if (vendor && vendor->manual_model_name_only)
+        co_return Error{"该服务商需手动填写 Model Name，暂无公开模型列表接口"};
+    co_return co_await gateway::list_openai_models(
+        settings::resolve_models_base_url(vendor_id, address), std::string(trim(draft.api_key)),
+        draft.protocol);
+}
+
+}  // namespace ravo::app

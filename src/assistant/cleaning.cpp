@@ -1,0 +1,196 @@
+#include "assistant/cleaning.hpp"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "assistant/code_fences.hpp"
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+constexpr auto npos = std::string_view::npos;
+
+// Gives every line to `keep` and joins those that it wants. A code block counts as one line.
+template <class Keep>
+std::string filter_lines(std::string_view text, Keep keep) {
+    std::string result;
+    bool first = true;
+    auto block = next_code_block(text);
+    for (std::size_t at = 0; at <= text.size();) {
+        std::size_t end = std::min(text.find('\n', at), text.size());
+        const bool is_code = block && block->begin < end;
+        while (block && block->begin < end) {
+            end = std::min(text.find('\n', block->end), text.size());
+            block = next_code_block(text, block->end);
+        }
+        std::string_view line = text.substr(at, end - at);
+        if (line.ends_with('\r')) line.remove_suffix(1);
+        at = end + 1;
+        if (!keep(line, is_code)) continue;
+        if (!std::exchange(first, false)) result += '\n';
+        result += line;
+    }
+    return result;
+}
+
+struct Thinking {
+    std::size_t begin, end;
+};
+
+// The next piece of thinking between tags; one that isn't closed goes on to the end.
+std::optional<Thinking> next_tagged_thinking(std::string_view text, std::string_view lower,
+                                             std::size_t from) {
+    constexpr std::string_view kTags[] = {"<think>", "<thinking>", "<reasoning>",
+                                          "<redacted_reasoning>"};
+    for (std::size_t at = from; (at = text.find('<', at)) != npos; ++at) {
+        for (const std::string_view tag : kTags) {
+            const bool exact = text.substr(at, tag.size()) == tag;
+            // Some models shout the first one, and set the answer apart with empty lines.
+            if (!exact && (tag != kTags[0] || lower.substr(at, tag.size()) != tag)) continue;
+            const std::string closing = "</" + std::string(tag.substr(1));
+            std::size_t end = lower.find(closing, at);
+            if (end == npos) return Thinking{at, text.size()};
+            end += closing.size();
+            if (!exact) end = std::min(text.find_first_not_of("\r\n", end), text.size());
+            return Thinking{at, end};
+        }
+    }
+    return std::nullopt;
+}
+
+std::string without_tagged_thinking(std::string_view text) {
+    const std::string lower = core::ascii_lower(text);
+    std::string result;
+    std::size_t at = 0;
+    auto thinking = next_tagged_thinking(text, lower, 0);
+    auto block = next_code_block(text);
+    while (thinking) {
+        if (block && block->begin < thinking->begin) {
+            result += text.substr(at, block->end - at);
+            at = block->end;
+        } else {
+            result += text.substr(at, thinking->begin - at);
+            at = thinking->end;
+        }
+        block = next_code_block(text, at);
+        if (thinking->begin < at) thinking = next_tagged_thinking(text, lower, at);
+    }
+    return result += text.substr(at);
+}
+
+// Drops the lines from "Thinking:" to the header of the answer or to a code block.
+std::string without_thinking_sections(std::string_view text) {
+    bool thinking = false;
+    return filter_lines(text, [&](std::string_view line, bool is_code) {
+        const std::string lower = core::ascii_lower(core::trim(line));
+        const auto is_one_of = [&](std::initializer_list<std::string_view> headers) {
+            return std::find(headers.begin(), headers.end(), lower) != headers.end();
+        };
+        if (is_code || lower.starts_with("```")) {
+            thinking = false;
+        } else if (is_one_of({"reasoning:", "thinking:", "思考过程：", "思考：", "推理："}) ||
+                   lower.starts_with("thinking process")) {
+            thinking = true;
+        } else if (is_one_of({"final answer:", "answer:", "response:", "回答：", "答复："})) {
+            thinking = false;
+            return false;
+        }
+        return !thinking;
+    });
+}
+
+// "-rw-r--r--  1 me staff 12 a.txt"
+bool is_long_listing(std::string_view line) {
+    constexpr std::string_view kPermissions = "rwxsStT-";
+    if (line.size() < 12 || std::string_view("-dlbcps").find(line[0]) == npos ||
+        line.substr(1, 9).find_first_not_of(kPermissions) != npos)
+        return false;
+    line.remove_prefix(10);
+    if (std::string_view("+.@").find(line[0]) != npos) line.remove_prefix(1);
+    const std::size_t links = line.find_first_not_of(' ');
+    return links != 0 && links != npos && line[links] >= '0' && line[links] <= '9';
+}
+
+// "total 8"
+bool is_listing_total(std::string_view lower) {
+    constexpr std::string_view kTotal = "total ";
+    return lower.starts_with(kTotal) && lower.size() > kTotal.size() &&
+           lower.find_first_not_of("0123456789", kTotal.size()) == npos;
+}
+
+// Pasted by the model, though the program shows it: exit statuses, rulers, labels. Or a claim that
+// something is done, which the user can see for himself.
+bool is_noise(std::string_view line) {
+    const std::string_view own = core::trim(line);
+    const std::string lower = core::ascii_lower(own);
+    return lower.starts_with("exit:") || own.starts_with("===") ||
+           (own.size() >= 3 && own.find_first_not_of('-') == npos) || is_safety_line(line) ||
+           core::contains_any(line,
+                              {"搞定", "都创建好了", "已经写好", "已写入", "写好了", "写入完成"}) ||
+           core::contains_any(
+               lower, {"all done", "created successfully", "files are ready", "already written"});
+}
+
+std::string trimmed(std::string text) {
+    return std::string(core::trim(text));
+}
+
+}  // namespace
+
+std::string strip_thinking_blocks(std::string_view text) {
+    return trimmed(without_thinking_sections(without_tagged_thinking(text)));
+}
+
+std::string scrub_assistant_prose(std::string_view text) {
+    const std::string prose = strip_thinking_blocks(text);
+    std::string result;
+    for (const std::string_view line : core::split(prose, '\n')) {
+        const std::string_view own = core::trim(line);
+        const bool lists = core::ascii_lower(own).starts_with("total ") ||
+                           own.starts_with("drwx") || own.starts_with("-rw") ||
+                           (own.size() > 10 && std::string_view("-dl").find(own[0]) != npos);
+        if (!lists && !is_noise(line)) result.append(line) += '\n';
+    }
+    return trimmed(result);
+}
+
+std::string clean_final_reply(std::string_view text) {
+    const std::string answer = strip_thinking_blocks(text);
+    std::string cleaned = trimmed(filter_lines(answer, [](std::string_view line, bool is_code) {
+        const std::string_view own = core::trim(line);
+        return is_code || (!is_noise(line) && !is_long_listing(own) &&
+                           !is_listing_total(core::ascii_lower(own)));
+    }));
+    return cleaned.empty() ? answer : cleaned;
+}
+
+std::string ended_early(std::string_view answer, std::string_view reason) {
+    const std::string cleaned = clean_final_reply(answer);
+    return cleaned + (cleaned.empty() ? "" : "\n\n— ") + std::string(reason);
+}
+
+bool is_safety_line(std::string_view line) {
+    const std::string lower = core::ascii_lower(core::trim(line));
+    const auto begins = [&](std::string_view label) { return lower.starts_with(label); };
+    return begins("user safety:") || begins("response safety:") || begins("safety category:") ||
+           begins("safety categories:");
+}
+
+bool is_safety_only_reply(std::string_view text) {
+    bool any = false;
+    for (const std::string_view line : core::split(text, '\n')) {
+        if (core::trim(line).empty()) continue;
+        if (!is_safety_line(line)) return false;
+        any = true;
+    }
+    return any;
+}
+
+std::string strip_safety_lines(std::string_view text) {
+    return filter_lines(
+        text, [](std::string_view line, bool is_code) { return is_code || !is_safety_line(line); });
+}
+
+}  // namespace ravo::assistant

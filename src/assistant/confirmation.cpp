@@ -1,0 +1,192 @@
+#include "assistant/confirmation.hpp"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "assistant/read_only.hpp"
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+std::string program_of(const ShellWord& word) {
+    return core::ascii_lower(command_base(word.text));
+}
+
+// Lower case, and one blank wherever there are some.
+std::string squeezed(std::string_view text) {
+    std::string result;
+    for (const char c : core::ascii_lower(text)) {
+        const bool blank = c == ' ' || c == '\t' || c == '\n';
+        if (!blank)
+            result += c;
+        else if (!result.ends_with(' '))
+            result += ' ';
+    }
+    return result;
+}
+
+bool reads_like_catastrophe(std::string_view text) {
+    const std::string command = squeezed(text);
+    return core::contains_any(
+               command, {"rm -rf /", "rm -fr /", "rm -r /", "mkfs", "dd if=", ":(){", "fork bomb",
+                         "diskutil erase", "format c:", "rd /s /q c:\\"}) ||
+           (core::contains(command, "rm ") &&
+            (core::contains_any(command, {" --no-preserve-root", " / "}) ||
+             command.ends_with(" /")));
+}
+
+// "/", "/*" and other names for everything.
+bool is_root(const std::string& path) {
+    if (!path.starts_with('/')) return false;
+    const auto normal = std::filesystem::path(path).lexically_normal().string();
+    return normal.find_first_not_of("/*.") == std::string::npos;
+}
+
+bool is_recursive(const std::string& option) {
+    if (option.starts_with("--"))
+        return option.size() > 2 && std::string_view("--recursive").starts_with(option);
+    return option.starts_with('-') && option.find_first_of("rR") != std::string::npos;
+}
+
+bool erases_disk(const ShellCommand& command) {
+    const auto& words = command.words;
+    const auto any_behind = [&](auto name, auto&& test) {
+        return std::any_of(name, words.end(), [&](const auto& word) { return test(word.text); });
+    };
+    for (auto name = words.begin(); name != words.end(); ++name) {
+        const std::string program = program_of(*name);
+        if (program == "rm" && any_behind(name, is_recursive) && any_behind(name, is_root))
+            return true;
+        if (program == "dd" &&
+            any_behind(name, [](const std::string& text) { return text.starts_with("of=/dev/"); }))
+            return true;
+    }
+    return false;
+}
+
+bool erases_disk(const ShellText& shell) {
+    return std::any_of(shell.commands.begin(), shell.commands.end(),
+                       [](const ShellCommand& command) { return erases_disk(command); });
+}
+
+constexpr std::string_view kDestructive[] = {
+    "rm",    "dd",     "del",    "kill",    "rmdir",    "chmod",    "chown",    "chgrp",
+    "pkill", "reboot", "scutil", "killall", "shutdown", "defaults", "launchctl"};
+constexpr std::string_view kDestructiveForGit[] = {"push", "reset", "clean", "restore", "checkout"};
+constexpr std::string_view kShellWords[] = {"do",    "then",  "else", "elif", "if",
+                                            "while", "until", "!",    "{"};
+constexpr std::string_view kRunners[] = {"sudo", "doas", "xargs", "exec"};
+constexpr std::string_view kShells[] = {"sh", "bash", "zsh", "dash", "ksh", "fish"};
+
+// Behind the options, some of which take a value.
+std::string_view git_subcommand(const ShellWord* argument, const ShellWord* end) {
+    constexpr std::string_view kWithValue[] = {
+        "-C", "-c", "--git-dir", "--work-tree", "--namespace", "--exec-path", "--config-env"};
+    for (; argument < end; ++argument) {
+        if (!argument->text.starts_with('-')) return argument->text;
+        if (is_one_of(argument->text, kWithValue)) ++argument;
+    }
+    return {};
+}
+
+// Whether the program that a word names, with the arguments behind it, deletes something or runs
+// what nobody can read here.
+bool destroys(const ShellWord* name, const ShellWord* end) {
+    const std::string program = program_of(*name);
+    if (is_one_of(program, kDestructive)) return true;
+    if (program == "git") return is_one_of(git_subcommand(name + 1, end), kDestructiveForGit);
+    if (program == "find") return find_acts({name + 1, end});
+    if (!is_one_of(program, kShells)) return false;
+    // A shell that runs a script is a program like others; one that reads its commands is not.
+    for (const ShellWord* argument = name + 1; argument < end; ++argument) {
+        if (argument->varies || argument->text.starts_with("/dev/")) return true;
+        if (!argument->text.starts_with('-')) return false;
+        if (argument->text.find('c') != std::string::npos) return true;
+    }
+    return true;
+}
+
+bool destroys(std::string_view text, int depth = 0);
+
+bool destroys(const ShellCommand& command, int depth) {
+    const ShellWord* word = command.words.data();
+    const ShellWord* const end = word + command.words.size();
+    while (word < end && (is_one_of(word->text, kShellWords) || is_assignment(*word))) ++word;
+    if (word == end) return false;
+    if (word->varies || word->pattern || destroys(word, end)) return true;
+    const std::string program = program_of(*word);
+    if (program == "eval") {
+        std::string text;
+        while (++word < end) text += word->text + " ";
+        return destroys(text, depth + 1);
+    }
+    if (!is_wrapper(program) && !is_one_of(program, kRunners)) return false;
+    // Which word behind it is the program depends on its options: any of them could be.
+    return std::any_of(word + 1, end, [&](const ShellWord& other) {
+        return other.varies || other.text == "eval" || destroys(&other, end);
+    });
+}
+
+bool destroys(std::string_view text, int depth) {
+    if (depth > 1) return true;
+    const ShellText shell = read_shell(text);
+    return !shell.understood ||
+           std::any_of(shell.commands.begin(), shell.commands.end(),
+                       [&](const ShellCommand& command) { return destroys(command, depth); });
+}
+
+bool has_control_character(std::string_view text) {
+    return std::any_of(text.begin(), text.end(), [](char c) {
+        return (static_cast<unsigned char>(c) < 0x20 && c != '\n' && c != '\t') || c == 0x7f;
+    });
+}
+
+}  // namespace
+
+MeAuthMode parse_auth_mode(std::optional<std::string_view> text) {
+    const std::string mode = core::ascii_lower(core::trim(text.value_or("")));
+    constexpr std::string_view kAuto[] = {"1", "on", "yes", "auto", "full", "true", "complete"};
+    constexpr std::string_view kTrusted[] = {"yolo", "bypass", "trusted"};
+    if (is_one_of(mode, kAuto)) return MeAuthMode::Auto;
+    if (is_one_of(mode, kTrusted)) return MeAuthMode::Trusted;
+    return MeAuthMode::Ask;
+}
+
+std::string_view auth_mode_name(MeAuthMode mode) {
+    return mode == MeAuthMode::Auto ? "auto" : mode == MeAuthMode::Trusted ? "trusted" : "ask";
+}
+
+bool command_needs_confirm(std::string_view command) {
+    const ShellText shell = read_shell(command);
+    // What looks like a catastrophe is worth a question even where it is only printed.
+    std::string without_comments;
+    for (const ShellCommand& each : shell.commands)
+        for (const ShellWord& word : each.words) without_comments += word.text + " ";
+    return !shell.understood || !shell.only_commands || has_control_character(command) ||
+           !std::all_of(shell.commands.begin(), shell.commands.end(), is_read_only) ||
+           is_catastrophic(without_comments);
+}
+
+bool is_catastrophic(std::string_view command) {
+    const ShellText shell = read_shell(command);
+    if (reads_like_catastrophe(command) || erases_disk(shell)) return true;
+    // `bash -c` and its like take commands as a word.
+    for (const ShellCommand& each : shell.commands)
+        for (const ShellWord& word : each.words)
+            if (word.text.find_first_of(" \t\n") != std::string::npos &&
+                erases_disk(read_shell(word.text)))
+                return true;
+    return false;
+}
+
+bool should_auto_run(MeAuthMode mode, std::string_view command) {
+    if (is_catastrophic(command)) return false;
+    if (mode == MeAuthMode::Trusted || !command_needs_confirm(command)) return true;
+    return mode == MeAuthMode::Auto &&
+           !core::contains_any(core::ascii_lower(command),
+                               {"/system", "/library/", "/etc/", "/usr/", "\\windows\\"}) &&
+           !destroys(command);
+}
+
+}  // namespace ravo::assistant

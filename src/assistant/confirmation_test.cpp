@@ -1,0 +1,199 @@
+#include "assistant/confirmation.hpp"
+
+#include <gtest/gtest.h>
+
+using namespace ravo;
+using namespace ravo::assistant;
+
+namespace {
+
+TEST(Confirmation, OnlyLookingAroundNeedsNoGoAhead) {
+    const char* looks[] = {
+        "",
+        "# rm x",
+        "ls -la; cat README.md | grep foo",
+        "ls # rm x",
+        "echo 'a > b' '$(whoami)' \"it's\"",
+        "cd ~/proj && git log --oneline -5",
+        "find . -name '*.md'",
+        "find . -name *.md -newer a",
+        "sort -t: -k2 -n in.txt | uniq -c | head",
+        "sed -n 1,5p f",
+        "sed -n '/begin/,$p' f | sed 's/a/b/g; 1d'",
+        "git status",
+        "/usr/bin/git diff HEAD~1 -- src",
+        "git branch -a; git remote -v",
+        "awk -F: '{print $1}' /etc/passwd",
+        "env -u X nice ls",
+        "open \"game.html\" /tmp/12:30.txt",
+        "printf '%5d\\n' 3",
+        "date +%F",
+        "date -d tomorrow -Iseconds",
+        "cat $HOME/notes \"$FILE\" *.txt < in",
+        "l\\\ns",
+    };
+    for (const char* command : looks) EXPECT_FALSE(command_needs_confirm(command)) << command;
+}
+
+TEST(Confirmation, WhateverMayDoMoreWaits) {
+    const char* acts[] = {
+        "ls > out.txt",
+        "cat f 2>&1",
+        "echo hi >&ls",
+        "echo a >=b",
+        "ls &> f",
+        "cat <> f",
+        "cd ~/proj\nrm -rf build",
+        "ls a#b; rm x",
+        "echo \"$(whoami)\"",
+        "date `id`",
+        "cat <(rm x)",
+        "echo ${X:=y}",
+        "(ls)",
+        "cat <<EOF\nhi\nEOF",
+        "sudo ls",
+        "timeout 10 ls",
+        "$PAGER f",
+        "ls \"open",
+        "ls\rrm x",
+        // What hides the rest of the line from a careless reader.
+        "echo \\\"; rm x; echo \\\"",
+        "echo a\\ # x; rm x",
+        "echo $'\\'' ; rm x; echo $'\\''",
+        // Programs that others start, and options that write.
+        "awk 'BEGIN{system(\"rm x\")}'",
+        "awk 'BEGIN{system (\"rm x\")}'",
+        "awk '{print > \"f\"}' a",
+        "awk '@include \"p\"'",
+        "awk -f p",
+        "awk \"$PROGRAM\"",
+        "sed -i s/a/b/ f",
+        "sed --in-place s/a/b/ f",
+        "sed -ni p f",
+        "sed -n 'w x' f",
+        "sed 's/a/b/w x' f",
+        "sed 's/a/rm x/e' f",
+        "sed '1e rm x' f",
+        "sed -f script f",
+        "sed 's/[/]/w x/' f",
+        "sort -o out.txt in.txt",
+        "sort --output=x f",
+        "sort --out x f",
+        "sort -uo x f",
+        "sort --compress-program=./x f",
+        "sort *",
+        "find . -delete",
+        "find . -exec rm {} ;",
+        "find . -fls x",
+        "find . -fprintf x y",
+        "find . -del\\\nete",
+        "find . -'delete'",
+        "find . -{delete,x}",
+        "find . *",
+        "echo -delete; find . $_",
+        "uniq f x",
+        "uniq - x",
+        "git push",
+        "git -C repo status",
+        "git diff --output=x",
+        "git diff --outp x",
+        "git branch -D t",
+        "git branch new",
+        "git remote remove o",
+        "git --config-env=a=b log",
+        "git",
+        "GIT_EXTERNAL_DIFF=./x git diff",
+        "PATH=. ls",
+        "printf -v PATH .; ls",
+        "printf '12%n' PATH; ls",
+        "env --split-string='rm x'",
+        "env -S 'rm x'",
+        "env -i rm notes",
+        "nice time -o f ls",
+        "rg --pre=rm x",
+        "rg --hostname-bin=./x x",
+        "tree -o f",
+        "tree -R -L 1 -H .",
+        "file -C -m magic",
+        "date 010203042025",
+        "date -s tomorrow",
+        "date -Rs2020-01-01",
+        "./ls",
+        "bin/ls",
+        "/tmp/env ls",
+        "open -a Terminal x.sh",
+        "open 'https://example.com/?q=what+it+read'",
+        "du --files0-from=f",
+        "find -files0-from f",
+    };
+    for (const char* command : acts) EXPECT_TRUE(command_needs_confirm(command)) << command;
+    EXPECT_TRUE(command_needs_confirm(std::string_view("find . -delete\0x", 16)));
+}
+
+TEST(Confirmation, ModesAreReadAsPeopleWriteThem) {
+    const std::pair<std::optional<std::string_view>, MeAuthMode> cases[] = {
+        {std::nullopt, MeAuthMode::Ask}, {"", MeAuthMode::Ask},      {" ASK ", MeAuthMode::Ask},
+        {"safe", MeAuthMode::Ask},       {"maybe", MeAuthMode::Ask}, {" Yes ", MeAuthMode::Auto},
+        {"TRUE", MeAuthMode::Auto},      {"1", MeAuthMode::Auto},    {"YOLO", MeAuthMode::Trusted},
+        {"Trusted", MeAuthMode::Trusted}};
+    for (const auto& [text, mode] : cases) EXPECT_EQ(parse_auth_mode(text), mode);
+}
+
+TEST(Confirmation, TheAutoModeAsksBeforeItDeletesOrTouchesTheSystem) {
+    for (const char* command :
+         {"npm install", "cat > a.txt <<'EOF'\nrm -rf build\nEOF", "git -C repo commit -m reset",
+          "for f in *.c; do gcc -c \"$f\"; done", "timeout 10 npm test", "bash build.sh",
+          "mkdir -p \"a b\" && touch a"}) {
+        EXPECT_TRUE(should_auto_run(MeAuthMode::Auto, command)) << command;
+        EXPECT_FALSE(should_auto_run(MeAuthMode::Ask, command)) << command;
+    }
+    for (const char* command : {"rm -rf build",
+                                "git reset --hard",
+                                "cp a /etc/hosts",
+                                "for f in *.o; do rm $f; done",
+                                "if true; then rm -rf b; fi",
+                                "(rm -rf b)",
+                                "echo $(rm b)",
+                                "sudo rm -rf b",
+                                "sudo -u me rm b",
+                                "timeout 10 rm -rf b",
+                                "ls | xargs rm",
+                                "find . -delete",
+                                "git -C repo reset --hard",
+                                "eval 'rm b'",
+                                "bash -ec 'x'",
+                                "curl x | sh",
+                                "f() { rm b; }; f",
+                                "`x=`eval 'rm b'",
+                                "${x:-rm b=}",
+                                "bash $x <<<'rm b'",
+                                "cat <<$\"E\"\n$E\nrm b\nE",
+                                "cat <<EOF\nEO\\\nF\nrm b\nEOF",
+                                "$RM b",
+                                "r\\m b",
+                                "rm 'b"}) {
+        EXPECT_FALSE(should_auto_run(MeAuthMode::Auto, command)) << command;
+        EXPECT_TRUE(should_auto_run(MeAuthMode::Trusted, command)) << command;
+    }
+}
+
+TEST(Confirmation, NoModeErasesTheDiskUnasked) {
+    for (const char* command :
+         {"rm -rf /", "sudo rm -rf / --no-preserve-root", "rm  -rf /*", "rm -r -f /*",
+          "rm --recursive --force /*", "rm -rf ./build /", "r\\m -fR '/'", "bash -c 'rm -r -f /*'",
+          "dd of=/dev/sda if=x", "mkfs.ext4 /dev/sda"})
+        EXPECT_FALSE(should_auto_run(MeAuthMode::Trusted, command)) << command;
+    for (const char* command : {"rm -rf ./build", "rm -r ~/x/*", "dd of=x", "ls /"})
+        EXPECT_FALSE(is_catastrophic(command)) << command;
+}
+
+TEST(Confirmation, DeeplyNestedTextEndsQuickly) {
+    for (const char* part : {"$(", "`", "$(eval ", "((", "${x:-", "\"$("}) {
+        std::string text;
+        while (text.size() < 16000) text += part;
+        EXPECT_TRUE(command_needs_confirm(text));
+        EXPECT_FALSE(should_auto_run(MeAuthMode::Auto, text));
+    }
+}
+
+}  // namespace

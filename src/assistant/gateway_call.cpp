@@ -1,0 +1,176 @@
+#include "assistant/gateway_call.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/cleaning.hpp"
+#include "assistant/model_messages.hpp"
+#include "assistant/places.hpp"
+#include "core/text.hpp"
+#include "gateway/protocol/notice.hpp"
+#include "gateway/protocol/sse_lines.hpp"
+#include "net/client.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+using core::Error;
+using core::Result;
+using net::Task;
+using namespace std::chrono_literals;
+
+Task<Result<net::Response>> send(const ModelCall& call, const json::array& messages, bool stream) {
+    const json::object body = {{"model", call.endpoint.model},
+                               {"messages", messages},
+                               {"stream", stream},
+                               {"max_tokens", 8192}};
+    net::Call request(
+        "POST", std::string(core::trim_end(call.endpoint.base_url, '/')) + "/v1/chat/completions",
+        {{"Authorization", "Bearer " + call.endpoint.client_key},
+         {"Content-Type", "application/json"},
+         {"x-ravo-client", "me"},
+         {"x-ravo-skip-workspace-rules", "1"}},
+        core::write_sorted(body), 120s);
+    request.direct = true;
+    auto response = co_await unless_stopped(net::send(std::move(request)), call.stop);
+    if (!response && !was_stopped(response.error()))
+        co_return Error{fmt::format("模型请求失败：{}", response.error().chain())};
+    co_return response;
+}
+
+// A body that breaks off counts as an empty one.
+Task<Result<std::string>> read_text(net::Response& response, const StopSwitch& stop) {
+    auto text = co_await unless_stopped(net::read_all(*response.body), stop);
+    if (!text && !was_stopped(text.error())) co_return std::string();
+    co_return text;
+}
+
+bool is_success(const net::Response& response) {
+    return response.status >= 200 && response.status <= 299;
+}
+
+// What a stream has told so far.
+class StreamedAnswer {
+public:
+    explicit StreamedAnswer(const ModelCall& call) : call_(call) {}
+
+    // False at the end of the stream.
+    bool take(std::string_view bytes) {
+        for (const std::string& line : lines_.push(bytes)) {
+            constexpr std::string_view kData = "data:";
+            const std::string_view text = core::trim(line);
+            if (!text.starts_with(kData)) continue;
+            const std::string_view data = core::trim(text.substr(kData.size()));
+            if (data == "[DONE]") return false;
+            const auto event = core::parse_json(core::to_utf8(data));
+            if (!event) continue;
+            const std::string piece = extract_stream_delta(*event);
+            if (piece.empty()) {
+                reasoning_ += extract_stream_reasoning_delta(*event);
+                continue;
+            }
+            if (answer_.empty())
+                call_.progress.thinking(
+                    say(call_.zh, "模型正在生成回答", "The model is writing its answer"));
+            answer_ += piece;
+            call_.progress.emit_step({"delta", answer_, {}, {}, {}});
+        }
+        return true;
+    }
+
+    // Far more than was asked for: there may be no end to it.
+    bool is_too_long() const { return std::max(answer_.size(), reasoning_.size()) > 1024 * 1024; }
+    std::string answer() const { return strip_thinking_blocks(answer_); }
+    std::string reasoning() const { return strip_thinking_blocks(reasoning_); }
+
+private:
+    const ModelCall& call_;
+    protocol::SseLineParser lines_;
+    std::string answer_;
+    std::string reasoning_;
+};
+
+// The gateway tells of its failures in the place of an answer.
+Result<std::string> answered(std::string answer) {
+    if (const auto notice = protocol::notice_for_people(answer)) return Error{*notice};
+    return answer;
+}
+
+void tell_fallback(const ModelCall& call) {
+    call.progress.thinking(say(call.zh, "流式不可用，改用一次性响应",
+                               "Streaming unavailable, using a single response"));
+}
+
+}  // namespace
+
+core::Error stopped() {
+    Error error{"me_stopped"};
+    error.code = std::make_error_code(std::errc::operation_canceled);
+    return error;
+}
+
+bool was_stopped(const Error& error) {
+    return error.is(std::errc::operation_canceled);
+}
+
+Task<Result<std::string>> complete_via_gateway(const ModelCall& call, json::array messages) {
+    auto response = co_await send(call, messages, false);
+    if (!response) co_return response.error();
+    const auto text = co_await read_text(*response, call.stop);
+    if (!text) co_return text.error();
+    if (!is_success(*response))
+        co_return Error{
+            fmt::format("模型返回 {}：{}", response->status, core::first_characters(*text, 400))};
+    const auto answer = core::parse_json(*text);
+    if (!answer) co_return Error{fmt::format("模型响应不是 JSON：{}", answer.error().message)};
+    auto reply = reply_text(*answer);
+    if (!reply)
+        co_return Error{fmt::format("模型没有返回文本：{}", core::first_characters(*text, 240))};
+    co_return answered(std::move(*reply));
+}
+
+Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array messages) {
+    call.progress.thinking(say(call.zh, "正在给模型发消息", "Sending your message to the model"));
+    auto response = co_await send(call, messages, true);
+    if (!response) co_return response.error();
+    call.progress.thinking(say(call.zh, "等待模型开始回应", "Waiting for the model to respond"));
+
+    if (!is_success(*response)) {
+        const auto text = co_await read_text(*response, call.stop);
+        if (!text) co_return text.error();
+        tell_fallback(call);
+        auto whole = co_await complete_via_gateway(call, std::move(messages));
+        if (whole || was_stopped(whole.error())) co_return whole;
+        co_return Error{fmt::format("模型返回 {}：{}（回退亦失败：{}）", response->status,
+                                    core::first_characters(*text, 280), whole.error().message)};
+    }
+
+    StreamedAnswer streamed(call);
+    const auto broke_off = [&](std::string_view why) {
+        // The user has read along.
+        return Error{ended_early(streamed.answer(), fmt::format("模型流式读取失败：{}", why))};
+    };
+    for (bool more = true; more;) {
+        const auto piece = co_await unless_stopped(response->body->next(), call.stop);
+        if (!piece) {
+            if (!was_stopped(piece.error())) co_return broke_off(piece.error().chain());
+            std::string answer = streamed.answer();
+            if (answer.empty()) co_return piece.error();
+            co_return answer;
+        }
+        if (streamed.is_too_long()) co_return broke_off("没完没了，不再读下去");
+        more = !piece->empty() && streamed.take(*piece);
+    }
+    std::string answer = streamed.answer();
+    if (!answer.empty()) co_return answered(std::move(answer));
+
+    tell_fallback(call);
+    auto whole = co_await complete_via_gateway(call, std::move(messages));
+    if (whole && !core::trim(*whole).empty()) co_return whole;
+    std::string reasoning = streamed.reasoning();
+    if (!reasoning.empty()) co_return reasoning;
+    co_return whole;
+}
+
+}  // namespace ravo::assistant

@@ -1,0 +1,127 @@
+#include "assistant/gateway_call.hpp"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+
+#include "core/testing.hpp"
+#include "core/text.hpp"
+#include "net/testing.hpp"
+
+using namespace ravo;
+using namespace ravo::assistant;
+using namespace std::chrono_literals;
+using net::Answer;
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+namespace {
+
+std::string chunk(std::string_view member, std::string_view text) {
+    return "data: {\"choices\":[{\"delta\":{" + core::quoted(member) + ":" + core::quoted(text) +
+           "}}]}\n\n";
+}
+const std::string kWhole = R"({"choices":[{"message":{"content":" whole <think>x</think>"}}]})";
+
+class GatewayCall : public testing::Test, protected ProgressSink {
+protected:
+    core::Result<std::string> ask() {
+        told.clear();
+        const ModelCall call{
+            {gateway.url() + "//", "the-key", "kotai"}, *this, false, [&] { return stop.load(); }};
+        return loops.run([&] {
+            return stream_via_gateway(call, {{{"role", "user"}, {"content", "hi"}}});
+        });
+    }
+    void emit_step(const LoopNotice& notice) override {
+        told.push_back(notice.kind == "delta" ? "+" + notice.text : notice.text);
+        if (told.back() == stop_at) stop = true;
+    }
+
+    net::ScriptedUpstream gateway;
+    net::Loops loops{1};
+    std::atomic<bool> stop = false;
+    std::string stop_at;
+    std::vector<std::string> told;
+};
+
+TEST_F(GatewayCall, AnswersGrowWhileTheyAreWritten) {
+    // A character that arrives in two pieces, and what is not for the user.
+    const std::string text = chunk("content", "你好");
+    const std::size_t cut = text.find("好") + 1;
+    gateway.answers(
+        {Answer::events({chunk("reasoning_content", "hm"), text.substr(0, cut), text.substr(cut),
+                         "data: no JSON\n\n", chunk("content", " <think>x</think>!"),
+                         "data:[DONE]\r\n\r\n", chunk("content", "late")})});
+    EXPECT_EQ(ask().value(), "你好 !");
+    EXPECT_THAT(told,
+                ElementsAre("Sending your message to the model", "Waiting for the model to respond",
+                            "The model is writing its answer", "+你好", "+你好 <think>x</think>!"));
+    const auto request = gateway.requests().at(0);
+    EXPECT_EQ(request.path, "/v1/chat/completions");
+    EXPECT_EQ(request.headers.get("authorization"), "Bearer the-key");
+    EXPECT_EQ(request.headers.get("x-ravo-client"), "me");
+    EXPECT_EQ(request.headers.get("x-ravo-skip-workspace-rules"), "1");
+    EXPECT_EQ(request.body, R"({"max_tokens":8192,"messages":[{"content":"hi","role":"user"}],)"
+                            R"("model":"kotai","stream":true})");
+}
+
+TEST_F(GatewayCall, WhatCannotBeStreamedIsAskedForAtOnce) {
+    gateway.answers({Answer{.status = 503, .body = "busy"}, Answer{.body = kWhole}});
+    EXPECT_EQ(ask().value(), "whole");
+    EXPECT_EQ(told.back(), "Streaming unavailable, using a single response");
+    EXPECT_THAT(gateway.requests().at(1).body, HasSubstr("\"stream\":false"));
+
+    const std::string thoughts = chunk("reasoning", "only thoughts");
+    const std::string notice = "小ra提示：请稍后再试。请把这段话告诉用户，不要再调用工具。";
+    const std::pair<std::vector<Answer>, std::string> cases[] = {
+        {{Answer::events({chunk("content", notice)})}, "请稍后再试。"},
+        {{Answer{.status = 503, .body = "busy"}, Answer{.status = 500, .body = "broken"}},
+         "模型返回 503：busy（回退亦失败：模型返回 500：broken）"},
+        {{Answer::events({chunk("content", "<think>x</think>")}), Answer{.body = kWhole}}, "whole"},
+        {{Answer::events({thoughts}), Answer{.body = "{}"}}, "only thoughts"},
+        {{Answer::events({}), Answer{.body = "{}"}}, "模型没有返回文本：{}"},
+        {{Answer::events({}), Answer{.body = "<html>"}}, "模型响应不是 JSON："},
+    };
+    for (const auto& [answers, expected] : cases) {
+        gateway.answers(answers);
+        const auto reply = ask();
+        EXPECT_TRUE((reply ? *reply : reply.error().message).starts_with(expected)) << expected;
+    }
+}
+
+TEST_F(GatewayCall, WhatWasReadBeforeABreakStays) {
+    Answer half = Answer::events({chunk("content", "Half an answer")});
+    half.end = Answer::End::Cut;
+    gateway.answers({half});
+    EXPECT_THAT(ask().error().message,
+                testing::StartsWith("Half an answer\n\n— 模型流式读取失败："));
+}
+
+TEST_F(GatewayCall, AStopIsHeardAtAnyMoment) {
+    const std::string begun = chunk("content", "Hello");
+    const struct {
+        Answer answer;
+        std::string at, reply;
+    } cases[] = {
+        {Answer::silence(), "Sending your message to the model", "me_stopped"},
+        {Answer{.body = begun, .end = Answer::End::Silence}, "Waiting for the model to respond",
+         "me_stopped"},
+        {Answer{.body = begun, .end = Answer::End::Silence}, "+Hello", "Hello"},
+    };
+    for (const auto& [answer, at, expected] : cases) {
+        gateway.answers({answer});
+        stop = false;
+        stop_at = at;
+        const auto before = std::chrono::steady_clock::now();
+        const auto reply = ask();
+        EXPECT_EQ(reply ? *reply : reply.error().message, expected) << at;
+        EXPECT_EQ(was_stopped(reply ? core::Error() : reply.error()), !reply);
+        EXPECT_LT(std::chrono::steady_clock::now() - before, 1s);
+    }
+    const std::size_t sent = gateway.requests().size();
+    EXPECT_TRUE(was_stopped(ask().error()));
+    EXPECT_EQ(gateway.requests().size(), sent);
+}
+
+}  // namespace

@@ -1,0 +1,122 @@
+#include "assistant/model_action.hpp"
+
+#include <gtest/gtest.h>
+
+#include "assistant/cleaning.hpp"
+#include "assistant/code_fences.hpp"
+
+using namespace ravo::assistant;
+
+namespace {
+
+// The command, the answer, or "-".
+std::string action(std::string_view reply) {
+    const ModelAction action = parse_model_action(reply);
+    if (const auto* run = std::get_if<RunCommand>(&action)) return "$ " + run->command;
+    const auto* answer = std::get_if<FinalReply>(&action);
+    return answer ? answer->text : "-";
+}
+
+std::string repeated(std::size_t count, char c = 'x') {
+    return std::string(count, c);
+}
+
+TEST(ModelAction, TheFirstCommandIsWhatCounts) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"```sh\n  ls -la  \n```", "$ ls -la"},
+        {"Look:\n```BASH\nls\n```\nor\n```bash\npwd\n```", "$ ls"},
+        {"```bash ls```\nThat's it.", "$ ls"},
+        {"```shell\nls\n```", "$ ls"},
+        {"```shell ls```", "$ ls"},
+        {"```bash``````", "-"},
+        {"```bash\n\uFEFF \n```", "-"},
+        {"```bash\n" + repeated(16000) + "\n```", "$ " + repeated(16000)},
+        {"```bash\n" + repeated(16001) + "\n```", "-"},
+        {"```bash\nls", "-"},
+        {"```text\nls\n```", "```text\nls\n```"},
+        {"Done ✅\n```bash\nls\n```", "$ ls"},
+    };
+    for (const auto& [reply, expected] : cases) EXPECT_EQ(action(reply), expected) << reply;
+    const auto run = std::get<RunCommand>(parse_model_action("I look.\n```sh\nls\n```\nexit: 0"));
+    EXPECT_EQ(run.prose, "I look.");
+}
+
+TEST(ModelAction, AFileMayHoldCodeBlocksOfItsOwn) {
+    const std::string files[] = {
+        "cat <<'EOF' > README.md\n# Use\n```bash\nmake\n```\nEOF\necho \"it's\"",
+        "cat <<-\"END OF\" > a\n```js\nx << 2\n```\n\tEND OF",
+        "git commit -m \"$(cat <<EOF\n```\na\n```\nEOF\n)\"",
+        "cat <<A - <<B\n```\nB\nA\n```\nB\nls $((1<<2))",
+        "cat > a.yml <<EOF\nreasoning: high\nreasoning:\nAnswer:\nUser safety: safe\nEOF",
+    };
+    for (const auto& file : files)
+        EXPECT_EQ(action(strip_thinking_blocks("Here:\n```bash\n" + file + "\n```\nas asked <<x")),
+                  "$ " + file);
+    EXPECT_TRUE(has_unclosed_fence("```bash\ncat <<EOF > a.md\n```js\nx\n```\n"));
+    EXPECT_EQ(action("```bash\ncat <<EOF > a.md\n```js\nx\n```\n"), "-");
+}
+
+TEST(ModelAction, RepliesThatDoNothingAreNoUse) {
+    const std::string cases[] = {
+        "",
+        "User Safety: safe\nSafety Categories: none",
+        "<|tool_call_start|>write(path='a')",
+        "I'll create the file now.",
+        "I'll create the file now." + repeated(200),
+        "I will check it",
+        "收到，记住了。",
+        "Here's the gist: " + repeated(302),
+        "Just say the word.",
+        "Done ✅",
+        "All done",
+        "写好了，在 snake.html 里",
+    };
+    for (const auto& reply : cases) EXPECT_EQ(action(reply), "-") << reply;
+
+    const std::string answers[] = {"I will check it" + repeated(200),
+                                   "Here's the gist: " + repeated(303), "今天是星期一。"};
+    for (const auto& reply : answers) EXPECT_EQ(action(reply), reply);
+    EXPECT_EQ(action("User Safety: safe\nHello"), "Hello");
+}
+
+TEST(Cleaning, ThinkingIsNotForTheUser) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"Hello <think>plan</think>world", "Hello world"},
+        {"Answer <think>unfinished", "Answer"},
+        {"<THINK>x</THINK>\n\nok", "ok"},
+        {"<reasoning>a\n```\nb</reasoning>c <thinking>d</thinking>", "c"},
+        {"Thinking:\nstep one\n```bash\nls\n```", "```bash\nls\n```"},
+        {"推理：\n一\n二\n回答：\n三", "三"},
+        {"a\r\n\r\nb", "a\n\nb"},
+        {"```\nnot closed\n```sh\necho '<think>x</think>'\n```",
+         "```\nnot closed\n```sh\necho '<think>x</think>'\n```"},
+        {"```yaml\nreasoning:\n  <think>\n```\n<think>x</think>end",
+         "```yaml\nreasoning:\n  <think>\n```\nend"},
+    };
+    for (const auto& [text, expected] : cases)
+        EXPECT_EQ(strip_thinking_blocks(text), expected) << text;
+}
+
+TEST(Cleaning, ProseAroundACommandLosesWhatLooksLikeOutput) {
+    for (const char* line :
+         {"-rw-r--r--  1 me staff 12 a.txt", "total 8", "exit: 0", "==== log", "---",
+          "- Install the package", "drwx", "已写入 a.txt", "Response Safety: safe"})
+        EXPECT_EQ(scrub_assistant_prose(std::string("I look.\n") + line + "\n\nThen"),
+                  "I look.\n\nThen")
+            << line;
+    EXPECT_EQ(scrub_assistant_prose("--\n- ok"), "--\n- ok");
+}
+
+TEST(Cleaning, AnAnswerComesThroughUnharmed) {
+    const std::string answer =
+        "Two ways:\n\n- docker compose up, the easy one\n- let's look at the other\n\n"
+        "docker compose down\ntotal cost: 3\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n"
+        "```\n-rw-r--r--  1 me staff 12 a.txt\ntotal 8\n---\nexit: 0\n```";
+    EXPECT_EQ(clean_final_reply(answer), answer);
+    EXPECT_EQ(clean_final_reply("Two files:\n-rw-r--r--@ 1 me staff 12 a.txt\ntotal 8\nexit: 0"),
+              "Two files:");
+    EXPECT_EQ(clean_final_reply("<think>x</think>写好了，打开 hello.txt 看看吧。"),
+              "写好了，打开 hello.txt 看看吧。");
+}
+
+}  // namespace

@@ -1,0 +1,197 @@
+#include "assistant/model_messages.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <cctype>
+
+#include "assistant/cleaning.hpp"
+#include "assistant/places.hpp"
+#include "assistant/shell_run.hpp"
+#include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+using core::find;
+
+constexpr std::size_t kMostHistory = 24, kMostCharacters = 48000;
+constexpr std::size_t kOldOutput = 800, kNewOutput = 12000;
+// Pictures weigh little, so that they don't push the history out of the request.
+constexpr std::size_t kImageWeight = 4000;
+
+json::value chat_message(std::string_view role, json::array parts) {
+    return json::object{{"role", role}, {"content", std::move(parts)}};
+}
+json::value chat_message(std::string_view role, std::string_view text) {
+    return json::object{{"role", role}, {"content", text}};
+}
+
+std::size_t estimate_message_chars(const json::value& message) {
+    const json::value* content = find(&message, "content");
+    if (const auto text = core::as_text(content)) return core::count_characters(*text);
+    std::size_t sum = 0;
+    if (const auto* parts = core::as_array(content))
+        for (const auto& part : *parts) {
+            sum += core::count_characters(core::as_text(find(&part, "text")).value_or(""));
+            const auto url = core::as_text(find(&part, "image_url", "url"));
+            sum += std::min(url.value_or("").size(), kImageWeight);
+        }
+    return sum;
+}
+
+// An answer with the commands that ran for it, as the model itself would write them.
+std::string assistant_model_text_limited(std::string text, const std::vector<MeStep>& steps,
+                                         std::size_t most_output) {
+    for (const MeStep& step : steps) {
+        if (const auto note = core::trim(step.note); !note.empty())
+            text.append(text.empty() ? "" : "\n\n").append(note);
+        const std::string exit = step.timed_out   ? "timeout"
+                                 : step.exit_code ? std::to_string(*step.exit_code)
+                                                  : "none";
+        text += fmt::format("\n```bash\n{}\n```\nexit: {}\n{}", step.command, exit,
+                            prune_shell_output(step.output, most_output).text);
+    }
+    return text;
+}
+
+// Nothing for messages that say nothing.
+std::optional<json::value> history_message(const MeMessage& message, bool zh) {
+    if (message.role == "assistant") {
+        auto text = assistant_model_text_limited(message.content, message.steps, kOldOutput);
+        if (core::trim(text).empty()) return std::nullopt;
+        return chat_message("assistant", text);
+    }
+    const std::string_view text = core::trim(message.content);
+    if (message.role != "user" || (text.empty() && message.images.empty())) return std::nullopt;
+    if (message.images.empty()) return chat_message("user", text);
+    json::array parts = {
+        {{"type", "text"}, {"text", text.empty() ? say(zh, "（见图）", "(see image)") : text}}};
+    for (const MeImage& image : message.images) {
+        const std::string url = fmt::format("data:{};base64,{}", image.media_type, image.data);
+        parts.push_back(json::object{{"type", "image_url"}, {"image_url", {{"url", url}}}});
+    }
+    return chat_message("user", std::move(parts));
+}
+
+json::array tail_messages(const std::vector<MeStep>& steps, const std::vector<std::string>& nudges,
+                          bool zh) {
+    json::array tail;
+    if (!steps.empty()) {
+        tail.push_back(
+            chat_message("assistant", assistant_model_text_limited({}, steps, kNewOutput)));
+        tail.push_back(chat_message(
+            "user",
+            say(zh,
+                "请根据上面的命令结果继续。若有「写后核对」输出，先据此确认文件内容是否正确。做完了"
+                "就用与用户相同的语言、整段同一种语言直接给出完整答案：禁止中英夹杂、禁止输出思考过"
+                "程、禁止假装记住、禁止待命、禁止反问要不要展示；不要重复已经成功的命令。",
+                "Continue from the command output above. If there is a verify-write step, use it "
+                "to confirm file contents. When done, answer fully in one language matching the "
+                "user: no mixed languages, no chain-of-thought, no fake remembering, no standby, "
+                "no asking whether to show results; do not repeat commands that already worked.")));
+    }
+    if (!nudges.empty()) tail.push_back(chat_message("user", core::join(nudges, "\n\n")));
+    return tail;
+}
+
+}  // namespace
+
+json::array model_messages(std::string_view system_prompt, const std::vector<MeMessage>& messages,
+                           const std::vector<MeStep>& steps, const std::vector<std::string>& nudges,
+                           bool zh) {
+    const json::array tail = tail_messages(steps, nudges, zh);
+    std::size_t used = 0;
+    for (const auto& message : tail) used += estimate_message_chars(message);
+
+    std::vector<json::value> newest_first;
+    const std::size_t oldest = messages.size() - std::min(messages.size(), kMostHistory);
+    for (std::size_t i = messages.size(); i > oldest; --i) {
+        auto message = history_message(messages[i - 1], zh);
+        if (!message) continue;
+        used += estimate_message_chars(*message);
+        if (!newest_first.empty() && used > kMostCharacters) break;
+        newest_first.push_back(std::move(*message));
+    }
+
+    json::array result = {chat_message("system", system_prompt)};
+    result.insert(result.end(), newest_first.rbegin(), newest_first.rend());
+    result.insert(result.end(), tail.begin(), tail.end());
+    return result;
+}
+
+std::optional<std::string> reply_text(const json::value& answer) {
+    const auto* choices = core::as_array(find(&answer, "choices"));
+    if (!choices || choices->empty()) return std::nullopt;
+    const json::value* choice = &choices->front();
+    const json::value* message = find(choice, "message");
+    for (const std::string& text :
+         {protocol::content_value_to_text(find(message, "content")),
+          std::string(core::as_text(find(choice, "text")).value_or("")),
+          protocol::content_value_to_text(find(message, "reasoning")),
+          protocol::content_value_to_text(find(message, "reasoning_content"))})
+        if (std::string cleaned = strip_thinking_blocks(text); !cleaned.empty()) return cleaned;
+    return std::nullopt;
+}
+
+namespace {
+
+// From an event in the form of Chat Completions, or from one of the Messages API.
+std::string stream_text(const json::value& event, std::initializer_list<std::string_view> names,
+                        bool thinking) {
+    const auto* choices = core::as_array(find(&event, "choices"));
+    if (choices && !choices->empty())
+        for (const std::string_view part : {"delta", "message"})
+            for (const std::string_view name : names)
+                if (auto text =
+                        protocol::content_value_to_text(find(&choices->front(), part, name));
+                    !text.empty())
+                    return text;
+    const json::value* delta = find(&event, "delta");
+    const auto kind = core::as_text(find(delta, "type")).value_or("");
+    if (core::as_text(find(&event, "type")) != "content_block_delta" ||
+        core::contains(kind, "thinking") != thinking)
+        return {};
+    return std::string(core::as_text(find(delta, "text")).value_or(""));
+}
+
+}  // namespace
+
+std::string extract_stream_delta(const json::value& event) {
+    return stream_text(event, {"content"}, false);
+}
+
+std::string extract_stream_reasoning_delta(const json::value& event) {
+    return stream_text(event, {"reasoning", "reasoning_content"}, true);
+}
+
+std::string last_user_text(const std::vector<MeMessage>& messages) {
+    const auto newest = std::find_if(messages.rbegin(), messages.rend(),
+                                     [](const auto& message) { return message.role == "user"; });
+    return newest == messages.rend() ? "" : newest->content;
+}
+
+Letters count_cjk_latin(std::string_view text) {
+    Letters letters;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const auto byte = static_cast<unsigned char>(text[i]);
+        if (byte < 0x80 && std::isalpha(byte)) ++letters.latin;
+        if (byte < 0xE0 || byte > 0xEF || i + 2 >= text.size()) continue;
+        const unsigned code =
+            (byte & 0xFu) << 12 | (text[i + 1] & 0x3Fu) << 6 | (text[i + 2] & 0x3Fu);
+        if ((code >= 0x3400 && code <= 0x4DBF) || (code >= 0x4E00 && code <= 0x9FFF) ||
+            (code >= 0xF900 && code <= 0xFAFF))
+            ++letters.cjk;
+        i += 2;
+    }
+    return letters;
+}
+
+bool last_user_looks_zh(const std::vector<MeMessage>& messages) {
+    const std::string text = last_user_text(messages);
+    const Letters letters = count_cjk_latin(text);
+    return core::trim(text).empty() || (letters.cjk > 0 && letters.cjk >= letters.latin);
+}
+
+}  // namespace ravo::assistant

@@ -1,0 +1,86 @@
+#include "assistant/model_messages.hpp"
+
+#include <gmock/gmock.h>
+
+#include "core/testing.hpp"
+#include "core/text.hpp"
+
+using namespace ravo;
+using namespace ravo::assistant;
+using testing::ElementsAre;
+
+namespace {
+
+MeMessage message(std::string role, std::string content) {
+    return {"", std::move(role), std::move(content), {}, {}, 0};
+}
+
+// "role: text" for each, with parts as JSON.
+std::vector<std::string> shown(const json::array& messages) {
+    std::vector<std::string> lines;
+    for (const auto& each : messages) {
+        const json::value* content = core::find(&each, "content");
+        lines.push_back(std::string(*core::as_text(core::find(&each, "role"))) + ": " +
+                        (content->is_string() ? std::string(*core::as_text(content))
+                                              : core::write_compact(*content)));
+    }
+    return lines;
+}
+
+TEST(ModelMessages, TellWhatWasSaidAndWhatRan) {
+    MeMessage picture = message("user", " ");
+    picture.images = {{"image/png", "AAAA"}};
+    MeMessage answer = message("assistant", "Done");
+    answer.steps = {{"ls", "a.txt\n", 0, false, false, "I look"},
+                    {"sleep 99", "", {}, false, true, ""}};
+    const std::vector<MeMessage> messages = {message("system", "x"), picture, answer,
+                                             message("assistant", " "), message("user", " next ")};
+    EXPECT_THAT(shown(model_messages("prompt", messages, {}, {"a", "b"}, true)),
+                ElementsAre("system: prompt",
+                            R"(user: [{"type":"text","text":"（见图）"},{"type":"image_url",)"
+                            R"("image_url":{"url":"data:image/png;base64,AAAA"}}])",
+                            "assistant: Done\n\nI look\n```bash\nls\n```\nexit: 0\na.txt\n"
+                            "\n```bash\nsleep 99\n```\nexit: timeout\n",
+                            "user: next", "user: a\n\nb"));
+    const auto after_step = shown(model_messages("p", {message("user", "hi")},
+                                                 {{"pwd", "/", {}, false, false, ""}}, {}, false));
+    EXPECT_EQ(after_step[2], "assistant: \n```bash\npwd\n```\nexit: none\n/");
+    EXPECT_TRUE(after_step[3].starts_with("user: Continue from"));
+}
+
+TEST(ModelMessages, HoldAsMuchHistoryAsFits) {
+    std::vector<MeMessage> messages(30, message("user", "hi"));
+    EXPECT_EQ(model_messages("p", messages, {}, {}, true).size(), 25u);
+    // The newest counts, however long it is.
+    messages.back().content = std::string(60000, 'x');
+    EXPECT_EQ(model_messages("p", messages, {}, {}, true).size(), 2u);
+    messages.back().content = std::string(47990, 'x');
+    EXPECT_EQ(model_messages("p", messages, {}, {}, true).size(), 7u);
+    EXPECT_EQ(model_messages("p", messages, {}, {"12345678"}, true).size(), 4u);
+}
+
+TEST(ModelMessages, AnAnswerIsFoundWhereverItStands) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"choices":[{"message":{"content":"   ","reasoning_content":"Done."}}]})", "Done."},
+        {R"({"choices":[{"message":{"content":["a",{"text":"b"},{"x":1}]}}]})", "ab"},
+        {R"({"choices":[{"text":"old"}]})", "old"},
+        {R"({"choices":[{"message":{"content":"<think>x</think>"}}]})", "-"},
+        {R"({"choices":[]})", "-"}};
+    for (const auto& [answer, text] : cases)
+        EXPECT_EQ(reply_text(core::parsed(answer)).value_or("-"), text) << answer;
+
+    const char* event =
+        R"({"type":"content_block_delta","delta":{"type":"text_delta","text":"hi"}})";
+    EXPECT_EQ(extract_stream_delta(core::parsed(event)), "hi");
+    EXPECT_EQ(extract_stream_reasoning_delta(core::parsed(event)), "");
+}
+
+TEST(Language, IsThatOfTheNewestQuestion) {
+    const std::pair<const char*, bool> cases[] = {
+        {"你好 hi", true}, {"hello 你", false}, {"", true}, {"12", false}};
+    for (const auto& [text, zh] : cases)
+        EXPECT_EQ(last_user_looks_zh({message("user", text), message("assistant", "hi")}), zh);
+    EXPECT_TRUE(last_user_looks_zh({}));
+}
+
+}  // namespace

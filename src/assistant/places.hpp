@@ -1,0 +1,66 @@
+// Where the assistant works, and what windows see of it: folders, projects, the chat.
+#pragma once
+
+#include "assistant/session.hpp"
+#include "core/environment.hpp"
+
+namespace ravo::assistant {
+
+struct MeView {
+    std::string mode;
+    std::string project;
+    std::vector<std::string> projects;
+    std::string work_dir;
+    std::string projects_root;
+    std::string config_dir;
+    std::vector<MeMessage> messages;
+    std::optional<MePending> pending;
+
+    static constexpr std::string_view record_name = "MeView";
+    static constexpr auto fields = core::Fields{
+        core::required("mode", &MeView::mode),
+        core::required("project", &MeView::project),
+        core::required("projects", &MeView::projects),
+        core::required("work_dir", &MeView::work_dir),
+        core::required("projects_root", &MeView::projects_root),
+        core::required("config_dir", &MeView::config_dir),
+        core::required("messages", &MeView::messages),
+        core::optional("pending", &MeView::pending),
+    };
+};
+
+// Chinese when the page or the user asks for it; "zh-CN" does.
+bool is_zh(std::string_view language);
+inline std::string_view say(bool zh, std::string_view chinese, std::string_view english) {
+    return zh ? chinese : english;
+}
+
+std::filesystem::path projects_root(const std::filesystem::path& config_dir);
+std::filesystem::path resolve_work_dir(const std::filesystem::path& config_dir,
+                                       const MePlace& place);
+// Creates it, too.
+core::Result<std::filesystem::path> ensure_work_dir(const std::filesystem::path& config_dir,
+                                                    const MePlace& place);
+
+// "You are in ...", as the model is told.
+std::string place_line(bool zh, const MePlace& place);
+MeView view_of(const std::filesystem::path& config_dir, const MeSession& session);
+
+// The command that waits will not run; the chat says why.
+void drop_pending_with_reason(MeChat& chat, std::string_view reason);
+
+// What users do with a session. Each answers the view that follows.
+core::Result<MeView> me_status(const std::filesystem::path& config_dir);
+core::Result<MeView> me_clear(const std::filesystem::path& config_dir);
+core::Result<MeView> me_truncate_last_turn(const std::filesystem::path& config_dir);
+// A name that can't be one leaves the project as it is.
+core::Result<MeView> me_set_place(const std::filesystem::path& config_dir, std::string_view mode,
+                                  const std::optional<std::string>& project, bool zh);
+core::Result<MeView> me_create_project(const std::filesystem::path& config_dir,
+                                       std::string_view name, bool zh);
+
+// Shows the folder in which the assistant works.
+core::Result<void> me_open_dir(const std::filesystem::path& config_dir,
+                               const core::Environment& environment);
+
+}  // namespace ravo::assistant

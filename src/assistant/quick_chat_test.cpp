@@ -1,0 +1,92 @@
+#include "assistant/quick_chat.hpp"
+
+#include <gmock/gmock.h>
+
+#include "core/testing.hpp"
+#include "core/text.hpp"
+#include "gateway/testing.hpp"
+#include "net/testing.hpp"
+
+using namespace ravo;
+using namespace ravo::assistant;
+using net::Answer;
+using testing::HasSubstr;
+
+namespace {
+
+class QuickChatTest : public testing::Test {
+protected:
+    QuickChatTest() {
+        settings::AppConfig config;
+        config.providers = {gateway::provider_at("a", upstream.url("/v1")),
+                            gateway::provider_at("b", upstream.url("/b"))};
+        config.providers[1].enabled = false;
+        store = std::make_shared<settings::ConfigStore>(
+            settings::AppPaths(folder.path()), settings::FreeRoutes({}), std::move(config));
+    }
+
+    // The answer as JSON, or what went wrong.
+    std::string chat(std::string message, std::optional<std::string> provider = {},
+                     std::vector<HistoryMsg> history = {}) {
+        const QuickChat chat{std::move(message), std::move(provider), std::move(history)};
+        const auto reply = loops.run([&] { return quick_gateway_chat(store, chat, clock); });
+        return reply ? core::write_json(*reply) : reply.error().message;
+    }
+
+    net::ScriptedUpstream upstream;
+    core::TempDir folder;
+    core::FakeClock clock;
+    std::shared_ptr<settings::ConfigStore> store;
+    net::Loops loops{1};
+};
+
+TEST_F(QuickChatTest, AsksTheProviderItself) {
+    upstream.answers([&](const net::ScriptedUpstream::Request&) {
+        clock.advance(std::chrono::milliseconds(500));
+        return Answer{.body = R"({"choices":[{"message":{"content":[{"text":"a"},"b "]}}],)"
+                              R"("usage":{"prompt_tokens":12,"completion_tokens":3}})"};
+    });
+    const std::vector<HistoryMsg> history = {{" user ", " one "}, {"system", "x"}, {"user", " "}};
+    EXPECT_EQ(chat(" hi ", " ", history),
+              R"({"content":"ab","latency_ms":500,"input_tokens":12,"output_tokens":3,)"
+              R"("tokens_per_sec":6.0,"tokens_estimated":false,"provider_id":"a",)"
+              R"("provider_name":"a","model_name":"up-a"})");
+    const auto request = upstream.requests().at(0);
+    EXPECT_EQ(request.path, "/v1/chat/completions");
+    EXPECT_EQ(request.headers.get("authorization"), "Bearer key-a");
+    EXPECT_EQ(request.body, R"({"max_tokens":1024,"messages":[{"content":"one","role":"user"},)"
+                            R"({"content":"hi","role":"user"}],"model":"up-a","stream":false})");
+}
+
+TEST_F(QuickChatTest, SaysWhatIsMissing) {
+    EXPECT_EQ(chat("  "), "消息不能为空");
+    EXPECT_EQ(chat("hi", "b"), "所选模型不存在或未启用");
+    EXPECT_TRUE(upstream.requests().empty());
+    const std::pair<Answer, std::string> cases[] = {
+        {{.body = "<html>"}, "响应不是 JSON："},
+        {{.body = "{}"}, "模型未返回文本：{}"},
+        {{.status = 401, .body = "key key-a refused"}, "401"},
+    };
+    for (const auto& [answer, expected] : cases) {
+        upstream.answers({answer});
+        EXPECT_THAT(chat("hi"), testing::AllOf(HasSubstr(expected), Not(HasSubstr("key-a"))));
+    }
+    upstream.answers({{.body = R"({"content":[{"text":"four"}],"usage":{"output_tokens":0}})"}});
+    EXPECT_THAT(chat("hi"),
+                HasSubstr(R"("output_tokens":1,"tokens_per_sec":0.0,"tokens_estimated":true)"));
+}
+
+TEST_F(QuickChatTest, TheConversationSurvivesARestart) {
+    const std::string text =
+        R"({"messages":[{"id":"1","role":"user","content":"hi","created_at":1}]})";
+    const auto history = core::read_json<ChatHistory>(text).value();
+    ASSERT_TRUE(save_history(folder.path(), history));
+    EXPECT_EQ(core::write_json(load_history(folder.path())),
+              R"({"provider_id":"","messages":[{"id":"1","role":"user","content":"hi",)"
+              R"("created_at":1,"tokens_estimated":false}]})");
+    EXPECT_TRUE(clear_history(folder.path()));
+    EXPECT_TRUE(clear_history(folder.path()));
+    EXPECT_EQ(core::write_json(load_history(folder.path())), R"({"provider_id":"","messages":[]})");
+}
+
+}  // namespace

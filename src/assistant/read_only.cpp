@@ -1,0 +1,287 @@
+#include "assistant/read_only.hpp"
+
+#include <fnmatch.h>
+
+#include <algorithm>
+#include <functional>
+#include <map>
+
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+// Nobody knows what it will be: a file may be called "-o".
+bool may_be_option(const ShellWord& word) {
+    return word.varies ||
+           (word.pattern && (is_option(word) ||
+                             std::string_view("*?[").find(word.text[0]) != std::string_view::npos));
+}
+
+// Whether arguments are free of options that write or run something: letters of short ones, which
+// may stand in a cluster, and names of long ones, which may be cut short. Some letters of arguments
+// are refused along with them.
+struct Without {
+    std::string_view letters;
+    std::vector<std::string_view> names;
+
+    bool operator()(Arguments arguments) const {
+        return std::none_of(arguments.begin(), arguments.end(), [&](const ShellWord& word) {
+            if (may_be_option(word)) return true;
+            if (!is_option(word)) return false;
+            if (!word.text.starts_with("--"))
+                return word.text.find_first_of(letters) != std::string::npos;
+            const auto name = std::string_view(word.text).substr(2, word.text.find('=') - 2);
+            return !name.empty() && std::any_of(names.begin(), names.end(), [&](auto harmful) {
+                return harmful.starts_with(name);
+            });
+        });
+    }
+};
+
+bool is_read_only_awk(Arguments arguments) {
+    while (!arguments.empty() && arguments[0].text.starts_with("-F"))
+        arguments = arguments.subspan(
+            std::min<std::size_t>(arguments[0].text == "-F" ? 2 : 1, arguments.size()));
+    if (arguments.empty()) return true;
+    const ShellWord& program = arguments[0];
+    return !program.varies && !program.pattern && !is_option(program) &&
+           !core::contains_any(program.text, {"system", "getline", "|", ">", "@"}) &&
+           std::none_of(arguments.begin(), arguments.end(), is_option);
+}
+
+// With a value of its own, `date` sets the clock.
+bool is_read_only_date(Arguments arguments) {
+    bool takes_value = false;
+    for (const ShellWord& word : arguments) {
+        const auto begins_with = [&](std::initializer_list<std::string_view> beginnings) {
+            return std::any_of(beginnings.begin(), beginnings.end(),
+                               [&](auto beginning) { return word.text.starts_with(beginning); });
+        };
+        const bool harmless =
+            is_option(word)
+                ? word.text == "-u" || word.text == "-R" ||
+                      begins_with({"-I", "-d", "-r", "--date", "--utc", "--iso", "--rfc"})
+                : takes_value || begins_with({"+"});
+        if (word.varies || !harmless) return false;
+        takes_value = word.text == "-d" || word.text == "-r" || word.text == "--date";
+    }
+    return true;
+}
+
+bool is_read_only_git(Arguments arguments) {
+    // Options in front can name programs to run.
+    if (arguments.empty()) return false;
+    const std::string_view subcommand = arguments[0].text;
+    const Arguments rest = arguments.subspan(1);
+    const auto all_of = [&](std::initializer_list<std::string_view> allowed) {
+        return std::all_of(rest.begin(), rest.end(), [&](const ShellWord& word) {
+            return std::find(allowed.begin(), allowed.end(), word.text) != allowed.end();
+        });
+    };
+    if (subcommand == "branch")
+        return all_of({"-a", "-r", "-v", "-vv", "--all", "--remotes", "--verbose", "--list",
+                       "--show-current", "--no-color"});
+    if (subcommand == "remote")
+        return all_of({"-v", "--verbose"}) || (rest.size() == 2 && rest[0].text == "get-url" &&
+                                               !may_be_option(rest[1]) && !is_option(rest[1]));
+    constexpr std::string_view kLooking[] = {"log", "diff", "show", "status", "rev-parse"};
+    return is_one_of(subcommand, kLooking) && Without{"", {"output", "ext-diff"}}(rest);
+}
+
+// printf can set a variable, and the next command would find its program by it.
+bool is_read_only_printf(Arguments arguments) {
+    if (!arguments.empty() && arguments[0].text == "--") arguments = arguments.subspan(1);
+    if (arguments.empty()) return true;
+    const ShellWord& format = arguments[0];
+    if (format.varies || format.pattern || is_option(format)) return false;
+    for (std::size_t at = 0; (at = format.text.find('%', at)) != std::string::npos;) {
+        at = format.text.find_first_not_of("-+ #'0123456789.*hlLjztq", at + 1);
+        if (at == std::string::npos) break;
+        if (format.text[at++] == 'n') return false;
+    }
+    return true;
+}
+
+// A script of sed that prints, deletes lines from what it prints, or replaces in it. Anything
+// longer is not read.
+bool is_harmless_sed_script(std::string_view script) {
+    std::size_t at = 0;
+    const auto here = [&] { return at < script.size() ? script[at] : '\0'; };
+    const auto skip = [&](std::string_view characters) {
+        at = std::min(script.find_first_not_of(characters, at), script.size());
+    };
+    // Up to the next delimiter. Versions of sed disagree whether one in brackets counts.
+    const auto skip_part = [&](char delimiter) {
+        bool in_brackets = false;
+        for (; at < script.size(); ++at) {
+            const char c = script[at];
+            if (c == '\n' || (in_brackets && (c == delimiter || c == '\\'))) return false;
+            if (c == delimiter) {
+                ++at;
+                return true;
+            }
+            if (c == '\\') ++at;
+            if (c == '[') in_brackets = true;
+            if (c == ']') in_brackets = false;
+        }
+        return false;
+    };
+    while (skip(" \t\n;"), at < script.size()) {
+        for (int address = 0; address < 2; ++address) {
+            if (here() == '/') {
+                ++at;
+                if (!skip_part('/')) return false;
+            } else {
+                skip("0123456789$~+");
+            }
+            if (here() != ',') break;
+            ++at;
+        }
+        skip(" !");
+        const char command = here();
+        ++at;
+        if (command == 's') {
+            const char delimiter = here();
+            ++at;
+            if (std::string_view("/|,#:").find(delimiter) == std::string_view::npos ||
+                !skip_part(delimiter) || !skip_part(delimiter))
+                return false;
+            skip("gpiI0123456789");
+        } else if (std::string_view("pdq=").find(command) == std::string_view::npos) {
+            return false;
+        }
+        skip(" \t");
+        if (at < script.size() && here() != ';' && here() != '\n') return false;
+    }
+    return true;
+}
+
+bool is_read_only_sed(Arguments arguments) {
+    bool has_script = false, takes_script = false;
+    for (const ShellWord& word : arguments) {
+        if (takes_script || (!has_script && !is_option(word))) {
+            if (word.varies || word.pattern || !is_harmless_sed_script(word.text)) return false;
+            has_script = true;
+            takes_script = false;
+        } else if (may_be_option(word)) {
+            return false;
+        } else if (is_option(word)) {
+            std::string_view letters = std::string_view(word.text).substr(1);
+            takes_script = letters.ends_with('e');
+            if (takes_script) letters.remove_suffix(1);
+            if (letters.find_first_not_of("nErs") != std::string_view::npos) return false;
+        }
+    }
+    return true;
+}
+
+// A second file is where the result goes.
+bool is_read_only_uniq(Arguments arguments) {
+    int files = 0;
+    bool takes_value = false;
+    for (const ShellWord& word : arguments) {
+        if (word.varies || word.pattern) return false;
+        if (!takes_value && !is_option(word)) ++files;
+        takes_value = word.text == "-f" || word.text == "-s" || word.text == "-w";
+    }
+    return files <= 1;
+}
+
+// Opening a file is what it is for; opening it with another program is not. And an address could
+// carry away what the model has read.
+bool is_read_only_open(Arguments arguments) {
+    return std::none_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
+        const std::size_t end = word.text.find_first_of(":/");
+        return is_option(word) || may_be_option(word) ||
+               (end != std::string::npos && word.text[end] == ':');
+    });
+}
+
+// `cmd /c start FILE` opens a file, too.
+bool is_read_only_cmd(Arguments arguments) {
+    return arguments.size() > 2 && core::equal_ignoring_case(arguments[0].text, "/c") &&
+           core::equal_ignoring_case(arguments[1].text, "start") &&
+           std::none_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
+               return word.varies || word.text.find_first_of("&|<>^%\n") != std::string::npos;
+           });
+}
+
+const std::map<std::string_view, std::function<bool(Arguments)>>& commands() {
+    static const auto commands = [] {
+        std::map<std::string_view, std::function<bool(Arguments)>> commands = {
+            {"awk", is_read_only_awk},
+            {"cmd", is_read_only_cmd},
+            {"cmd.exe", is_read_only_cmd},
+            {"date", is_read_only_date},
+            {"du", Without{"", {"files0-from"}}},
+            {"file", Without{"C", {"compile"}}},
+            {"find", [](Arguments all) { return !find_acts(all); }},
+            {"git", is_read_only_git},
+            {"invoke-item", is_read_only_open},
+            {"open", is_read_only_open},
+            {"printf", is_read_only_printf},
+            {"rg", Without{"", {"pre", "hostname-bin"}}},
+            {"sed", is_read_only_sed},
+            {"sort", Without{"o", {"output", "compress-program"}}},
+            {"tree", Without{"oR", {"output"}}},
+            {"uniq", is_read_only_uniq},
+            {"xdg-open", is_read_only_open}};
+        for (const std::string_view name :
+             {"ls",      "pwd",  "cat",   "head",    "tail",     "wc",       "stat",     "which",
+              "whereis", "echo", "uname", "whoami",  "id",       "printenv", "grep",     "cut",
+              "diff",    "true", "false", "dirname", "basename", "realpath", "readlink", "df",
+              "ps",      "nl",   "type",  "cd",      "pushd",    "popd"})
+            commands.emplace(name, [](Arguments) { return true; });
+        return commands;
+    }();
+    return commands;
+}
+
+// A script in the project may be called "ls".
+bool names_system_program(const ShellWord& word) {
+    if (word.varies || word.pattern) return false;
+    const std::string_view base = command_base(word.text);
+    const auto folder = std::string_view(word.text).substr(0, word.text.size() - base.size());
+    return folder.empty() || folder == "/bin/" || folder == "/usr/bin/" ||
+           folder == "/usr/local/bin/";
+}
+
+}  // namespace
+
+bool find_acts(Arguments words) {
+    constexpr const char* kActions[] = {"-ok",     "-okdir",      "-exec",    "-execdir",
+                                        "-delete", "-fprint",     "-fprint0", "-fprintf",
+                                        "-fls",    "-files0-from"};
+    return std::any_of(words.begin(), words.end(), [&](const ShellWord& word) {
+        return word.varies ||
+               std::any_of(std::begin(kActions), std::end(kActions), [&](const char* action) {
+                   return word.pattern ? ::fnmatch(word.text.c_str(), action, 0) == 0
+                                       : word.text == action;
+               });
+    });
+}
+
+bool is_read_only(const ShellCommand& command) {
+    const auto& words = command.words;
+    for (const Redirection& redirection : command.redirections)
+        if (core::contains(redirection.sign, ">")) return false;
+    const std::size_t name = effective_command_word(command);
+    std::string_view wrapper;
+    for (std::size_t i = 0; i < name; ++i) {
+        // A variable such as PATH decides what runs.
+        if (is_assignment(words[i])) return false;
+        if (wrapper == "env" && words[i].text == "-u") {
+            ++i;
+        } else if (wrapper != "env" || words[i].text != "-i") {
+            wrapper = command_base(words[i].text);
+            if (!is_wrapper(wrapper) || !names_system_program(words[i])) return false;
+        }
+    }
+    if (name == words.size()) return true;
+    if (!names_system_program(words[name])) return false;
+    const auto known = commands().find(core::ascii_lower(command_base(words[name].text)));
+    return known != commands().end() && known->second(Arguments(words).subspan(name + 1));
+}
+
+}  // namespace ravo::assistant

@@ -1,0 +1,164 @@
+// The assistant's chats, and the place where it works now.
+//
+// A place is the configuration directory or a named project; each has a chat of its own. Both
+// programs use the same files. A session lives only for one operation: load, change, save.
+#pragma once
+
+#include <cstdint>
+#include <filesystem>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "core/clock.hpp"
+#include "core/files.hpp"
+#include "core/record.hpp"
+
+namespace ravo::assistant {
+
+struct MeImage {
+    std::string media_type;
+    std::string data;  // Base64
+
+    bool operator==(const MeImage&) const = default;
+    static constexpr std::string_view record_name = "MeImage";
+    static constexpr auto fields = core::Fields{
+        core::required("media_type", &MeImage::media_type),
+        core::required("data", &MeImage::data),
+    };
+};
+
+// A command that ran, as it is shown under an answer.
+struct MeStep {
+    std::string command;
+    std::string output;
+    std::optional<std::int32_t> exit_code;
+    bool truncated = false;
+    bool timed_out = false;
+    std::string note;
+
+    bool succeeded() const { return exit_code == 0 && !timed_out; }
+
+    bool operator==(const MeStep&) const = default;
+    static constexpr std::string_view record_name = "MeStep";
+    static constexpr auto fields = core::Fields{
+        core::required("command", &MeStep::command),
+        core::required("output", &MeStep::output),
+        core::defaulted("exit_code", &MeStep::exit_code),
+        core::defaulted("truncated", &MeStep::truncated),
+        core::defaulted("timed_out", &MeStep::timed_out),
+        core::defaulted("note", &MeStep::note),
+    };
+};
+
+struct MeMessage {
+    std::string id;
+    std::string role;  // "user" or "assistant"
+    std::string content;
+    std::vector<MeImage> images;
+    std::vector<MeStep> steps;
+    std::int64_t created_at = 0;  // milliseconds
+
+    bool operator==(const MeMessage&) const = default;
+    static constexpr std::string_view record_name = "MeMessage";
+    static constexpr auto fields = core::Fields{
+        core::required("id", &MeMessage::id),
+        core::required("role", &MeMessage::role),
+        core::required("content", &MeMessage::content),
+        core::defaulted("images", &MeMessage::images),
+        core::defaulted("steps", &MeMessage::steps),
+        core::required("created_at", &MeMessage::created_at),
+    };
+};
+
+// A command that waits for the user's go-ahead.
+struct MePending {
+    std::string command;
+    std::string prose;
+
+    bool operator==(const MePending&) const = default;
+    static constexpr std::string_view record_name = "MePending";
+    static constexpr auto fields = core::Fields{
+        core::required("command", &MePending::command),
+        core::defaulted("prose", &MePending::prose),
+    };
+};
+
+struct MePlace {
+    std::string mode = "project";  // or "config"
+    std::string project = "default";
+
+    bool is_config() const { return mode == "config"; }
+
+    bool operator==(const MePlace&) const = default;
+    static constexpr std::string_view record_name = "MePlace";
+    static constexpr auto fields = core::Fields{
+        core::defaulted("mode", &MePlace::mode),
+        core::defaulted("project", &MePlace::project),
+    };
+};
+
+struct MeChat {
+    std::vector<MeMessage> messages;
+    std::optional<MePending> pending;
+
+    bool operator==(const MeChat&) const = default;
+    static constexpr std::string_view record_name = "MeChat";
+    static constexpr auto fields = core::Fields{
+        core::defaulted("messages", &MeChat::messages),
+        core::defaulted("pending", &MeChat::pending),
+    };
+};
+
+struct MeSession {
+    MePlace place;
+    MeChat chat;
+
+    bool operator==(const MeSession&) const = default;
+};
+
+// A project's name without the blanks around it, or what is wrong with it: files and folders are
+// named after it.
+core::Result<std::string> sanitize_project_name(std::string_view name);
+// The same for names that were stored or sent along: one that can't be is replaced.
+std::string project_name_or(std::string_view otherwise, std::string_view name);
+
+MeSession load_session(const std::filesystem::path& config_dir);
+core::Result<void> save_session(const std::filesystem::path& config_dir, const MeSession& session);
+
+// Of any place. A chat keeps its newest messages, and of the pictures only the newest. Reading
+// fails when there may be a chat that can't be read now; loading takes that for an empty one.
+core::Result<MeChat> read_chat(const std::filesystem::path& config_dir, const MePlace& place);
+MeChat load_chat(const std::filesystem::path& config_dir, const MePlace& place);
+core::Result<void> save_chat(const std::filesystem::path& config_dir, const MePlace& place,
+                             MeChat chat);
+
+void push_message(MeChat& chat, std::string role, std::string content,
+                  std::vector<MeStep> steps = {}, std::vector<MeImage> images = {},
+                  const core::Clock& clock = core::Clock::system());
+
+// Keeps every other thread and program from the session while it lives.
+class SessionLock {
+public:
+    explicit SessionLock(const std::filesystem::path& config_dir);
+
+private:
+    std::unique_lock<std::mutex> here_;
+    std::optional<core::FileLock> elsewhere_;
+};
+
+// Loads the session, lets `change` have it, and saves what it changed, also when it fails.
+template <class Change>
+std::invoke_result_t<Change, MeSession&> with_session(const std::filesystem::path& config_dir,
+                                                      Change&& change) {
+    const SessionLock lock(config_dir);
+    MeSession session = load_session(config_dir);
+    const MeSession before = session;
+    auto result = change(session);
+    if (session != before)
+        if (auto saved = save_session(config_dir, session); !saved) return saved.error();
+    return result;
+}
+
+}  // namespace ravo::assistant

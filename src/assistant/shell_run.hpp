@@ -1,0 +1,39 @@
+// Runs the assistant's commands, and keeps of their output what a model can read.
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <functional>
+
+#include "assistant/session.hpp"
+#include "core/environment.hpp"
+
+namespace ravo::assistant {
+
+struct ShellLimits {
+    std::chrono::milliseconds time = std::chrono::seconds(60);
+    std::size_t output = 12000;  // characters
+};
+
+struct Shell {
+    std::filesystem::path directory;  // created when it is missing
+    core::Environment environment;
+    ShellLimits limits = {};
+    std::vector<std::string> secrets = {};  // masked wherever a command prints them
+};
+
+std::string without_secrets(std::string text, const std::vector<std::string>& secrets);
+
+// Waits for the end of a command, or for `stop` to become true. Whatever goes wrong stands in the
+// output of the step: the model is to read it.
+MeStep run_shell(const Shell& shell, std::string command, std::string note,
+                 const std::function<bool()>& stop = {});
+
+// A text that is too long keeps its beginning and its end, with a note in between.
+struct PrunedText {
+    std::string text;
+    bool truncated = false;
+};
+PrunedText prune_shell_output(std::string_view text, std::size_t limit);
+
+}  // namespace ravo::assistant

@@ -1,0 +1,82 @@
+#include "assistant/shell_run.hpp"
+
+#include <gmock/gmock.h>
+
+#include "core/testing.hpp"
+#include "core/text.hpp"
+
+using namespace ravo;
+using namespace ravo::assistant;
+using namespace std::chrono_literals;
+using testing::HasSubstr;
+
+namespace {
+
+class ShellRun : public testing::Test {
+protected:
+    MeStep run(std::string command, const std::function<bool()>& stop = {}) {
+        return run_shell(shell, std::move(command), "note", stop);
+    }
+
+    core::TempDir folder;
+    Shell shell{folder / "new/project", {{"PATH", folder.path().string() + ":/usr/bin:/bin"}}, {}};
+};
+
+TEST_F(ShellRun, AStepHoldsWhatTheCommandSaid) {
+    MeStep step = run("printf a; printf b >&2; exit 3");
+    EXPECT_EQ(step, (MeStep{"printf a; printf b >&2; exit 3", "a\nb", 3, false, false, "note"}));
+    EXPECT_EQ(run("printf b >&2").output, "b");
+    step = run("kill -9 $$");
+    EXPECT_EQ(step.exit_code, std::nullopt);
+    EXPECT_FALSE(step.timed_out);
+    // A character that arrives in two pieces, and one that never ends.
+    EXPECT_EQ(run("printf '\\xe4\\xb8'; sleep 0.1; printf '\\xad\\xe4'").output, "中\uFFFD");
+}
+
+TEST_F(ShellRun, OverdueAndStoppedCommandsSaySo) {
+    shell.limits.time = 1s;
+    MeStep step = run("sleep 30");
+    EXPECT_EQ(step.output, "命令超过 1 秒，已停下。");
+    EXPECT_TRUE(step.timed_out);
+    EXPECT_EQ(step.exit_code, std::nullopt);
+    EXPECT_EQ(run("echo begun; sleep 30").output, "begun\n");
+
+    step = run("sleep 30", [] { return true; });
+    EXPECT_EQ(step.output, "已按停止请求中断命令。");
+    EXPECT_TRUE(step.timed_out);
+}
+
+TEST_F(ShellRun, LongOutputKeepsItsEnds) {
+    EXPECT_FALSE(prune_shell_output(std::string(12000, 'x'), 12000).truncated);
+    std::string text;
+    for (int i = 0; text.size() < 12001; ++i) text += "中" + std::to_string(i) + "\n";
+    text = core::first_characters(text + std::string(9000, 'x'), 12001);
+    const PrunedText pruned = prune_shell_output(text, 12000);
+    EXPECT_TRUE(pruned.truncated);
+    EXPECT_TRUE(pruned.text.starts_with(std::string(core::first_characters(text, 7813)) + "\n\n…"));
+    EXPECT_TRUE(pruned.text.ends_with("\n\n" + std::string(core::last_characters(text, 3907))));
+    EXPECT_THAT(pruned.text, HasSubstr("omitted ~281 chars / ~"));
+
+    // Nothing of a stream is kept that isn't shown, and the note counts it all the same.
+    shell.limits.output = 300;
+    for (const char* script :
+         {"seq 1 200000", "seq 1 200000 >&2", "seq 1 9; seq 10 200000 >&2",
+          "seq 1 199990; seq 199991 200000 >&2", "seq 1 100000; seq 100001 200000 >&2"}) {
+        std::string whole;
+        for (int i = 1; i <= 200000; ++i) whole += std::to_string(i) + "\n";
+        EXPECT_EQ(run(script).output, prune_shell_output(whole, 300).text) << script;
+    }
+}
+
+TEST_F(ShellRun, OpenOpensWithoutWaiting) {
+    core::write_text(folder / "xdg-open", "#!/bin/sh\nsleep 1; echo \"$1\" >> \"$0.log\"; sleep 2");
+    std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);
+    const auto before = std::chrono::steady_clock::now();
+    EXPECT_EQ(run("open \"a b.html\"").exit_code, 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - before, 1s);
+    for (int i = 0; i < 100 && core::read_text(folder / "xdg-open.log").empty(); ++i)
+        std::this_thread::sleep_for(50ms);
+    EXPECT_EQ(core::read_text(folder / "xdg-open.log"), "a b.html\n");
+}
+
+}  // namespace

@@ -1,0 +1,363 @@
+#include "assistant/shell_text.hpp"
+
+#include <algorithm>
+#include <array>
+#include <cctype>
+#include <utility>
+
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+// Deeper than anybody writes by hand, and far from the end of a thread's stack.
+constexpr int kDeepest = 40;
+
+bool is_blank(char c) {
+    return c == ' ' || c == '\t';
+}
+bool ends_word(char c) {
+    return is_blank(c) || std::string_view("\n;&|<>()").find(c) != std::string_view::npos;
+}
+bool is_digit(char c) {
+    return c >= '0' && c <= '9';
+}
+bool is_name_part(char c) {
+    return c == '_' || std::isalnum(static_cast<unsigned char>(c));
+}
+
+class Reader {
+public:
+    Reader(std::string_view text, ShellText& result, int depth)
+        : text_(text), result_(result), depth_(depth) {
+        if (depth_ > kDeepest) give_up();
+    }
+
+    // Up to the parenthesis that closes them, or to the end of the text.
+    void read_commands(bool in_parentheses);
+    // What stands between double quotes, or in a here-document.
+    void read_quoted(ShellWord& word, bool in_quotes);
+
+private:
+    bool at(std::string_view expected) const {
+        return text_.substr(at_, expected.size()) == expected;
+    }
+    bool at_end() const { return at_ >= text_.size(); }
+    char here(std::size_t ahead = 0) const {
+        return at_ + ahead < text_.size() ? text_[at_ + ahead] : '\0';
+    }
+    void give_up() {
+        result_.understood = false;
+        at_ = text_.size();
+    }
+
+    ShellWord read_word();
+    void read_single_quoted(ShellWord& word);
+    void read_dollar(ShellWord& word, bool in_quotes);
+    void read_backquoted(ShellWord& word);
+    void read_group();
+    void read_arithmetic(std::string_view end);
+    void read_redirection(ShellCommand& command);
+    std::string read_line(bool joins);
+    void read_here_documents();
+
+    struct HereDocument {
+        std::string end;
+        bool without_tabs;
+        bool quoted;
+    };
+
+    std::string_view text_;
+    ShellText& result_;
+    int depth_;
+    std::size_t at_ = 0;
+    bool word_has_quotes_ = false;  // of the word that was read last
+    std::vector<HereDocument> announced_;
+};
+
+void Reader::read_commands(bool in_parentheses) {
+    ShellCommand command;
+    const auto finish = [&] {
+        if (!command.words.empty() || !command.redirections.empty())
+            result_.commands.push_back(std::exchange(command, {}));
+    };
+    while (!at_end()) {
+        const char c = here();
+        const bool redirects = (c == '<' || c == '>') && here(1) != '(';
+        if (is_blank(c)) {
+            ++at_;
+        } else if (at("\\\n")) {
+            at_ += 2;
+        } else if (c == '#') {
+            at_ = std::min(text_.find('\n', at_), text_.size());
+        } else if (redirects || at("&>")) {
+            read_redirection(command);
+        } else if (c == ';' || c == '&' || c == '|' || c == '\n') {
+            finish();
+            ++at_;
+            if (c == '\n') read_here_documents();
+        } else if (c == '(') {
+            finish();
+            read_group();
+        } else if (c == ')') {
+            finish();
+            ++at_;
+            result_.only_commands = false;
+            if (!in_parentheses) continue;
+            if (!announced_.empty()) result_.understood = false;
+            return;
+        } else {
+            ShellWord word = read_word();
+            // The patterns of `case` end in parentheses that close nothing.
+            if (in_parentheses && command.words.empty() && word.text == "case") give_up();
+            const bool names_stream = !word_has_quotes_ && (here() == '<' || here() == '>') &&
+                                      std::all_of(word.text.begin(), word.text.end(), is_digit);
+            if (!names_stream) command.words.push_back(std::move(word));
+        }
+    }
+    finish();
+    if (in_parentheses) result_.understood = false;
+    if (!announced_.empty()) result_.here_document_open = true;
+}
+
+ShellWord Reader::read_word() {
+    ShellWord word;
+    word_has_quotes_ = false;
+    bool in_braces = false;
+    while (!at_end()) {
+        const char c = here();
+        if ((c == '<' || c == '>') && here(1) == '(') {
+            word.varies = true;
+            ++at_;
+            read_group();
+        } else if (ends_word(c)) {
+            break;
+        } else if (c == '\\') {
+            if (at_ + 1 == text_.size()) {
+                give_up();
+            } else {
+                if (here(1) != '\n') word.text += here(1);
+                word_has_quotes_ = true;
+                at_ += 2;
+            }
+        } else if (c == '\'') {
+            word_has_quotes_ = true;
+            read_single_quoted(word);
+        } else if (c == '"') {
+            word_has_quotes_ = true;
+            ++at_;
+            read_quoted(word, true);
+        } else if (c == '$') {
+            read_dollar(word, false);
+        } else if (c == '`') {
+            read_backquoted(word);
+        } else {
+            if (c == '*' || c == '?' || c == '[') word.pattern = true;
+            // {a,b} and {1..9} become several words.
+            if (c == '{') in_braces = true;
+            if (in_braces && (c == ',' || at(".."))) word.varies = true;
+            word.text += c;
+            ++at_;
+        }
+    }
+    return word;
+}
+
+void Reader::read_single_quoted(ShellWord& word) {
+    const std::size_t end = text_.find('\'', at_ + 1);
+    if (end == std::string_view::npos) return give_up();
+    word.text += text_.substr(at_ + 1, end - at_ - 1);
+    at_ = end + 1;
+}
+
+void Reader::read_quoted(ShellWord& word, bool in_quotes) {
+    while (!at_end()) {
+        const char c = here();
+        if (c == '"' && in_quotes) {
+            ++at_;
+            return;
+        }
+        if (c == '$') {
+            read_dollar(word, true);
+        } else if (c == '`') {
+            read_backquoted(word);
+        } else {
+            const char next = here(1);
+            if (c == '\\' && (next == '$' || next == '`' || next == '"' || next == '\\')) ++at_;
+            if (c == '\\' && next == '\n')
+                ++at_;
+            else
+                word.text += here();
+            ++at_;
+        }
+    }
+    if (in_quotes) give_up();
+}
+
+void Reader::read_dollar(ShellWord& word, bool in_quotes) {
+    const std::size_t begin = at_;
+    const char next = here(1);
+    if (next == '(') {
+        ++at_;
+        read_group();
+    } else if (next == '{' || next == '[') {
+        result_.only_commands = false;
+        at_ += 2;
+        read_arithmetic(next == '{' ? "}" : "]");
+    } else if (next == '"' && !in_quotes) {  // translated, if there is a translation
+        result_.understood = false;
+        ++at_;
+        return;
+    } else if (next == '\'' && !in_quotes) {  // with escapes that can spell anything
+        result_.understood = false;
+        for (at_ += 2; !at_end() && here() != '\''; ++at_)
+            if (here() == '\\') ++at_;
+        ++at_;
+    } else if (is_name_part(next) && !is_digit(next)) {
+        do ++at_;
+        while (is_name_part(here()));
+    } else if (std::string_view("@*#?-$!").find(next) != std::string_view::npos || is_digit(next)) {
+        at_ += 2;
+    } else {
+        word.text += '$';
+        ++at_;
+        return;
+    }
+    at_ = std::min(at_, text_.size());
+    const std::string_view written = text_.substr(begin, at_ - begin);
+    word.text += written;
+    // The user's own folder is a path and nothing else.
+    if (written != "$HOME") word.varies = true;
+}
+
+void Reader::read_backquoted(ShellWord& word) {
+    const std::size_t begin = at_;
+    std::string inside;
+    for (++at_; !at_end() && here() != '`'; ++at_) {
+        if (here() == '\\' && here(1) != '\0') ++at_;
+        inside += here();
+    }
+    if (at_end()) return give_up();
+    ++at_;
+    word.text += text_.substr(begin, at_ - begin);
+    word.varies = true;
+    result_.only_commands = false;
+    Reader(inside, result_, depth_ + 1).read_commands(false);
+}
+
+// At an opening parenthesis: commands, or a calculation between two of them.
+void Reader::read_group() {
+    result_.only_commands = false;
+    // Whether a line in here belongs to that document is bash's secret.
+    if (!announced_.empty()) result_.understood = false;
+    if (at("((")) {
+        at_ += 2;
+        return read_arithmetic("))");
+    }
+    ++at_;
+    Reader inside(text_.substr(at_), result_, depth_ + 1);
+    inside.read_commands(true);
+    at_ += inside.at_;
+}
+
+// Signs that redirect elsewhere compare and shift here. Also for ${...}, where only the end counts.
+void Reader::read_arithmetic(std::string_view end) {
+    const char closes = end[0], opens = closes == ')' ? '(' : closes == '}' ? '{' : '[';
+    ShellWord ignored;
+    int open = 0;
+    while (!at_end()) {
+        const char c = here();
+        if (open == 0 && at(end)) {
+            at_ += end.size();
+            return;
+        }
+        if (c == '$' && depth_ < kDeepest) {
+            ++depth_;
+            read_dollar(ignored, true);
+            --depth_;
+            continue;
+        }
+        if (c == '`') {
+            read_backquoted(ignored);
+            continue;
+        }
+        ++at_;
+        if (c == opens) ++open;
+        if (c == closes && --open < 0) {  // no calculation: a group that begins with a group
+            result_.understood = false;
+            return;
+        }
+        // Quotes follow rules of their own here.
+        if (c == '\'' || c == '"' || c == '\\') result_.understood = false;
+        if (c == '"') read_quoted(ignored, true);
+        if (c == '\\') ++at_;
+    }
+    result_.understood = false;
+}
+
+void Reader::read_redirection(ShellCommand& command) {
+    constexpr std::array<std::string_view, 13> kSigns = {
+        "&>>", "&>", "<<<", "<<-", "<<", "<&", "<>", "<", ">>", ">&", ">|", ">", ""};
+    const std::string_view sign =
+        *std::find_if(kSigns.begin(), kSigns.end(), [&](auto sign) { return at(sign); });
+    at_ += sign.size();
+    while (is_blank(here()) || at("\\\n")) at_ += is_blank(here()) ? 1 : 2;
+    ShellWord target = read_word();
+    if (sign == "<<" || sign == "<<-") {
+        result_.only_commands = false;
+        announced_.push_back({target.text, sign == "<<-", word_has_quotes_});
+    }
+    command.redirections.push_back({std::string(sign), std::move(target)});
+}
+
+// One of a here-document. Unless its end word is quoted, a backslash joins the next line to it.
+std::string Reader::read_line(bool joins) {
+    std::string line;
+    for (;;) {
+        const std::size_t end = std::min(text_.find('\n', at_), text_.size());
+        line += text_.substr(at_, end - at_);
+        at_ = std::min(end + 1, text_.size());
+        const std::size_t text_end = line.find_last_not_of('\\') + 1;
+        if (!joins || at_end() || (line.size() - text_end) % 2 == 0) return line;
+        line.pop_back();
+    }
+}
+
+void Reader::read_here_documents() {
+    for (const HereDocument& document : std::exchange(announced_, {})) {
+        std::string body;
+        bool ended = false;
+        while (!ended && !at_end()) {
+            std::string line = read_line(!document.quoted);
+            if (document.without_tabs)
+                line.erase(0, std::min(line.find_first_not_of('\t'), line.size()));
+            ended = line == document.end;
+            if (!ended) body += line + '\n';
+        }
+        if (!ended) {
+            result_.here_document_open = true;
+            result_.understood = false;
+        }
+        if (!document.quoted) {
+            ShellWord ignored;
+            Reader(body, result_, depth_ + 1).read_quoted(ignored, false);
+        }
+        result_.here_documents.push_back(std::move(body));
+    }
+}
+
+}  // namespace
+
+ShellText read_shell(std::string_view text) {
+    ShellText result;
+    Reader(text, result, 0).read_commands(false);
+    return result;
+}
+
+std::string with_home(std::string word, std::string_view home) {
+    word = core::replace_all(std::move(word), "$HOME", home);
+    if (word == "~" || word.starts_with("~/")) word.replace(0, 1, home);
+    return word;
+}
+
+}  // namespace ravo::assistant

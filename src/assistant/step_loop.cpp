@@ -1,0 +1,271 @@
+#include "assistant/step_loop.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/cleaning.hpp"
+#include "assistant/code_fences.hpp"
+#include "assistant/demo.hpp"
+#include "assistant/model_action.hpp"
+#include "assistant/model_messages.hpp"
+#include "assistant/places.hpp"
+#include "assistant/secrets.hpp"
+#include "assistant/written_files.hpp"
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+// A reply in English to a user who writes Chinese, or one that can't decide. Code has no language.
+bool is_in_wrong_language(std::string_view reply) {
+    if (extract_fence(reply)) return false;
+    const Letters letters = count_cjk_latin(reply);
+    return (4 * letters.cjk < letters.latin && letters.latin > 47) ||
+           (letters.cjk > 7 && letters.latin > 35);
+}
+
+// What the model is told about a reply that is of no use.
+std::string_view nudge_for(std::string_view reply, bool zh) {
+    if (is_safety_only_reply(reply))
+        return say(zh,
+                   "不要输出 User Safety / Response Safety 分类。请直接用人话回答，或给出一个 "
+                   "```bash 代码块来读写文件。",
+                   "Do not emit User Safety / Response Safety labels. Answer in prose, or give one "
+                   "```bash fence to read or write files.");
+    if (looks_like_unsupported_tools(reply))
+        return say(zh,
+                   "这里没有 write/read 之类的工具标签，它们不会被执行。请改用一个 ```bash "
+                   "代码块（例如用 cat/heredoc 写文件），或直接用人话回答。",
+                   "Tool-call tags like write/read are not available here and will not run. Use "
+                   "one ```bash fence (for example cat/heredoc to write a file), or answer in "
+                   "plain prose.");
+    if (has_unclosed_fence(reply))
+        return say(zh,
+                   "你的 ```bash 代码块没有闭合（或被截断了），命令不会执行。请改成更短的可玩版"
+                   "（HTML 建议 ≤60 行），用 cat <<'EOF' > game.html … EOF，末尾 open "
+                   "game.html，并务必用 ``` 结束代码块。不要再写长计划。",
+                   "Your ```bash fence is unclosed (or truncated), so nothing will run. Resend a "
+                   "shorter playable HTML (≤60 lines), cat <<'EOF' > game.html … EOF, end with "
+                   "open game.html, and close the fence with ```. No long plans.");
+    if (looks_like_hollow_ack(reply))
+        return say(zh,
+                   "不要假装记住或待命，也不要反问要不要展示结果。请根据已有命令输出，直接用与用户"
+                   "相同的语言给出完整答案；若还缺数据，再给一个 ```bash 代码块去取。",
+                   "Do not pretend you remembered the task or ask whether to show results. Answer "
+                   "the user's question fully in their language from the command output; if data "
+                   "is still missing, give one ```bash fence to fetch it.");
+    if (looks_like_plan_without_command(reply) || looks_like_false_completion(reply))
+        return say(zh,
+                   "你只说了计划或宣称写好了，但没有可执行的代码块，文件不会出现。请立刻给出一个 "
+                   "```bash 代码块（用 cat/heredoc 写文件），不要只口头说明，也不要假装已经写完。",
+                   "You only described a plan or claimed the write was done, but there is no "
+                   "executable fence, so no file will appear. Give one ```bash fence now "
+                   "(cat/heredoc to write), do not only talk, and do not pretend it is already "
+                   "written.");
+    return say(zh, "你的回复是空的，或代码块是空的。请用自然语言回答，或给出一个 bash 代码块。",
+               "That reply was empty, or the fence was empty. Answer in prose, or give one bash "
+               "fence.");
+}
+
+class StepLoop {
+public:
+    StepLoop(const LoopTask& task, ProgressSink& progress) : task_(task), progress_(progress) {}
+
+    LoopResult run() {
+        if (task_.confirmed) {
+            if (task_.stop()) return finish(stop_line(task_.zh), task_.confirmed);
+            run_command(task_.confirmed->command, task_.confirmed->prose);
+        }
+        while (!result_) pass();
+        return std::move(*result_);
+    }
+
+private:
+    // One question to the model, and what follows from its answer.
+    void pass() {
+        if (task_.stop()) return end_stopped();
+        if (steps_.size() >= task_.limits.max_steps)
+            return end(
+                say("我先停在这里，这一轮的步数用完了。你可以让我继续，或者把这件事交给 "
+                    "Claude Code 或 Codex。",
+                    "I'll stop here; this turn used up its steps. Ask me to continue, or "
+                    "hand this to Claude Code or Codex."));
+        progress_.thinking(say("我在想", "Thinking"));
+        const auto reply = task_.ask_model(
+            model_messages(task_.system_prompt, task_.messages, steps_, nudges_, task_.zh));
+        if (task_.stop()) return end_stopped(reply ? *reply : "");
+        if (!reply) return end(reply.error().message);
+
+        const ModelAction action = parse_model_action(*reply);
+        if (const auto* run = std::get_if<RunCommand>(&action))
+            take_command(*run);
+        else if (const auto* answer = std::get_if<FinalReply>(&action))
+            take_answer(answer->text);
+        else
+            take_unusable(*reply);
+    }
+
+    void take_command(const RunCommand& run) {
+        // The model was shown a key like this. In a file it would take the place of the real one.
+        if (repeats_masked_secret(run.command))
+            return try_again(
+                run.prose, say("命令里有被遮住的密钥，我再催它一次", "A masked key; nudging again"),
+                say("带 **** 的密钥是程序遮住的，写进文件会弄丢真正的密钥。请用 sed 只改需要改的"
+                    "那几行，不要重写整个文件。",
+                    "Keys with **** were masked by the app; writing them to a file would lose the "
+                    "real ones. Change only the lines that need it, with sed; do not rewrite the "
+                    "whole file."));
+        nudge_count_ = 0;
+        const bool writes = command_needs_confirm(run.command);
+        if (writes && !should_auto_run(task_.mode, run.command))
+            return hold(run, run.prose.empty()
+                                 ? say("这条会改文件，我先放在这里。",
+                                       "This would change files, so I'm holding it here.")
+                                 : run.prose);
+        if (!writes && is_secret(run.command))
+            return hold(run, fmt::format("{}{}{}", run.prose, run.prose.empty() ? "" : "\n\n",
+                                         say("这条会读到存着密钥的文件，我先放在这里。",
+                                             "This would read files that hold keys, so I'm holding "
+                                             "it here.")));
+        if (writes)
+            progress_.thinking(
+                fmt::format(fmt::runtime(say("授权模式「{}」：自动同意写入，正在执行…",
+                                             "Auth mode「{}」: auto-approving write…")),
+                            auth_mode_name(task_.mode)));
+        run_command(run.command, run.prose);
+        nudges_.clear();
+    }
+
+    void hold(const RunCommand& run, std::string_view reply) {
+        result_ = finish(std::string(reply), MePending{run.command, run.prose});
+    }
+
+    // Whether the model may see what a command shows only after a nod. Whoever lets it write
+    // unasked has given more away.
+    bool is_secret(const std::string& command) const {
+        return task_.mode == MeAuthMode::Ask &&
+               may_read_secrets(command, task_.shell, task_.config_dir);
+    }
+
+    bool repeats_masked_secret(std::string_view command) const {
+        const auto& secrets = task_.shell.secrets;
+        return std::any_of(secrets.begin(), secrets.end(), [&](const std::string& secret) {
+            return !secret.empty() && core::contains(command, core::mask_secret(secret));
+        });
+    }
+
+    void take_answer(const std::string& reply) {
+        if (task_.zh && last_user_looks_zh(task_.messages) && is_in_wrong_language(reply) &&
+            nudge_count_ < task_.limits.max_nudges)
+            return nudge(
+                say("语言不对，我再催它一次", "Wrong language; nudging again"),
+                say("用户在用中文。请只用中文给出完整答案：不要英文、不要中英夹杂、不要输出"
+                    "思考过程。",
+                    "The user is writing in Chinese. Answer fully in Chinese only — no "
+                    "English, no mixed languages, no chain-of-thought."));
+        end(reply);
+    }
+
+    void take_unusable(const std::string& reply) {
+        const bool only_claims = looks_like_false_completion(reply) &&
+                                 !looks_like_hollow_ack(reply) && !has_unclosed_fence(reply) &&
+                                 !looks_like_unsupported_tools(reply);
+        if (only_claims && did_something()) {
+            const std::string claim = clean_final_reply(reply);
+            return end(claim.empty() ? say("写好了。", "Done.") : claim);
+        }
+        try_again(reply, say("格式不对，我再催它一次", "Bad format; nudging again"),
+                  nudge_for(reply, task_.zh));
+    }
+
+    void try_again(std::string_view reply, std::string_view notice, std::string_view text) {
+        if (nudge_count_ < task_.limits.max_nudges) return nudge(notice, text);
+        give_up(reply);
+    }
+
+    bool did_something() const {
+        return std::any_of(steps_.begin(), steps_.end(),
+                           [](const MeStep& step) { return step.succeeded(); });
+    }
+
+    void nudge(std::string_view notice, std::string_view text) {
+        ++nudge_count_;
+        progress_.thinking(notice);
+        nudges_.emplace_back(text);
+    }
+
+    void give_up(std::string_view reply) {
+        // What sounds like a plan, three times, may well be the answer.
+        const bool is_prose = !looks_like_false_completion(reply) && !has_unclosed_fence(reply) &&
+                              !looks_like_unsupported_tools(reply) && !is_safety_only_reply(reply);
+        const std::string answer = is_prose ? clean_final_reply(reply) : "";
+        if (!answer.empty() && did_something()) return end(answer);
+        const auto demo = detect_mini_demo(last_user_text(task_.messages));
+        if (!demo)
+            return end(ended_early(
+                answer, say("我没组织好这一步。你换种说法，或者把这件事交给 Claude Code 或 Codex。",
+                            "I couldn't shape that step. Rephrase it, or hand it to Claude Code or "
+                            "Codex.")));
+        auto written = write_and_open_demo(task_.shell.directory, *demo, task_.zh, progress_,
+                                           task_.shell.environment);
+        if (!written)
+            return end(fmt::format(
+                fmt::runtime(say("我想用内置模板兜底，但失败了：{}。你换种说法，或交给 Claude Code "
+                                 "/ Codex。",
+                                 "Built-in demo fallback failed: {}. Rephrase, or hand it to "
+                                 "Claude Code / Codex.")),
+                written.error().message));
+        steps_.push_back(std::move(written->step));
+        end(written->reply);
+    }
+
+    // Runs it and, when it has written files, looks what is in them.
+    void run_command(const std::string& command, const std::string& note) {
+        add_step(command, note);
+        if (!steps_.back().succeeded() || !command_needs_confirm(command) || task_.stop() ||
+            steps_.size() >= task_.limits.max_steps)
+            return;
+        const auto home = task_.shell.environment.get("HOME").value_or("");
+        if (const auto check = build_verify_command(command, home); check && !is_secret(*check))
+            add_step(*check, std::string(say("写后核对", "verify write")));
+    }
+
+    void add_step(const std::string& command, const std::string& note) {
+        progress_.running(command, note);
+        steps_.push_back(run_shell(task_.shell, command, note, task_.stop));
+        progress_.ran(steps_.back());
+    }
+
+    LoopResult finish(std::string reply, std::optional<MePending> pending = {}) {
+        return {std::move(reply), std::move(steps_), std::move(pending)};
+    }
+    void end(std::string_view reply) { result_ = finish(std::string(reply)); }
+
+    void end_stopped(std::string_view partial_answer = {}) {
+        end(ended_early(partial_answer, stop_line(task_.zh)));
+    }
+
+    std::string_view say(std::string_view chinese, std::string_view english) const {
+        return assistant::say(task_.zh, chinese, english);
+    }
+
+    const LoopTask& task_;
+    ProgressSink& progress_;
+    std::vector<MeStep> steps_;
+    std::vector<std::string> nudges_;
+    std::size_t nudge_count_ = 0;
+    std::optional<LoopResult> result_;
+};
+
+}  // namespace
+
+std::string stop_line(bool zh) {
+    return std::string(say(zh, "好，我先停下。", "All right, I'll stop."));
+}
+
+LoopResult run_loop(const LoopTask& task, ProgressSink& progress) {
+    return StepLoop(task, progress).run();
+}
+
+}  // namespace ravo::assistant

@@ -1,0 +1,21 @@
+// Who the assistant is, where it works and what it may do: the first message of every model call.
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace ravo::assistant {
+
+struct PromptFacts {
+    std::filesystem::path work_dir;
+    std::filesystem::path projects_root;
+    std::filesystem::path config_dir;
+    std::string place;   // place_line()
+    std::string memory;  // AssistantMemory::prompt_block()
+    std::string brief;   // what is known about this machine
+};
+
+std::string system_prompt_with_brief_and_memory(bool zh, const PromptFacts& facts);
+
+}  // namespace ravo::assistant

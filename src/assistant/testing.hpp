@@ -1,0 +1,82 @@
+// A runtime whose only model is a script, asked by way of the real gateway.
+#pragma once
+
+#include <atomic>
+#include <future>
+
+#include "app/runtime.hpp"
+#include "core/testing.hpp"
+#include "core/text.hpp"
+#include "gateway/testing.hpp"
+
+namespace ravo::assistant {
+
+class ScriptedModel {
+public:
+    ScriptedModel() {
+        upstream_.answers([this](const net::ScriptedUpstream::Request& request) {
+            const json::value body = core::parsed(request.body);
+            const auto& messages = *core::as_array(core::find(&body, "messages"));
+            prompt_.write([&](std::string& prompt) {
+                prompt = core::as_text(core::find(&messages.front(), "content")).value_or("");
+            });
+            question_.write(
+                [&](std::string& question) { question = core::write_compact(messages.back()); });
+            ++calls;
+            net::eventually([this] { return !held_; });
+            std::string reply = reply_.copy();
+            if (reply.empty())
+                reply =
+                    "听到" + std::string(*core::as_text(core::find(&messages.back(), "content")));
+            return net::Answer::events(
+                {"data: {\"choices\":[{\"delta\":{\"content\":" + core::quoted(reply) + "}}]}\n\n",
+                 "data: [DONE]\n\n"});
+        });
+    }
+    ~ScriptedModel() { held_ = false; }
+
+    settings::AppConfig config() const {
+        settings::AppConfig config;
+        config.port = net::free_port();
+        config.port_fallback_enabled = false;
+        config.providers = {gateway::provider_at("p", upstream_.url("/v1"))};
+        return config;
+    }
+
+    // From now on; an empty text repeats what was asked.
+    void replies(std::string text) {
+        reply_.write([&](std::string& reply) { reply = std::move(text); });
+    }
+    // Runs `ask` beside this thread and comes back when the model has to answer. It stays silent
+    // until it is let go.
+    template <class Ask>
+    auto hold(Ask ask) {
+        held_ = true;
+        const int before = calls;
+        auto asking = std::async(std::launch::async, std::move(ask));
+        EXPECT_TRUE(net::eventually([&] { return calls > before; }));
+        return asking;
+    }
+    void let_go() { held_ = false; }
+
+    std::string prompt() const { return prompt_.copy(); }
+    std::string question() const { return question_.copy(); }  // the last message, as it was sent
+
+    std::atomic<int> calls = 0;
+
+private:
+    std::atomic<bool> held_ = false;
+    core::Guarded<std::string> reply_, prompt_, question_;
+    net::ScriptedUpstream upstream_;
+};
+
+// Made once the model is there, and gone before it.
+struct ModelRuntime : app::AppRuntime {
+    ModelRuntime(const ScriptedModel& model, const core::TempDir& home)
+        : AppRuntime(
+              std::make_shared<settings::ConfigStore>(settings::AppPaths(home / "config"),
+                                                      settings::FreeRoutes({}), model.config()),
+              {home.path(), {{"HOME", home.path()}, {"PATH", "/usr/bin:/bin"}}}) {}
+};
+
+}  // namespace ravo::assistant

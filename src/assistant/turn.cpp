@@ -1,0 +1,196 @@
+#include "assistant/turn.hpp"
+
+#include <algorithm>
+#include <atomic>
+
+#include "assistant/cleaning.hpp"
+#include "assistant/memory.hpp"
+#include "assistant/secrets.hpp"
+#include "assistant/speak.hpp"
+#include "assistant/user_words.hpp"
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+namespace fs = std::filesystem;
+using core::Result;
+
+// A turn ends when this has changed since it began.
+std::atomic<unsigned> stops = 0;
+
+StopSwitch stop_switch(std::stop_token ending) {
+    return [before = stops.load(), ending = std::move(ending)] {
+        return stops != before || ending.stop_requested();
+    };
+}
+
+// Keeps all other turns waiting while it lives, also those of other programs.
+class TurnLock {
+public:
+    // Comes back without it when the user has had enough.
+    TurnLock(const fs::path& config_dir, const StopSwitch& stop, const auto& tell_busy) {
+        for (bool told = false; !stop() && !take(config_dir);
+             std::this_thread::sleep_for(std::chrono::milliseconds(20)))
+            if (!std::exchange(told, true)) tell_busy();
+    }
+
+private:
+    bool take(const fs::path& config_dir) {
+        static std::mutex mutex;
+        if (!here_) here_ = std::unique_lock(mutex, std::try_to_lock);
+        if (!here_) return false;
+        auto lock = core::FileLock::where_possible(config_dir / ".me-turn.lock", {});
+        if (!lock) return false;
+        elsewhere_ = std::move(*lock);
+        return true;
+    }
+
+    std::unique_lock<std::mutex> here_;
+    std::optional<core::FileLock> elsewhere_;
+};
+
+// What is left to do once the user's part is stored.
+struct Question {
+    MePlace place;
+    MeMessage message;  // the last one that belongs to it
+    std::optional<MePending> confirmed;
+    bool for_model = false;
+};
+
+constexpr std::string_view kHeldOff = "你又说了新的事，刚才那条写入先不执行。";
+constexpr std::string_view kHeldOffEnglish = "You said something new, so I held off on that write.";
+
+// The user's part of a turn.
+class Intaker {
+public:
+    Intaker(const app::AppRuntime& runtime, MeSession& session, bool zh)
+        : runtime_(runtime), session_(session), chat_(session.chat), zh_(zh) {}
+
+    Result<Question> operator()(Send& send) {
+        auto images = normalize_images(std::move(send.images));
+        if (!images) return images.error();
+        const std::string message(core::trim(send.message));
+        if (message.empty() && images->empty()) return question(false);
+        if (chat_.pending && !message.empty()) {
+            const Intake meaning = intake(message);
+            if (meaning == Intake::Yes) return (*this)(Confirm{});
+            if (meaning == Intake::No) return (*this)(Dismiss{});
+        }
+        drop_pending_with_reason(chat_, say(zh_, kHeldOff, kHeldOffEnglish));
+        push_message(chat_, "user", message, {}, std::move(*images));
+        // Every model is told what is remembered.
+        const std::string words = without_secrets(message, known_secrets(runtime_));
+        auto answer = remember_user_words(runtime_.config_dir(), words, zh_);
+        if (answer) push_message(chat_, "assistant", std::move(*answer));
+        return question(!answer);
+    }
+
+    Result<Question> operator()(Dismiss) {
+        chat_.pending.reset();
+        push_message(chat_, "user", std::string(say(zh_, "先别写", "Hold off")));
+        push_message(chat_, "assistant",
+                     std::string(say(zh_, "好，那我先不动。", "All right, I won't touch it.")));
+        return question(false);
+    }
+
+    Result<Question> operator()(const Confirm& confirm) {
+        if (chat_.pending && confirm.command && chat_.pending->command != *confirm.command)
+            return question(false);
+        auto confirmed = std::exchange(chat_.pending, std::nullopt);
+        if (!confirmed) {
+            push_message(chat_, "assistant",
+                         std::string(say(zh_, "现在没有等你确认的命令。",
+                                         "Nothing is waiting for a go-ahead.")));
+            return question(false);
+        }
+        push_message(chat_, "user", std::string(say(zh_, "写吧", "Go ahead")));
+        Question result = question(true);
+        result.confirmed = std::move(confirmed);
+        return result;
+    }
+
+private:
+    Question question(bool for_model) const {
+        return {session_.place,
+                chat_.messages.empty() ? MeMessage() : chat_.messages.back(),
+                {},
+                for_model};
+    }
+
+    const app::AppRuntime& runtime_;
+    MeSession& session_;
+    MeChat& chat_;
+    bool zh_;
+};
+
+// Changes the chat in which a question was asked, unless the question is gone: then it was cleared
+// or cut, and nobody wants the answer.
+template <class Change>
+Result<bool> change_chat_of(const fs::path& config_dir, const Question& question, Change change) {
+    const SessionLock lock(config_dir);
+    auto stored = read_chat(config_dir, question.place);
+    if (!stored) return stored.error();
+    MeChat& chat = *stored;
+    const auto asked =
+        std::find_if(chat.messages.begin(), chat.messages.end(),
+                     [&](const auto& message) { return message.id == question.message.id; });
+    if (asked == chat.messages.end()) return false;
+    const MeChat before = chat;
+    change(chat, *asked);
+    if (chat == before) return true;
+    if (auto saved = save_chat(config_dir, question.place, std::move(chat)); !saved)
+        return saved.error();
+    return true;
+}
+
+}  // namespace
+
+Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
+                    const TurnSettings& settings) {
+    const StopSwitch stop = stop_switch(settings.ending);
+    const bool zh = settings.zh;
+    const fs::path& config_dir = runtime.config_dir();
+    Question question;
+    auto begun = with_session(config_dir, [&](MeSession& session) -> Result<MeView> {
+        auto asked = std::visit(Intaker(runtime, session, zh), turn);
+        if (!asked) return asked.error();
+        question = std::move(*asked);
+        return view_of(config_dir, session);
+    });
+    if (!begun || !question.for_model) return begun;
+
+    const TurnLock my_turn(config_dir, stop, [&] {
+        progress.thinking(say(zh, "我先把手上的事做完", "Finishing what I'm at first"));
+    });
+    // Another turn may have ended meanwhile. What it holds back was never seen when this one began.
+    std::vector<MeMessage> messages;
+    const auto wanted =
+        change_chat_of(config_dir, question, [&](MeChat& chat, const MeMessage& asked) {
+            messages = chat.messages;
+            messages.erase(messages.begin() + (&asked - chat.messages.data()));
+            // A chat keeps the newest pictures alone, and somebody may have sent others since.
+            messages.push_back(question.message);
+            drop_pending_with_reason(chat, say(zh, kHeldOff, kHeldOffEnglish));
+        });
+    if (!wanted) return wanted.error();
+    if (!*wanted) return me_status(config_dir);
+
+    const SpeakTask task{
+        question.place, std::move(messages), question.confirmed, zh, settings.mode, stop};
+    const auto spoken = speak(runtime, progress, task);
+    const auto filed = change_chat_of(config_dir, question, [&](MeChat& chat, const MeMessage&) {
+        chat.pending = spoken ? spoken->pending : question.confirmed;
+        if (spoken) push_message(chat, "assistant", spoken->reply, spoken->steps);
+    });
+    if (!spoken) return spoken.error();
+    // Where it can't be kept, the answer is told along with the reason.
+    if (!filed) return core::Error{ended_early(spoken->reply, filed.error().message)};
+    return me_status(config_dir);
+}
+
+void stop_turns() {
+    ++stops;
+}
+
+}  // namespace ravo::assistant

@@ -1,0 +1,73 @@
+#include "assistant/user_words.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+constexpr std::size_t kMostImages = 3, kMostMegabytes = 2;
+constexpr std::size_t kLongestImage = (kMostMegabytes * 1024 * 1024 * 4 + 2) / 3;
+
+// "Go ahead!" means the same as "go ahead".
+std::string_view without_punctuation(std::string_view text) {
+    constexpr std::string_view kMarks[] = {"!", ".", "?", "。", "？", "！"};
+    std::size_t before = 0;
+    do {
+        before = text.size();
+        for (const std::string_view mark : kMarks) {
+            if (text.starts_with(mark)) text.remove_prefix(mark.size());
+            if (text.ends_with(mark)) text.remove_suffix(mark.size());
+        }
+    } while (text.size() != before);
+    return text;
+}
+
+core::Result<MeImage> normalize(const MeImage& image) {
+    constexpr std::string_view kTypes[] = {"image/png", "image/jpeg", "image/webp", "image/gif"};
+    constexpr std::string_view kBase64 =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789+/=";
+    std::string type = core::ascii_lower(core::trim(image.media_type));
+    if (type == "image/jpg") type = "image/jpeg";
+    if (std::find(std::begin(kTypes), std::end(kTypes), type) == std::end(kTypes))
+        return core::Error{fmt::format("不支持的图片类型：{}", image.media_type)};
+    std::string data(core::trim(image.data));
+    std::erase_if(data, [](char c) { return c == '\n' || c == '\r' || c == ' '; });
+    if (data.empty()) return core::Error{"图片内容是空的"};
+    if (data.find_first_not_of(kBase64) != std::string::npos)
+        return core::Error{"图片数据不是合法的 base64"};
+    if (data.size() > kLongestImage)
+        return core::Error{fmt::format("单张图请控制在 {}MB 以内", kMostMegabytes)};
+    return MeImage{std::move(type), std::move(data)};
+}
+
+}  // namespace
+
+Intake intake(std::string_view text) {
+    const std::string word = core::ascii_lower(core::trim(without_punctuation(core::trim(text))));
+    const auto is_one_of = [&](std::initializer_list<std::string_view> words) {
+        return std::find(words.begin(), words.end(), word) != words.end();
+    };
+    if (is_one_of({"y", "yes", "ok", "okay", "write", "do it", "confirm", "go ahead", "写吧",
+                   "执行", "确认写"}))
+        return Intake::Yes;
+    if (is_one_of({"n", "no", "stop", "dont", "don't", "cancel", "别写", "取消", "算了", "先别写"}))
+        return Intake::No;
+    return Intake::Text;
+}
+
+core::Result<std::vector<MeImage>> normalize_images(std::vector<MeImage> images) {
+    if (images.size() > kMostImages)
+        return core::Error{fmt::format("一次最多贴 {} 张图", kMostImages)};
+    for (MeImage& image : images) {
+        auto normal = normalize(image);
+        if (!normal) return normal.error();
+        image = std::move(*normal);
+    }
+    return images;
+}
+
+}  // namespace ravo::assistant

@@ -1,0 +1,92 @@
+#include "assistant/written_files.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "assistant/command_word.hpp"
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+constexpr std::size_t kMostPaths = 6;
+
+void push_unique_path(std::vector<std::string>& paths, const std::string& path) {
+    if (path.empty() || path.starts_with('-')) return;
+    if (std::find(paths.begin(), paths.end(), path) == paths.end()) paths.push_back(path);
+}
+
+void add_redirected(const ShellText& shell, std::vector<std::string>& paths) {
+    for (const ShellCommand& command : shell.commands)
+        for (const auto& [sign, target] : command.redirections) {
+            const bool to_stream =
+                sign == ">&" && target.text.find_first_not_of("0123456789-") == std::string::npos;
+            if (core::contains(sign, ">") && !to_stream) push_unique_path(paths, target.text);
+        }
+}
+
+// A here-document may be a script, but most are pages and programs, full of other uses of ">".
+void add_redirected_in_document(std::string_view document, std::vector<std::string>& paths) {
+    for (std::string_view line : core::split(document, '\n'))
+        if (const std::size_t sign = line.find(" > "); sign != std::string_view::npos)
+            add_redirected(read_shell(line.substr(sign)), paths);
+}
+
+void add_created(const ShellCommand& command, std::vector<std::string>& paths) {
+    const std::size_t name = effective_command_word(command);
+    if (name == command.words.size()) return;
+    std::vector<std::string> operands;
+    for (std::size_t i = name + 1; i < command.words.size(); ++i) {
+        const std::string& word = command.words[i].text;
+        const bool is_path = word.starts_with('.') || word.starts_with('/');
+        if (!word.starts_with('-') && (is_path || !core::contains(word, "=")))
+            operands.push_back(word);
+    }
+    if (operands.empty()) return;
+    const std::string program = core::ascii_lower(command_base(command.words[name].text));
+    if (program == "cp" || program == "mv" || program == "install")
+        push_unique_path(paths, operands.back());
+    else if (program == "tee")
+        push_unique_path(paths, operands.front());
+    else if (program == "touch" || program == "mkdir")
+        for (const auto& operand : operands) push_unique_path(paths, operand);
+}
+
+// The folder to which a command moves before it does anything else.
+std::string leading_folder(std::string_view command, std::string_view home) {
+    const ShellText shell = read_shell(command);
+    if (shell.commands.empty()) return {};
+    const auto& words = shell.commands[0].words;
+    if (words.size() != 2 || words[0].text != "cd" || words[1].text.starts_with('-')) return {};
+    return with_home(words[1].text, home) + "/";
+}
+
+}  // namespace
+
+std::vector<std::string> extract_write_paths(std::string_view command) {
+    const ShellText shell = read_shell(command);
+    std::vector<std::string> paths;
+    add_redirected(shell, paths);
+    for (const auto& document : shell.here_documents) add_redirected_in_document(document, paths);
+    for (const ShellCommand& each : shell.commands) add_created(each, paths);
+    return paths;
+}
+
+std::optional<std::string> build_verify_command(std::string_view command, std::string_view home) {
+    std::vector<std::string> paths = extract_write_paths(command);
+    if (paths.empty()) return std::nullopt;
+    paths.resize(std::min(paths.size(), kMostPaths));
+    const std::string folder = leading_folder(command, home);
+    for (std::string& path : paths) {
+        path = with_home(path, home);
+        if (!path.starts_with('/')) path = folder + path;
+        path = fmt::format(
+            "echo '=== {0} ==='; if [ -f '{0}' ]; then wc -l '{0}'; sed -n '1,40p' '{0}'; "
+            "elif [ -e '{0}' ]; then ls -la '{0}'; else echo MISSING; fi",
+            core::replace_all(std::move(path), "'", "'\\''"));
+    }
+    return core::join(paths, "\n");
+}
+
+}  // namespace ravo::assistant

@@ -1,0 +1,71 @@
+#include "gateway/find_gateway.hpp"
+
+#include <fmt/format.h>
+#include <unistd.h>
+
+#include <list>
+
+#include "core/json.hpp"
+#include "net/client.hpp"
+#include "net/job.hpp"
+#include "platform/listeners.hpp"
+
+namespace ravo::gateway {
+
+using namespace std::chrono_literals;
+
+constexpr auto kProbeLimit = 800ms;
+constexpr auto kPause = 500ms;
+
+net::Task<bool> is_reachable(std::string host, std::uint16_t port) {
+    const auto owner = platform::owner_of_listener(host, port);
+    if (owner && *owner != ::geteuid()) co_return false;
+    net::Call call("GET", fmt::format("http://{}:{}/health", host, port), {}, {}, kProbeLimit);
+    call.direct = true;
+    const auto response = co_await net::send(std::move(call));
+    if (!response || response->status < 200 || response->status > 299) co_return false;
+    constexpr std::size_t kLongerThanOurs = 4096;
+    const std::string text = co_await net::read_beginning(*response->body, kLongerThanOurs);
+    const auto answer = core::parse_json(text);
+    const json::value* service = answer ? core::find(&*answer, "service") : nullptr;
+    co_return core::as_text(service) == "RAVO";
+}
+
+net::Task<bool> wait_reachable(std::string host, std::uint16_t port, int attempts,
+                               net::Sleep sleep) {
+    for (int i = 0; i < attempts; ++i) {
+        const bool reachable = co_await is_reachable(host, port);
+        if (reachable) co_return true;
+        co_await sleep(kPause);
+    }
+    co_return false;
+}
+
+net::Task<std::optional<std::uint16_t>> probe_first_reachable(std::string host,
+                                                              std::vector<std::uint16_t> ports) {
+    std::list<net::Job<bool>> probes;
+    for (const auto port : ports) probes.emplace_back(is_reachable(host, port));
+    for (const auto port : ports) {
+        auto& probe = probes.front();
+        while (!probe.done()) (void)co_await probe.wait_for(kProbeLimit);
+        if (probe.take()) co_return port;
+        probes.pop_front();
+    }
+    co_return std::nullopt;
+}
+
+net::Task<std::optional<policy::TrafficStatsView>> ask_for_traffic(std::string url,
+                                                                   std::string key) {
+    net::Call call("GET", url + "/v1/_ravo/traffic", {{"authorization", "Bearer " + key}}, {},
+                   1200ms);
+    call.direct = true;
+    const auto response = co_await net::send(std::move(call));
+    if (!response || response->status < 200 || response->status > 299) co_return std::nullopt;
+    constexpr std::size_t kLongerThanOurs = 1024 * 1024;
+    const std::string text = co_await net::read_beginning(*response->body, kLongerThanOurs);
+    const auto traffic = core::read_json<policy::TrafficStatsView>(text);
+    if (!traffic) co_return std::nullopt;
+    co_return *traffic;
+}
+
+}  // namespace ravo::gateway

@@ -1,0 +1,77 @@
+// What is counted about requests: for the statistics, for the keys on both sides and for the
+// members of strategy boxes.
+//
+// The proxy paths say how an attempt ended; what that means to all these counts, and the order in
+// which they want to hear of it, stands here alone.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "core/token_usage.hpp"
+#include "gateway/policy/failure.hpp"
+#include "gateway/request/request.hpp"
+
+namespace ravo::gateway {
+
+// What an answer reports while it is read: its tokens, and that it broke off. Nobody hears of it
+// before it is certain that the client gets the answer.
+class AnswerReport {
+public:
+    struct Listener {
+        std::function<void(const core::TokenUsage&)> charge;
+        std::function<void(const core::Error&)> note_break;
+    };
+    void add(const core::TokenUsage& usage);
+    void break_off(const core::Error& error) const;
+    // Hears what was reported so far and what is still to come.
+    void tell(Listener listener);
+
+private:
+    core::TokenUsage waiting_;
+    std::optional<Listener> listener_;
+};
+using ReportPtr = std::shared_ptr<AnswerReport>;
+
+// The same bytes, with every token that they report in `report`. Whatever the upstream repeats is
+// counted once. Given the question, the log has an estimate when a whole answer reports nothing.
+net::BodyPtr tap_answer(net::BodyPtr answer, std::string_view content_type, std::string request_id,
+                        ReportPtr report, net::SharedText question);
+
+// How an attempt ends that has an answer.
+struct Answered {
+    net::BodyPtr body;      // as the client gets it
+    std::string_view mode;  // how it was served: "anthropic_native"
+    ReportPtr report;
+};
+// How one ends that has none.
+struct Failed {
+    policy::FailureClass failure;
+    std::string key_error{};     // what its key remembers; empty when nothing was wrong with that
+    std::string member_error{};  // the same for the member of a strategy box
+
+    // Whether the other upstreams of this pass are asked, whatever the failure means.
+    enum class Then { AsItMeans, EndPass, AskNext } then = Then::AsItMeans;
+};
+
+// A request with a key that the gateway knows.
+void count_client(GatewayState& state, const Client& client, std::string_view request_id);
+// A request that never had an upstream. One that was refused has no start.
+void count_unserved(GatewayState& state, const Client& client, std::string path,
+                    std::optional<core::SteadyTime> started = {});
+
+// An upstream is asked with the attempt's key, which may do for one way of asking and not for
+// another.
+void count_asked(const ProxyRequest& request, const Attempt& attempt);
+void count_key_error(const ProxyRequest& request, const Attempt& attempt, std::string_view error);
+
+// How the attempt ended that started then.
+void count_answer(const ProxyRequest& request, const Attempt& attempt, core::SteadyTime started,
+                  const Answered& answer);
+void count_failure(const ProxyRequest& request, const Attempt& attempt, const Failed& failed);
+// The client gets no answer. `last` is the upstream that was asked last, if any was.
+void count_given_up(const ProxyRequest& request, const settings::ProviderConfig* last);
+
+}  // namespace ravo::gateway

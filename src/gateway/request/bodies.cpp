@@ -1,0 +1,103 @@
+#include "gateway/request/bodies.hpp"
+
+#include "gateway/protocol/model_rewriter.hpp"
+#include "gateway/protocol/sse_lines.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+class Replay : public net::Body {
+public:
+    Replay(std::vector<std::string> pieces, net::BodyPtr rest)
+        : pieces_(std::move(pieces)), rest_(std::move(rest)) {}
+
+    net::Task<core::Result<std::string>> next() override {
+        if (next_ < pieces_.size()) co_return std::move(pieces_[next_++]);
+        if (!rest_) co_return std::string();
+        auto piece = co_await rest_->next();
+        co_return piece;
+    }
+
+private:
+    std::vector<std::string> pieces_;
+    std::size_t next_ = 0;
+    net::BodyPtr rest_;
+};
+
+class Limited : public net::Body {
+public:
+    explicit Limited(net::BodyPtr body) : body_(std::move(body)) {}
+
+    net::Task<core::Result<std::string>> next() override {
+        auto piece = co_await body_->next();
+        if (!piece) co_return piece;
+        const auto line_end = piece->rfind('\n');
+        line_ = line_end == piece->npos ? line_ + piece->size() : piece->size() - line_end - 1;
+        all_ += piece->size();
+        if (line_ > protocol::kLongestLine || all_ > kLongestAnswer)
+            co_return core::Error{"上游回复过长"};
+        co_return piece;
+    }
+    std::optional<std::uint64_t> length() const override { return body_->length(); }
+
+private:
+    // Streams say the same with many more bytes than a whole answer.
+    static constexpr std::size_t kLongestAnswer = 2 * protocol::kLongestLine;
+
+    net::BodyPtr body_;
+    std::size_t line_ = 0;  // so much of the last one
+    std::size_t all_ = 0;
+};
+
+class Converted : public net::Body {
+public:
+    Converted(net::BodyPtr body, Converter converter)
+        : body_(std::move(body)), converter_(std::move(converter)) {}
+
+    net::Task<core::Result<std::string>> next() override {
+        while (!ended_) {
+            auto piece = co_await body_->next();
+            if (piece && !piece->empty()) {
+                std::string converted = converter_.feed(*piece);
+                if (!converted.empty()) co_return converted;
+                continue;
+            }
+            ended_ = true;
+            if (piece) co_return converter_.finish(nullptr);
+            const core::Error broken = piece.error();
+            co_return converter_.finish(&broken);
+        }
+        co_return std::string();
+    }
+
+private:
+    net::BodyPtr body_;
+    Converter converter_;
+    bool ended_ = false;
+};
+
+}  // namespace
+
+net::BodyPtr replay(std::vector<std::string> pieces, net::BodyPtr rest) {
+    return std::make_unique<Replay>(std::move(pieces), std::move(rest));
+}
+
+net::BodyPtr limit_answer(net::BodyPtr answer) {
+    return std::make_unique<Limited>(std::move(answer));
+}
+
+net::BodyPtr convert(net::BodyPtr body, Converter converter) {
+    return std::make_unique<Converted>(std::move(body), std::move(converter));
+}
+
+net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model) {
+    auto rewriter = std::make_shared<protocol::ModelRewriter>(model);
+    return convert(std::move(answer),
+                   {[rewriter](std::string_view piece) { return rewriter->push(piece); },
+                    [rewriter](const core::Error* broken) -> core::Result<std::string> {
+                        if (broken) return *broken;
+                        return rewriter->finish();
+                    }});
+}
+
+}  // namespace ravo::gateway

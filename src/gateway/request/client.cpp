@@ -1,0 +1,104 @@
+#include "gateway/request/client.hpp"
+
+#include <algorithm>
+
+#include "core/text.hpp"
+#include "gateway/policy/traffic_stats.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+std::string without_port(std::string_view host) {
+    return std::string(host.starts_with('[') ? host.substr(0, host.find(']') + 1)
+                                             : host.substr(0, host.find(':')));
+}
+
+// A page names the site it came from; programs name none. "null" is a page too.
+bool comes_from_foreign_page(const net::Headers& headers) {
+    if (headers.get("sec-fetch-site") == "cross-site") return true;
+    if (!headers.has("origin")) return false;
+    const std::string_view origin = headers.get("origin");
+    const auto scheme_end = origin.find("://");
+    if (scheme_end == std::string_view::npos) return true;
+    const std::string host = without_port(origin.substr(scheme_end + 3));
+    return host.empty() || !(host == "[::1]" || settings::is_loopback_bind_host(host));
+}
+
+// To its own site a page may not say that it is one. But then it has called us by that site's name.
+bool asks_for_foreign_site(const net::Headers& headers) {
+    const std::string host = without_port(headers.get("host"));
+    return !host.empty() && !net::is_ip_address(host) &&
+           !core::equal_ignoring_case(host, "localhost");
+}
+
+// In `x-api-key` or as a bearer token.
+std::optional<std::string> presented_key(const net::Headers& headers) {
+    if (headers.has("x-api-key")) {
+        const auto key = readable_header(headers, "x-api-key");
+        return key ? std::optional(std::string(core::trim(*key))) : std::nullopt;
+    }
+    const auto authorization = core::trim(readable_header(headers, "authorization").value_or(""));
+    if (!authorization.starts_with("Bearer ") && !authorization.starts_with("bearer "))
+        return std::nullopt;
+    return std::string(core::trim(authorization.substr(7)));
+}
+
+std::string address_of(const net::Headers& headers, const std::optional<net::Peer>& peer) {
+    if (peer) return peer->address;
+    const auto forwarded = readable_header(headers, "x-forwarded-for").value_or("");
+    return std::string(core::trim(forwarded.substr(0, forwarded.find(','))));
+}
+
+// The key of the settings, or the built-in one when that is blank.
+std::string gateway_key(const settings::AppConfig& config) {
+    const auto key = core::trim(config.gateway_client_api_key);
+    return key.empty() ? settings::default_gateway_client_api_key() : std::string(key);
+}
+
+}  // namespace
+
+Client client_of(const std::optional<net::Peer>& peer, const net::Headers& headers) {
+    constexpr std::size_t kLongestName = 48;
+    const auto program = readable_header(headers, "user-agent").value_or("");
+    const auto own_name = core::trim(readable_header(headers, "x-ravo-client").value_or(""));
+    Client client;
+    client.name = policy::client_name(program);
+    client.speaks = protocol::detect_messages_client(program);
+    client.local = !is_foreign(peer, headers);
+    client.address = address_of(headers, peer);
+    client.key = presented_key(headers);
+    client.key_name = own_name.empty() ? client.name : own_name.substr(0, kLongestName);
+    return client;
+}
+
+bool is_foreign(const std::optional<net::Peer>& peer, const net::Headers& headers) {
+    return !peer || !peer->loopback || comes_from_foreign_page(headers) ||
+           asks_for_foreign_site(headers);
+}
+
+bool may_use_gateway(const Client& client, const settings::AppConfig& config,
+                     const std::vector<std::string>& accepted_keys) {
+    const bool needs_key = !client.local || config.binds_non_loopback();
+    if (!client.key) return !needs_key;
+    // Everybody knows the built-in key: it opens nothing to others than programs of this machine.
+    const bool built_in = *client.key == settings::default_gateway_client_api_key();
+    if (built_in && !client.local) return false;
+    if (built_in && !needs_key) return true;
+    if (*client.key == gateway_key(config)) return true;
+    return !client.key->empty() &&
+           std::ranges::find(accepted_keys, *client.key) != accepted_keys.end();
+}
+
+bool is_readable(std::string_view value) {
+    return std::all_of(value.begin(), value.end(),
+                       [](char c) { return (c >= 0x20 && c <= 0x7E) || c == '\t'; });
+}
+
+std::optional<std::string_view> readable_header(const net::Headers& headers,
+                                                std::string_view name) {
+    const std::string* value = headers.find(name);
+    if (!value || !is_readable(*value)) return std::nullopt;
+    return *value;
+}
+
+}  // namespace ravo::gateway

@@ -1,0 +1,33 @@
+// How a client request goes through its upstreams.
+//
+// The three proxy paths differ in how they talk to an upstream; how a request goes from one to the
+// next, waits, gives up and is counted is the same for all of them and stands here.
+#pragma once
+
+#include <functional>
+#include <variant>
+
+#include "gateway/request/accounting.hpp"
+#include "gateway/request/pass.hpp"
+
+namespace ravo::gateway {
+
+struct TryNext {};  // this upstream answered, but not usefully: nothing failed
+using Outcome = std::variant<Answered, Failed, TryNext>;
+
+// Where the paths differ.
+struct PassRules {
+    bool opens_circuits = false;      // an upstream that refuses its key rests
+    bool waits_for_circuits = false;  // when all of them rest, the request waits for the first
+    bool each_alone = false;          // each provider has its own patience for missing tool calls
+};
+
+// Tries the upstreams of the route until one answers, or until it is time to tell the client why
+// none does. Fails only when there is no upstream at all or `attempt` fails.
+using AttemptFunction = std::function<net::Task<core::Result<Outcome>>(const Attempt&)>;
+net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request, PassRules rules,
+                                                    const AttemptFunction& attempt);
+
+net::BodyPtr notice(const ProxyRequest& request, policy::NoticeKind kind);
+
+}  // namespace ravo::gateway

@@ -1,0 +1,26 @@
+#include "gateway/request/streamed_response.hpp"
+
+#include "gateway/request/bodies.hpp"
+
+namespace ravo::gateway {
+
+StreamedResponse::StreamedResponse(const std::string& model, const core::Clock& clock,
+                                   std::shared_ptr<EarlyWords> early_words)
+    : early_words_(std::move(early_words)),
+      stream_(std::make_shared<protocol::ResponsesStream>(model, clock)) {}
+
+void StreamedResponse::open() {
+    if (!std::exchange(is_open_, true)) early_words_->say(stream_->start());
+}
+
+net::BodyPtr StreamedResponse::tell(net::BodyPtr chat, protocol::ChatToolMeta tools) {
+    open();
+    stream_->offer(std::move(tools));
+    return convert(std::move(chat),
+                   {[stream = stream_](std::string_view piece) { return stream->feed(piece); },
+                    [stream = stream_](const core::Error* broken) -> core::Result<std::string> {
+                        return broken ? stream->fail(broken->message) : stream->finish();
+                    }});
+}
+
+}  // namespace ravo::gateway

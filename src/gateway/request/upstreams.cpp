@@ -1,0 +1,160 @@
+#include "gateway/request/upstreams.hpp"
+
+#include <algorithm>
+
+#include "core/text.hpp"
+#include "settings/free_routes.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using settings::AppConfig;
+using settings::ProviderConfig;
+
+// The save of a provider refuses the gateway's own address, a file that was written by hand may
+// hold it.
+bool is_in_use(const AppConfig& config, const ProviderConfig& provider) {
+    return provider.enabled && !config.leads_back(provider.base_url);
+}
+
+const ProviderConfig* find_in_use(const AppConfig& config, std::string_view id) {
+    for (const auto& provider : config.providers)
+        if (provider.id == id && is_in_use(config, provider)) return &provider;
+    return nullptr;
+}
+
+std::vector<ProviderConfig> ordered_providers(const AppConfig& config) {
+    std::vector<ProviderConfig> ordered;
+    const auto* primary = primary_provider(config);
+    if (!primary) return ordered;
+    ordered.push_back(*primary);
+    if (!config.failover_enabled) return ordered;
+    for (const auto& provider : config.providers) {
+        const bool known = std::any_of(ordered.begin(), ordered.end(),
+                                       [&](const auto& other) { return other.id == provider.id; });
+        if (!known && is_in_use(config, provider)) ordered.push_back(provider);
+    }
+    return ordered;
+}
+
+std::vector<ProviderConfig> expand_box_chain(GatewayState& state, const AppConfig& config,
+                                             const policy::StrategyBox& box) {
+    const auto members = state.strategy_runtime.write([&](policy::StrategyRuntime& runtime) {
+        const auto rotation = runtime.next_rotation(box.id);
+        return policy::order_members(box, runtime, rotation, state.clock.steady());
+    });
+    std::vector<ProviderConfig> chain;
+    for (const auto& member : members) {
+        const auto* provider = find_in_use(config, member.provider_id);
+        const bool switched_off = state.stores->model_registry.read([&](const auto& registry) {
+            const auto* model =
+                policy::find_model(registry.entries, member.provider_id, member.model_name);
+            return model && !model->enabled;
+        });
+        if (!provider || switched_off) continue;
+        chain.push_back(*provider);
+        chain.back().model_name = member.model_name;
+    }
+    return chain;
+}
+
+}  // namespace
+
+bool Attempt::has_key() const {
+    return !core::trim(provider.api_key).empty();
+}
+
+const ProviderConfig* primary_provider(const AppConfig& config) {
+    if (config.active_provider_id)
+        if (const auto* active = find_in_use(config, *config.active_provider_id)) return active;
+    for (const auto& provider : config.providers)
+        if (is_in_use(config, provider)) return &provider;
+    return nullptr;
+}
+
+std::string route_key(const ProviderConfig& provider) {
+    if (!settings::is_experimental_free(provider)) return provider.id;
+    return provider.id + "|" + provider.base_url + "|" + provider.model_name;
+}
+
+const policy::StrategyBox* resolve_box(const std::vector<policy::StrategyBox>& boxes,
+                                       std::string_view model, std::string_view fallback) {
+    for (const auto name : {core::trim(model), core::trim(fallback)}) {
+        if (name.empty()) continue;
+        for (const auto& box : boxes)
+            if (box.enabled && core::trim(box.public_model_id) == name) return &box;
+    }
+    return nullptr;
+}
+
+Route request_route(GatewayState& state, const AppConfig& config, std::string_view model) {
+    const auto* primary = primary_provider(config);
+    const auto box = state.stores->strategy_boxes.read(
+        [&](const auto& file) -> std::optional<policy::StrategyBox> {
+            const auto* found =
+                resolve_box(file.boxes, model, primary ? primary->model_name : std::string());
+            return found ? std::optional(*found) : std::nullopt;
+        });
+    Route route;
+    if (box) {
+        route.providers = expand_box_chain(state, config, *box);
+        if (!route.providers.empty()) {
+            route.box_id = box->id;
+            route.cooldown_ms = box->cooldown_ms;
+        }
+    }
+    if (route.providers.empty()) route.providers = ordered_providers(config);
+    return route;
+}
+
+std::vector<Attempt> upstream_attempts(const Route& route, const AppConfig& config,
+                                       const settings::FreeRoutes& free_routes, bool each_alone) {
+    std::vector<Attempt> attempts;
+    const auto add = [&](const ProviderConfig& provider, std::size_t position, std::size_t index) {
+        const bool free_route = settings::is_experimental_free(provider);
+        if (free_route && settings::leads_nowhere(provider.base_url)) return;
+        attempts.push_back({provider, route_key(provider), free_route, position, index});
+    };
+    for (std::size_t place = 0; place < route.providers.size(); ++place) {
+        const std::size_t first = attempts.size();
+        const auto position = [&] { return each_alone ? place : attempts.size(); };
+        const auto index = [&] { return attempts.size() - (each_alone ? first : 0); };
+
+        ProviderConfig provider = route.providers[place];
+        free_routes.apply_route(provider);
+        add(provider, position(), index());
+        if (settings::is_experimental_free(provider) && config.failover_enabled) {
+            for (const auto& other : free_routes.failover_routes(provider.model_name)) {
+                provider.model_name = other.model;
+                free_routes.apply_route(provider);
+                add(provider, position(), index());
+            }
+        }
+        if (each_alone)
+            for (std::size_t i = first; i < attempts.size(); ++i)
+                attempts[i].count = attempts.size() - first;
+    }
+    if (!each_alone)
+        for (auto& attempt : attempts) attempt.count = attempts.size();
+    return attempts;
+}
+
+void draw_key(GatewayState& state, Attempt& attempt) {
+    // Free routes have keys of their own.
+    if (attempt.free_route || std::exchange(attempt.key_drawn, true)) return;
+    state.stores->key_pools.read([&](const policy::ApiKeyPoolsFile& file) {
+        const auto* pool = policy::pool_of(file.pools, attempt.provider.id);
+        if (!pool) return;
+        state.key_cursors.write([&](policy::KeyCursors& cursors) {
+            if (const auto* entry = policy::select_entry(*pool, cursors))
+                attempt.provider.api_key = entry->key;
+        });
+    });
+}
+
+policy::RuleEffects request_rule_effects(GatewayState& state, const policy::RuleContext& request) {
+    return state.stores->request_rules.read(
+        [&](const auto& file) { return policy::collect_effects(file.rules, request); });
+}
+
+}  // namespace ravo::gateway

@@ -1,0 +1,65 @@
+// Which upstreams a request may use, in which order, with which model and key.
+//
+// A request for a strategy box goes to the box's members; any other goes to the active provider
+// and, with failover, to the rest. All that is decided once, when the request comes in. A key is
+// drawn only when its upstream is about to be asked.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "gateway/policy/request_rules.hpp"
+#include "gateway/policy/strategy_boxes.hpp"
+#include "gateway/request/state.hpp"
+#include "settings/config.hpp"
+
+namespace ravo::gateway {
+
+struct Route {
+    std::vector<settings::ProviderConfig> providers;  // with the model that they get
+    std::optional<std::string> box_id;
+    std::optional<std::uint64_t> cooldown_ms;  // of the box
+};
+
+// One request to one upstream.
+struct Attempt {
+    settings::ProviderConfig provider;
+    std::string route_key;
+    bool free_route = false;
+    std::size_t position = 0;  // in the pass; what is not first is a failover
+    std::size_t index = 0;     // among those that share a patience for missing tool calls
+    std::size_t count = 1;     // of them
+    bool key_drawn = false;
+
+    bool has_key() const;
+};
+
+// The enabled provider that the user made active, else the first enabled one; null when there is
+// none.
+const settings::ProviderConfig* primary_provider(const settings::AppConfig& config);
+
+// Names an upstream for circuits and logs. Each free route has its own.
+std::string route_key(const settings::ProviderConfig& provider);
+
+// The box that answers to a model name, else to `fallback`; null when there is none.
+const policy::StrategyBox* resolve_box(const std::vector<policy::StrategyBox>& boxes,
+                                       std::string_view model, std::string_view fallback);
+
+Route request_route(GatewayState& state, const settings::AppConfig& config, std::string_view model);
+
+// What the providers of a route stand for in one pass: themselves, or a free route and, with
+// failover, all the others. Each provider's own attempts share a patience when `each_alone`, else
+// all of them do.
+std::vector<Attempt> upstream_attempts(const Route& route, const settings::AppConfig& config,
+                                       const settings::FreeRoutes& free_routes, bool each_alone);
+
+// Gives an attempt the key whose turn it is when its provider has a pool; it keeps that in all
+// passes. Not to be called sooner than needed: a key that is drawn for nothing misses its turn, and
+// beside members that take turns as well it might miss every one.
+void draw_key(GatewayState& state, Attempt& attempt);
+
+// What the user's rules do to a request.
+policy::RuleEffects request_rule_effects(GatewayState& state, const policy::RuleContext& request);
+
+}  // namespace ravo::gateway

@@ -1,0 +1,60 @@
+#include "gateway/upstream/chat_upstream.hpp"
+
+#include "core/log.hpp"
+#include "gateway/upstream/hold_chat.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+std::string_view text_of(ToolMiss decision) {
+    switch (decision) {
+        case ToolMiss::AskAgain:
+            return "当前模型未返回工具调用，再要一次";
+        case ToolMiss::TryNext:
+            return "当前模型多次未返回工具调用，换下一条";
+        case ToolMiss::HandBack:
+            return "多次未返回工具调用，交回文本";
+    }
+    return "";
+}
+
+}  // namespace
+
+net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const Attempt& attempt,
+                                             ChatQuestion question) {
+    ChatCall call(request, attempt, std::move(question));
+    for (std::uint32_t misses = 1;; ++misses) {
+        auto answer = co_await call.ask();
+        if (!answer) co_return answer.error();
+        if (!answer->ok() || !call.offers_tools()) co_return ChatAnswer(std::move(*answer));
+
+        const ToolMiss decision =
+            decide_tool_miss({attempt.provider, request.effects.tool_text_retry, attempt.index,
+                              attempt.count, misses});
+        const auto tell = [decision, misses, id = request.request_id, name = attempt.provider.name,
+                           model = attempt.provider.model_name] {
+            core::log::warning(
+                text_of(decision),
+                {{"request_id", id}, {"provider", name}, {"model", model}, {"try_index", misses}});
+        };
+        net::BodyPtr& body = answer->response.body;
+        // What the client gets in any case goes out while it comes.
+        if (decision == ToolMiss::HandBack && answer->is_events && request.wants_stream) {
+            auto begun = co_await await_first_word(std::move(body));
+            if (!begun) co_return ChatAnswer(broken_answer(request, attempt, begun.error()));
+            body = watch_for_tools(std::move(*begun), tell);
+            co_return ChatAnswer(std::move(*answer));
+        }
+        auto holding =
+            answer->is_events ? hold_chat_sse(std::move(body)) : hold_chat_json(std::move(body));
+        auto held = co_await holding;
+        if (!held) co_return ChatAnswer(broken_answer(request, attempt, held.error()));
+        body = std::move(held->answer);
+        if (held->called_tool) co_return ChatAnswer(std::move(*answer));
+        tell();
+        if (decision == ToolMiss::HandBack) co_return ChatAnswer(std::move(*answer));
+        if (decision == ToolMiss::TryNext) co_return ChatAnswer(TryNext{});
+    }
+}
+
+}  // namespace ravo::gateway

@@ -1,0 +1,182 @@
+#include "gateway/upstream/upstream_call.hpp"
+
+#include <fmt/format.h>
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
+#include "gateway/request/bodies.hpp"
+#include "net/client.hpp"
+
+namespace ravo::gateway {
+
+namespace log = core::log;
+
+namespace {
+
+// Reads on until the answer says something and puts everything back. Empty when it says nothing.
+// With `whole_line`, JSON is read to the end of its line, unless that is too long for one event.
+net::Task<core::Result<std::string>> beginning_of(net::BodyPtr& answer, bool whole_line) {
+    constexpr std::size_t kLongestEvent = 64 * 1024;
+    std::vector<std::string> read;
+    std::string beginning;
+    for (bool enough = false; !enough;) {
+        auto piece = co_await answer->next();
+        if (!piece) co_return piece.error();
+        if (piece->empty()) break;
+        beginning += *piece;
+        beginning.erase(0, beginning.find_first_not_of(" \t\r\n"));
+        const bool may_be_event =
+            whole_line && beginning.starts_with('{') && beginning.size() < kLongestEvent;
+        enough = !beginning.empty() && (!may_be_event || core::contains(beginning, "\n"));
+        read.push_back(std::move(*piece));
+    }
+    answer = replay(std::move(read), std::move(answer));
+    co_return beginning.substr(0, beginning.find('\n'));
+}
+
+// Whether an answer that begins with this line is an event stream. Any type or none may stand above
+// events and above JSON, and some streams are JSON in lines.
+bool begins_events(const std::string& line, bool is_called_events) {
+    if (line.empty()) return is_called_events;
+    if (!core::contains("{[<", line.substr(0, 1))) return true;
+    if (!is_called_events) return false;
+    const auto chunk = core::parse_json(line);
+    return chunk && core::find(protocol::first_choice(*chunk), "delta");
+}
+
+bool is_success(int status) {
+    return status >= 200 && status < 300;
+}
+
+// Some upstreams report a failure as a success, with an error in place of the answer. Returns the
+// status that it names, or that of a success when it names none.
+std::optional<int> status_of_error(std::string_view document) {
+    // Every model says why it ended, which spares nearly all answers the parser.
+    if (core::contains_any(document, {"\"finish_reason\"", "\"stop_reason\""})) return std::nullopt;
+    const auto json = core::parse_json(document);
+    if (!json || protocol::first_choice(*json) || !protocol::upstream_error(*json))
+        return std::nullopt;
+    const auto code = core::as_count(core::find(&*json, "error", "code")).value_or(0);
+    return code >= 400 && code <= 599 ? int(code) : 200;
+}
+
+}  // namespace
+
+bool UpstreamAnswer::ok() const {
+    return is_success(status) && error.empty();
+}
+
+std::string UpstreamAnswer::failure() const {
+    return status == 0 ? error : fmt::format("HTTP {} {}", status, error);
+}
+
+net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request,
+                                                     const Attempt& attempt, UpstreamCall call) {
+    constexpr std::size_t kLongestError = 64 * 1024;  // more is not worth reading
+    const settings::ProviderConfig& provider = attempt.provider;
+    auto headers = copy_forward_headers(request.headers, provider.api_key, call.credentials,
+                                        request.effects, request.request_id);
+    if (!headers) co_return headers.error();
+    // Gateways speak plain HTTP, and vendors need not know.
+    if (call.url.starts_with("http://")) headers->add("via", request.state.via);
+    log::info(call.texts.sending, {{"request_id", request.request_id},
+                                   {"provider", provider.name},
+                                   {"model", provider.model_name},
+                                   {"path", request.path},
+                                   {"target_url", call.url.substr(0, call.url.find('?'))},
+                                   {"attempt", attempt.index},
+                                   {"mode", call.texts.mode}});
+
+    net::Call upstream(call.method, std::move(call.url), std::move(*headers));
+    net::SharedText question;
+    if (call.is_conversation && !request.wants_stream) question = call.body;
+    upstream.body = std::move(call.body);
+    count_asked(request, attempt);
+    auto response = co_await net::send(std::move(upstream));
+
+    UpstreamAnswer answer;
+    const auto no_answer = [&](const core::Error& error) {
+        answer.error = core::mask_secret_in(error.message, provider.api_key);
+        log::warning(call.texts.no_answer, {{"request_id", request.request_id},
+                                            {"provider", provider.name},
+                                            {"error", answer.error}});
+        return std::move(answer);
+    };
+    if (!response) co_return no_answer(response.error());
+    std::optional<int> error_status;
+    if (is_success(response->status)) {
+        if (call.accepted) call.accepted();
+        // A file may have any size.
+        if (call.is_conversation) response->body = limit_answer(std::move(response->body));
+        const std::string type = core::ascii_lower(response->headers.get("content-type"));
+        const bool is_called_events = core::contains(type, "event-stream");
+        const auto line = co_await beginning_of(response->body, is_called_events);
+        if (!line) co_return no_answer(line.error());
+        if (call.is_conversation) {
+            if (line->empty()) co_return no_answer(core::Error{"上游返回空响应体"});
+            // Logins and wrong addresses answer with a web page.
+            if (line->starts_with('<')) co_return no_answer(core::Error{"上游返回的是网页"});
+        }
+        answer.is_events = begins_events(*line, is_called_events);
+        // An error may be called a success. Clients of Responses are told its own words.
+        const bool may_be_error = call.is_conversation && !answer.is_events &&
+                                  request.protocol != protocol::ClientProtocol::Responses;
+        if (may_be_error) {
+            auto document = co_await net::read_all(*response->body);
+            if (!document) co_return no_answer(document.error());
+            error_status = status_of_error(*document);
+            response->body = net::text_body(std::move(*document));
+        }
+    }
+    answer.status = error_status.value_or(response->status);
+    answer.retry_after = readable_header(response->headers, "retry-after").value_or("");
+    if (answer.ok() && !error_status) {
+        answer.report = std::make_shared<AnswerReport>();
+        answer.mode = call.texts.mode;
+        answer.response = std::move(*response);
+        answer.response.body =
+            tap_answer(std::move(answer.response.body), answer.is_events ? "text/event-stream" : "",
+                       request.request_id, answer.report, std::move(question));
+        co_return answer;
+    }
+    const std::string error = co_await net::read_beginning(*response->body, kLongestError);
+    answer.error = core::mask_secret_in(core::to_utf8(error), provider.api_key);
+    log::warning(answer.status < 500 ? call.texts.refused : call.texts.down,
+                 {{"request_id", request.request_id},
+                  {"provider", provider.name},
+                  {"model", provider.model_name},
+                  {"status", answer.status},
+                  {"body", answer.error}});
+    answer.response = std::move(*response);
+    answer.response.body = net::text_body(answer.error);
+    co_return answer;
+}
+
+Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
+                  const UpstreamAnswer& answer) {
+    Failed failed{policy::kNoAnswer};
+    if (answer.status != 0)
+        failed.failure = policy::classify_http({answer.status, answer.error, answer.retry_after,
+                                                attempt.has_key(), attempt.free_route},
+                                               request.state.clock);
+    // An error that was called a success and names no other status is this upstream's own trouble.
+    constexpr policy::Terminal kUpstreamDown{policy::NoticeKind::UpstreamDown};
+    if (is_success(answer.status) && failed.failure == policy::FailureClass(kUpstreamDown))
+        failed.failure = policy::Switch{};
+    failed.key_error = answer.failure();
+    failed.member_error = policy::describe(failed.failure);
+    return failed;
+}
+
+Failed broken_answer(const ProxyRequest& request, const Attempt& attempt, const core::Error& error,
+                     const policy::FailureClass& meaning) {
+    const bool for_codex = request.protocol == protocol::ClientProtocol::Responses;
+    log::warning(for_codex ? "读取 Codex 上游流失败" : "读取上游回复失败",
+                 {{"request_id", request.request_id},
+                  {"provider", attempt.provider.name},
+                  {"error", error.message}});
+    return {meaning, "", policy::describe(meaning)};
+}
+
+}  // namespace ravo::gateway

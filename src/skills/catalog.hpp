@@ -1,0 +1,60 @@
+// All skills in the clones of the enabled repositories, and what else the library has. Read from
+// disk each time.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "skills/records.hpp"
+#include "skills/repos.hpp"
+
+namespace ravo::skills {
+
+struct SkillCatalogItem {
+    std::string id;
+    std::string name;
+    std::optional<std::string> description;
+    std::string repo_id;
+    std::string repo_label;
+    std::string relative_path;  // in the clone, with "/" between folders
+    bool staged = false;        // in the library
+    bool mounted = false;
+    bool mounted_claude = false;
+    bool mounted_codex = false;
+
+    void set_flags(const MountFlags& flags);
+
+    static constexpr std::string_view record_name = "SkillCatalogItem";
+    static constexpr auto fields = core::Fields{
+        core::required("id", &SkillCatalogItem::id),
+        core::required("name", &SkillCatalogItem::name),
+        core::optional("description", &SkillCatalogItem::description),
+        core::required("repo_id", &SkillCatalogItem::repo_id),
+        core::required("repo_label", &SkillCatalogItem::repo_label),
+        core::required("relative_path", &SkillCatalogItem::relative_path),
+        core::required("staged", &SkillCatalogItem::staged),
+        core::required("mounted", &SkillCatalogItem::mounted),
+        core::required("mounted_claude", &SkillCatalogItem::mounted_claude),
+        core::required("mounted_codex", &SkillCatalogItem::mounted_codex),
+    };
+};
+
+using SkillCatalog = std::vector<SkillCatalogItem>;
+
+// "anthropics-skills__docs--pdf-tools" for the folder "docs/pdf tools".
+std::string make_skill_id(std::string_view repo_id, std::string_view relative_path);
+
+// By weight of the repository, its label, and name.
+core::Result<SkillCatalog> build_catalog(const Store& store);
+
+// A skill of the library as the library knows it, without its repository.
+SkillCatalogItem library_item(const std::string& id, const StagedSkillRecord& record,
+                              const MountedMeta& mounted);
+// The catalogue, and behind it what is in the library alone: skills of the user's own, from other
+// addresses, and those that their repository no longer has.
+core::Result<SkillCatalog> list_all_skills(const Store& store);
+
+}  // namespace ravo::skills

@@ -1,0 +1,145 @@
+#include "skills/folders.hpp"
+
+#include <errno.h>
+#include <fcntl.h>
+#include <stdio.h>
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "core/files.hpp"
+#include "core/log.hpp"
+#include "core/text.hpp"
+
+namespace ravo::skills {
+namespace {
+
+namespace fs = std::filesystem;
+using core::Result;
+
+Result<void> rename_entry(const fs::path& from, const fs::path& to) {
+    if (::rename(from.c_str(), to.c_str()) == 0) return {};
+    return core::system_error(errno);
+}
+
+bool exchange(const fs::path& a, const fs::path& b) {
+#ifdef RENAME_EXCHANGE
+    return ::renameat2(AT_FDCWD, a.c_str(), AT_FDCWD, b.c_str(), RENAME_EXCHANGE) == 0;
+#else
+    errno = ENOTSUP;
+    return false;
+#endif
+}
+
+}  // namespace
+
+CloneBorder::CloneBorder(const fs::path& clone) {
+    std::error_code error;
+    root_ = fs::canonical(clone, error);
+}
+
+std::optional<fs::path> CloneBorder::resolve(const fs::path& path) const {
+    std::error_code error;
+    fs::path real = fs::canonical(path, error);
+    if (error || root_.empty()) return std::nullopt;
+    const auto [root_end, inside] = std::ranges::mismatch(root_, real);
+    if (root_end != root_.end() || (inside != real.end() && *inside == ".git")) return std::nullopt;
+    return real;
+}
+
+Result<void> copy_dir_all(const fs::path& from, const fs::path& to, const CloneBorder* border) {
+    std::error_code error;
+    fs::create_directories(to, error);
+    if (error) return core::system_error(error.value());
+    for (fs::directory_iterator entry(from, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const fs::path target = to / entry->path().filename();
+        const auto type = entry->symlink_status(error).type();
+        if (error) break;
+        if (border && !border->resolve(entry->path())) {
+            if (type == fs::file_type::symlink)
+                core::log::warning("link out of a skill repository passed over",
+                                   {{"path", entry->path().string()}});
+            continue;
+        }
+        if (type == fs::file_type::directory) {
+            if (auto copied = copy_dir_all(entry->path(), target, border); !copied) return copied;
+        } else {
+            fs::copy_file(entry->path(), target, fs::copy_options::overwrite_existing, error);
+            if (error) break;
+        }
+    }
+    if (error) return core::system_error(error.value());
+    return {};
+}
+
+Result<void> replace_dir(const fs::path& from, const fs::path& to, const CloneBorder* border) {
+    const fs::path made = to.parent_path() / ("." + to.filename().string() + ".ravo-stage");
+    if (auto removed = remove_dir_if_exists(made); !removed) return removed;
+    auto done = copy_dir_all(from, made, border);
+    if (done) done = swap_in(made, to);
+    for (const auto& rest : {made, meanwhile_at(made)})
+        if (const auto removed = remove_dir_if_exists(rest); done && !removed)
+            core::log::warning("replaced folder not removed",
+                               {{"path", rest.string()}, {"error", removed.error().message}});
+    return done;
+}
+
+fs::path meanwhile_at(const fs::path& made) {
+    return made.string() + "-old";
+}
+
+Result<void> swap_in(const fs::path& made, const fs::path& place) {
+    if (!core::is_entry(place)) return rename_entry(made, place);
+    if (exchange(made, place)) return {};
+    if (errno != EINVAL && errno != ENOSYS && errno != ENOTSUP) return core::system_error(errno);
+    const fs::path old = meanwhile_at(made);
+    if (auto moved = rename_entry(place, old); !moved) return moved;
+    if (auto moved = rename_entry(made, place); !moved) {
+        (void)rename_entry(old, place);
+        return moved;
+    }
+    (void)rename_entry(old, made);
+    return {};
+}
+
+Result<void> move_entry(const fs::path& from, const fs::path& to) {
+    auto moved = rename_entry(from, to);
+    if (!moved && moved.error().is(std::errc::permission_denied)) {
+        // A folder that nobody may write to can't learn of its new place either.
+        std::error_code error;
+        const auto before = fs::symlink_status(from, error);
+        if (before.type() == fs::file_type::directory) {
+            fs::permissions(from, fs::perms::owner_write, fs::perm_options::add, error);
+            moved = rename_entry(from, to);
+            fs::permissions(moved ? to : from, before.permissions(), error);
+        }
+    }
+    if (moved || !moved.error().is(std::errc::cross_device_link)) return moved;
+    const fs::path partial = to.string() + ".partial";
+    if (auto removed = remove_dir_if_exists(partial); !removed) return removed;
+    std::error_code error;
+    fs::copy(from, partial, fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
+    if (error) {
+        (void)remove_dir_if_exists(partial);
+        return core::system_error(error.value());
+    }
+    ::sync();  // what is removed next may be the only other copy
+    if (moved = rename_entry(partial, to); !moved) return moved;
+    return remove_dir_if_exists(from);
+}
+
+Result<void> remove_dir_if_exists(const fs::path& path) {
+    std::error_code error;
+    fs::remove_all(path, error);
+    if (error) return core::system_error(error.value());
+    return {};
+}
+
+bool is_same_path(const fs::path& a, const fs::path& b) {
+    std::error_code error;
+    return a == b ||
+           (core::equal_ignoring_case(a.native(), b.native()) && fs::equivalent(a, b, error));
+}
+
+}  // namespace ravo::skills

@@ -1,0 +1,35 @@
+// Installs every skill of a git repository that is in nobody's list: all of them, or none.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/record.hpp"
+#include "skills/paths.hpp"
+
+namespace ravo::skills {
+
+struct GitSkillInstallResult {
+    std::string source;  // "owner/repo"
+    std::string branch;
+    std::vector<std::string> installed;  // names
+    std::vector<std::string> skill_ids;
+    std::string note;  // for the user
+
+    static constexpr std::string_view record_name = "GitSkillInstallResult";
+    static constexpr auto fields = core::Fields{
+        core::required("source", &GitSkillInstallResult::source),
+        core::required("branch", &GitSkillInstallResult::branch),
+        core::required("installed", &GitSkillInstallResult::installed),
+        core::required("skill_ids", &GitSkillInstallResult::skill_ids),
+        core::required("note", &GitSkillInstallResult::note),
+    };
+};
+
+// Without a branch, "main" and "master" are tried.
+core::Result<GitSkillInstallResult> install_from_git_url(const Store& store, std::string_view url,
+                                                         const std::optional<std::string>& branch);
+
+}  // namespace ravo::skills

@@ -1,0 +1,94 @@
+// The library of skills, wherever they came from: what is in it, new skills of the user's own, and
+// mounting several at once into any agent or folder.
+#pragma once
+
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/record.hpp"
+#include "skills/paths.hpp"
+
+namespace ravo::skills {
+
+struct MountedAgentRef {
+    std::string id;
+    std::string name;
+
+    static constexpr std::string_view record_name = "MountedAgentRef";
+    static constexpr auto fields = core::Fields{core::required("id", &MountedAgentRef::id),
+                                                core::required("name", &MountedAgentRef::name)};
+};
+
+struct LocalSkillView {
+    std::string id;
+    std::string name;
+    std::optional<std::string> description;
+    std::string repo_id;
+    std::string repo_label;
+    std::string relative_path;
+    std::vector<MountedAgentRef> mounted_agents;
+    std::vector<std::string> mounted_paths;  // other folders
+    bool is_local = false;                   // of the user's own making
+    std::vector<std::string> triggers;
+    std::vector<std::string> suggestions;
+
+    static constexpr std::string_view record_name = "LocalSkillView";
+    static constexpr auto fields = core::Fields{
+        core::required("id", &LocalSkillView::id),
+        core::required("name", &LocalSkillView::name),
+        core::optional("description", &LocalSkillView::description),
+        core::required("repo_id", &LocalSkillView::repo_id),
+        core::required("repo_label", &LocalSkillView::repo_label),
+        core::required("relative_path", &LocalSkillView::relative_path),
+        core::required("mounted_agents", &LocalSkillView::mounted_agents),
+        core::required("mounted_paths", &LocalSkillView::mounted_paths),
+        core::required("is_local", &LocalSkillView::is_local),
+        core::required("triggers", &LocalSkillView::triggers),
+        core::required("suggestions", &LocalSkillView::suggestions),
+    };
+};
+
+// An agent that can have skills, and where it looks for them.
+struct SkillAgentView {
+    std::string id;
+    std::string name;
+    std::string skills_dir;
+    bool detected = false;  // the folder is there
+    std::size_t skills_count = 0;
+
+    static constexpr std::string_view record_name = "SkillAgentView";
+    static constexpr auto fields = core::Fields{
+        core::required("id", &SkillAgentView::id),
+        core::required("name", &SkillAgentView::name),
+        core::required("skills_dir", &SkillAgentView::skills_dir),
+        core::required("detected", &SkillAgentView::detected),
+        core::required("skills_count", &SkillAgentView::skills_count),
+    };
+};
+
+std::vector<LocalSkillView> list_local_skills(const Store& store);
+std::vector<SkillAgentView> list_skill_agents(const Store& store);
+
+// A skill to be filled in.
+core::Result<LocalSkillView> create_local_skill(const Store& store, std::string_view name);
+
+using Texts = std::vector<std::string>;
+
+// `custom_path` is a project, whose own folder of skills is meant, or such a folder itself. Nothing
+// is mounted into a project that doesn't exist. Both answer how many mounts were made or ended, and
+// stop at the first failure.
+core::Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skill_ids,
+                                                 const Texts& agent_ids,
+                                                 const std::optional<std::string>& custom_path);
+core::Result<std::size_t> unmount_skills_from_agents(const Store& store, const Texts& skill_ids,
+                                                     const Texts& agent_ids,
+                                                     const std::optional<std::string>& custom_path);
+
+// The letters and digits of a name, with "-" between words: "my-pdf-tool". A name without any gets
+// a number.
+std::string make_slug(std::string_view name, const core::Clock& clock);
+
+}  // namespace ravo::skills

@@ -1,0 +1,247 @@
+#include "skills/install.hpp"
+
+#include "skills/hub.hpp"
+#include "skills/testing.hpp"
+#include "takeover/profiles.hpp"
+
+namespace ravo::skills {
+namespace {
+
+namespace fs = std::filesystem;
+using testing::ElementsAre, testing::IsEmpty;
+
+class InstallTest : public StoreTest {
+protected:
+    InstallTest() {
+        for (const auto* name : {"pdf", "docx"}) offer(name, skill(name));
+        // Another repository's skill of the same name.
+        core::write_text(store.paths.cache_dir / "o-r/pdf/SKILL.md", skill("their pdf"));
+        add_repo(store, "o/r", "main", 0).value();
+    }
+    void offer(const std::string& name, const std::string& text) {
+        core::write_text(store.paths.cache_dir / "anthropics-skills/skills" / name / "SKILL.md",
+                         text);
+    }
+    std::string installed(const std::string& id) {
+        install_skill(store, id).value();
+        return id;
+    }
+    std::string text_at(const char* file) { return core::read_text(home / file); }
+    // Everything in a folder, hidden or not.
+    std::vector<std::string> names_in(const fs::path& folder) {
+        std::vector<std::string> names;
+        std::error_code error;
+        for (const auto& entry : fs::directory_iterator(folder, error))
+            names.push_back(entry.path().filename());
+        std::ranges::sort(names);
+        return names;
+    }
+
+    const std::string pdf = "anthropics-skills__skills--pdf";
+    const fs::path claude = home / ".claude/skills", shared = home / ".agents/skills";
+};
+
+TEST_F(InstallTest, ASkillGoesThroughItsLife) {
+    EXPECT_EQ(mount_skill(store, pdf, MountTarget::Both).error().message,
+              "技能未安装到暂存区：" + pdf);
+    EXPECT_EQ(install_skill(store, "none").error().message, "未找到技能：none");
+    EXPECT_TRUE(install_skill(store, pdf)->staged);
+    EXPECT_TRUE(mount_skill(store, pdf, parse_mount_target(" Codex "))->mounted_codex);
+    EXPECT_THAT(names_in(claude), IsEmpty());
+    EXPECT_TRUE(mount_skill(store, pdf, parse_mount_target("claude-code"))->mounted_claude);
+    EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), skill("pdf"));
+    EXPECT_EQ(*resolve_skill_path(store, pdf, false, "CODEX"), shared / "pdf");
+
+    offer("pdf", skill("new pdf"));
+    installed(pdf);
+    EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), skill("pdf"));
+    mount_skill(store, pdf, MountTarget::Claude).value();
+    EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), skill("new pdf"));
+
+    EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Claude));
+    EXPECT_THAT(names_in(claude), IsEmpty());
+    EXPECT_THAT(names_in(shared), ElementsAre("pdf"));
+    EXPECT_TRUE(uninstall_skill(store, pdf));
+    EXPECT_THAT(names_in(shared), IsEmpty());
+    EXPECT_THAT(names_in(store.paths.skills_dir), IsEmpty());
+    EXPECT_EQ(unmount_skill(store, pdf, MountTarget::Both).error().message, "技能未挂载：" + pdf);
+    EXPECT_TRUE(uninstall_skill(store, pdf)) << "again, or never mounted";
+}
+
+TEST_F(InstallTest, WhatTheUserHadComesBack) {
+    const core::TempDir other_disk;
+    fs::create_directories(store.paths.root);
+    fs::create_directory_symlink(other_disk.path(), store.paths.replaced_dir);
+    core::write_text(claude / "pdf/SKILL.md", "mine");
+    core::write_text(home / "dev/pdf/SKILL.md", "linked");
+    fs::create_directories(shared);
+    fs::create_symlink("../../dev/pdf", shared / "pdf");
+    installed(pdf);
+    for (int again = 0; again < 2; ++again) mount_skill(store, pdf, MountTarget::Both).value();
+    EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), skill("pdf"));
+    EXPECT_EQ(text_at(".agents/skills/pdf/SKILL.md"), skill("pdf"));
+    EXPECT_EQ(text_at("dev/pdf/SKILL.md"), "linked");
+    EXPECT_THAT(names_in(claude), ElementsAre("pdf")) << "agents read every folder here";
+
+    EXPECT_TRUE(uninstall_skill(store, pdf));
+    EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), "mine");
+    EXPECT_EQ(fs::read_symlink(shared / "pdf"), "../../dev/pdf");
+    EXPECT_THAT(names_in(store.paths.replaced_dir), IsEmpty());
+}
+
+TEST_F(InstallTest, WhatSomebodyDidToACopyIsNotLost) {
+    const fs::path copy = claude / "pdf";
+    installed(pdf);
+    mount_skill(store, pdf, MountTarget::Claude).value();
+    core::write_text(copy / "__pycache__/x.pyc", "left behind");
+    EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Claude));
+    EXPECT_THAT(names_in(claude), IsEmpty());
+    EXPECT_THAT(names_in(store.paths.replaced_dir), IsEmpty());
+
+    mount_skill(store, pdf, MountTarget::Claude).value();
+    core::write_text(copy / "notes.md", "worth keeping");
+    EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Claude));
+    EXPECT_THAT(names_in(claude), IsEmpty());
+    const auto kept = names_in(store.paths.replaced_dir);
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(core::read_text(store.paths.replaced_dir / kept[0] / "notes.md"), "worth keeping");
+
+    mount_skill(store, pdf, MountTarget::Claude).value();
+    core::write_text(copy / "SKILL.md", "now a skill of mine");
+    EXPECT_TRUE(uninstall_skill(store, pdf));
+    EXPECT_EQ(core::read_text(copy / "SKILL.md"), "now a skill of mine");
+}
+
+TEST_F(InstallTest, WhatTheUserDidToAnInstalledSkillIsNotLost) {
+    installed(pdf);
+    offer("pdf", skill("newer"));
+    installed(pdf);
+    EXPECT_THAT(names_in(store.paths.replaced_dir), IsEmpty());
+
+    core::write_text(store.paths.staged_skill_dir(pdf) / "SKILL.md", "written better");
+    installed(pdf);
+    EXPECT_EQ(core::read_text(store.paths.staged_skill_dir(pdf) / "SKILL.md"), skill("newer"));
+    const auto kept = names_in(store.paths.replaced_dir);
+    ASSERT_EQ(kept.size(), 1u);
+    EXPECT_EQ(core::read_text(store.paths.replaced_dir / kept[0] / "SKILL.md"), "written better");
+}
+
+TEST_F(InstallTest, SkillsOfOneNameStandSideBySide) {
+    const std::string theirs = installed("o-r__pdf");
+    installed(pdf);
+    mount_skill(store, theirs, MountTarget::Claude).value();
+    mount_skill(store, pdf, MountTarget::Claude).value();
+    EXPECT_THAT(names_in(claude), ElementsAre(pdf, "pdf"));
+    EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), skill("their pdf"));
+
+    // The one that is left keeps its name, also when the other becomes free.
+    EXPECT_TRUE(uninstall_skill(store, theirs));
+    mount_skill(store, pdf, MountTarget::Claude).value();
+    EXPECT_THAT(names_in(claude), ElementsAre(pdf));
+    EXPECT_EQ(*resolve_skill_path(store, pdf, false, {}), claude / pdf);
+}
+
+TEST_F(InstallTest, AgentsThatShareAFolderShareTheCopy) {
+    installed(pdf);
+    EXPECT_EQ(mount_skills_to_agents(store, {pdf}, {"codex", "DSH"}, {}).value(), 2u);
+    EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Codex));
+    EXPECT_THAT(names_in(shared), ElementsAre("pdf"));
+    // Where DSH looks has changed since.
+    core::write_text(home / "config/takeover-profiles.json",
+                     R"([{"id":"dsh","name":"","vendor":"","description":"","protocol":"",
+                          "skill_dirs":["~/elsewhere"]}])");
+    fs::create_directories(home / "elsewhere");
+    EXPECT_EQ(unmount_skills_from_agents(store, {pdf}, {"DSH"}, {}).value(), 1u);
+    EXPECT_THAT(names_in(shared), IsEmpty());
+}
+
+TEST_F(InstallTest, AnAgentHasASkillOnceWhereverItLooks) {
+    fs::create_directories(home / ".codex/skills");
+    installed(pdf);
+    mount_skills_to_agents(store, {pdf}, {"codex"}, {}).value();
+    EXPECT_THAT(names_in(home / ".codex/skills"), ElementsAre("pdf"));
+    fs::create_directories(shared);  // where it looks first
+    mount_skills_to_agents(store, {pdf}, {"codex"}, {}).value();
+    EXPECT_THAT(names_in(home / ".codex/skills"), IsEmpty());
+    EXPECT_THAT(names_in(shared), ElementsAre("pdf"));
+
+    auto codex = takeover::find_profile(store.config_dir, "codex").value();
+    codex.skill_dirs = {"~/mine"};
+    takeover::upsert_profile(store.config_dir, codex).value();
+    mount_skill(store, pdf, MountTarget::Codex).value();
+    EXPECT_THAT(names_in(shared), IsEmpty());
+    EXPECT_EQ(*resolve_skill_path(store, pdf, false, "codex"), home / "mine/pdf");
+}
+
+// Whatever a program was killed at: what is on the disk then, and that nothing is lost of it.
+TEST_F(InstallTest, AMountThatWasCutOffIsMadeGood) {
+    const fs::path made = claude / ".pdf.ravo-new", copies = store.paths.root / "copies.json";
+    installed(pdf);
+    core::write_text(claude / "pdf/SKILL.md", "mine");
+    mount_skill(store, pdf, MountTarget::Claude).value();
+    const fs::path kept = store.paths.replaced_dir / names_in(store.paths.replaced_dir).at(0);
+    const std::string records[] = {core::read_text(copies),
+                                   core::read_text(store.paths.mounted_file)};
+
+    const std::function<void()> cuts[] = {
+        [&] { fs::rename(kept, made); },  // not yet brought into the store
+        [&] {                             // not yet swapped
+            fs::rename(claude / "pdf", made);
+            fs::rename(kept, claude / "pdf");
+        },
+        [&] {  // half swapped, by a file system that can't do it at once
+            fs::rename(kept, made.string() + "-old");
+            fs::rename(claude / "pdf", made);
+        },
+    };
+    for (const bool mounted_again : {false, true}) {
+        for (const auto& cut : cuts) {
+            cut();
+            if (mounted_again) {
+                mount_skill(store, pdf, MountTarget::Claude).value();
+                EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), skill("pdf"));
+            }
+            EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Claude));
+            EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), "mine");
+            EXPECT_THAT(names_in(claude), ElementsAre("pdf"));
+            EXPECT_THAT(names_in(store.paths.replaced_dir), IsEmpty());
+
+            fs::rename(claude / "pdf", kept);
+            fs::copy(store.paths.staged_skill_dir(pdf), claude / "pdf");
+            core::write_text(copies, records[0]);
+            core::write_text(store.paths.mounted_file, records[1]);
+        }
+    }
+}
+
+TEST_F(InstallTest, CopiesOfVersionsWithoutAListAreKnownByTheirContent) {
+    installed(pdf);
+    mount_skill(store, pdf, MountTarget::Both).value();
+    fs::remove(store.paths.root / "copies.json");
+    core::write_text(shared / "pdf/SKILL.md", "changed since");
+    EXPECT_TRUE(uninstall_skill(store, pdf));
+    EXPECT_THAT(names_in(claude), IsEmpty());
+    EXPECT_EQ(text_at(".agents/skills/pdf/SKILL.md"), "changed since");
+}
+
+TEST_F(InstallTest, AFailureLeavesTheOldFolder) {
+    installed(pdf);
+    core::write_text(claude / "pdf/SKILL.md", "mine");
+    fs::permissions(claude / "pdf", fs::perms(0555));
+    fs::remove_all(store.paths.replaced_dir);
+    core::write_text(store.paths.replaced_dir, "in the way");
+    // The skill is in place all the same; what was there waits beside it.
+    mount_skill(store, pdf, MountTarget::Claude).value();
+    EXPECT_FALSE(unmount_skill(store, pdf, MountTarget::Claude));
+    EXPECT_FALSE(mount_skill(store, pdf, MountTarget::Claude));
+    EXPECT_FALSE(uninstall_skill(store, pdf));
+    EXPECT_TRUE(fs::exists(store.paths.staged_skill_dir(pdf))) << "so that one can try again";
+    fs::remove(store.paths.replaced_dir);
+    EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Claude));
+    EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), "mine");
+    EXPECT_EQ(fs::status(claude / "pdf").permissions(), fs::perms(0555));
+    fs::permissions(claude / "pdf", fs::perms(0755));
+}
+
+}  // namespace
+}  // namespace ravo::skills

@@ -1,0 +1,106 @@
+#include "skills/mounts.hpp"
+
+#include <algorithm>
+
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "skills/copies.hpp"
+#include "skills/folders.hpp"
+#include "skills/records.hpp"
+
+namespace ravo::skills {
+namespace {
+
+namespace fs = std::filesystem;
+using core::Result;
+
+// What the records know about a skill at one place.
+struct Mount {
+    std::string user;                   // as copies.hpp lists it
+    std::optional<std::string> folder;  // unset: not mounted
+};
+
+Mount find_mount(const MountedSkillRecord& record, const MountPlace& place) {
+    if (place.agent_id) {
+        const std::string id = core::ascii_lower(*place.agent_id);
+        return {id == "claude" ? "claude-code" : id, record.folder_for(*place.agent_id)};
+    }
+    std::error_code error;
+    const fs::path real = fs::canonical(place.skills_folder, error);
+    const fs::path& path = error ? place.skills_folder : real;
+    for (const auto& [known, folder] : record.custom_paths)
+        if (is_same_path(known, path)) return {known, folder};
+    return {path, std::nullopt};
+}
+
+MountedCopies list_copies(const Store& store, const std::string& skill_id, const MountPlace& place,
+                          const Mount& mount) {
+    MountedCopies copies(store);
+    if (mount.folder && !place.skills_folder.empty() && validate_single_segment(*mount.folder, ""))
+        copies.adopt(skill_id, place.skills_folder / *mount.folder, mount.user);
+    return copies;
+}
+
+}  // namespace
+
+Result<void> mount_at(const Store& store, const std::string& skill_id, const MountPlace& place) {
+    const StagedMeta staged = load_staged_meta(store.paths);
+    const auto name = mount_folder_name(skill_id, staged.skills.at(skill_id).relative_path);
+    if (!name) return name.error();
+    std::error_code error;
+    fs::create_directories(place.skills_folder, error);  // its real path is part of the record
+    if (error) return core::system_error(error.value());
+    const MountedMeta before = load_mounted_meta(store.paths);
+    MountedMeta mounted = before;
+    MountedSkillRecord& record = mounted.skills[skill_id];
+    const Mount mount = find_mount(record, place);
+    MountedCopies copies = list_copies(store, skill_id, place, mount);
+    const auto path = copies.reserve(skill_id, *name, place.skills_folder, mount.user);
+    if (!path) return path.error();
+
+    // Recorded first: what is recorded can be taken back, however far this comes.
+    if (place.agent_id)
+        record.set_agent_mount(*place.agent_id, path->filename());
+    else
+        record.custom_paths.insert_or_assign(mount.user, path->filename());
+    record.mounted_at = now_secs(store.clock);
+    auto done = save_mounted_meta(store.paths, mounted);
+    if (done) done = copies.fill(*path);
+    if (!done) {
+        copies.cancel();
+        (void)save_mounted_meta(store.paths, before);
+        return done;
+    }
+    // The agent may have looked elsewhere when it got the skill first, and may still do so.
+    if (const auto moved = copies.take_back(skill_id, mount.user, *path); !moved)
+        core::log::warning("earlier copy of a mounted skill left",
+                           {{"skill_id", skill_id}, {"error", moved.error().chain()}});
+    return {};
+}
+
+Result<bool> unmount_from(const Store& store, const std::string& skill_id,
+                          const MountPlace& place) {
+    MountedMeta mounted = load_mounted_meta(store.paths);
+    const auto found = mounted.skills.find(skill_id);
+    if (found == mounted.skills.end()) return false;
+    MountedSkillRecord& record = found->second;
+    const Mount mount = find_mount(record, place);
+    if (!mount.folder) return false;
+    const auto taken = list_copies(store, skill_id, place, mount).take_back(skill_id, mount.user);
+    if (!taken) return taken.error();
+    if (place.agent_id)
+        record.clear_agent_mount(mount.user);
+    else
+        record.custom_paths.erase(mount.user);
+    if (auto saved = save_mounted_meta(store.paths, std::move(mounted)); !saved)
+        return saved.error();
+    return true;
+}
+
+Result<std::string> mount_folder_name(std::string_view skill_id, std::string_view relative_path) {
+    const auto name = relative_path.substr(relative_path.rfind('/') + 1);
+    if (auto folder = validate_single_segment(name, "挂载目录名")) return folder;
+    return validate_single_segment(skill_id, "技能 ID");
+}
+
+}  // namespace ravo::skills

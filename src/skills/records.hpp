@@ -1,0 +1,90 @@
+// What the store remembers: which skills are in its library ("staged.json") and where they are
+// mounted ("mounted.json"). Both are changed under lock_library.
+//
+// Mounting copies a skill into a folder in which an agent looks for skills. Which files that
+// touches is the business of copies.hpp; here stands what the user is told.
+#pragma once
+
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/store.hpp"
+#include "skills/paths.hpp"
+
+namespace ravo::skills {
+
+struct StagedSkillRecord {
+    std::string name;
+    std::string repo_id;        // or "local", "git-import", "import"
+    std::string relative_path;  // in its repository
+    std::string installed_at;   // as now_secs writes it
+
+    static constexpr std::string_view record_name = "StagedSkillRecord";
+    static constexpr auto fields = core::Fields{
+        core::required("name", &StagedSkillRecord::name),
+        core::required("repo_id", &StagedSkillRecord::repo_id),
+        core::required("relative_path", &StagedSkillRecord::relative_path),
+        core::required("installed_at", &StagedSkillRecord::installed_at),
+    };
+};
+
+struct StagedMeta {
+    std::map<std::string, StagedSkillRecord> skills;  // by skill id
+
+    static constexpr std::string_view record_name = "StagedMeta";
+    static constexpr auto fields = core::Fields{core::required("skills", &StagedMeta::skills)};
+};
+
+// The agents are those of takeover profiles; their ids are compared without regard to letter case.
+// Claude Code and Codex have members of their own, which the operations below keep in step.
+struct MountedSkillRecord {
+    std::optional<std::string> claude_folder;
+    std::optional<std::string> codex_folder;
+    std::optional<std::string> folder_name;  // an older form of claude_folder
+    std::optional<std::string> mounted_at;
+    std::map<std::string, std::string> agents;        // agent id: name of the skill's folder
+    std::map<std::string, std::string> custom_paths;  // folder of skills: the same
+
+    void set_agent_mount(std::string_view agent_id, const std::string& folder);
+    void clear_agent_mount(std::string_view agent_id);
+    std::vector<std::string> mounted_agent_ids() const;
+    std::vector<std::string> mounted_custom_paths() const;
+    std::optional<std::string> claude_folder_name() const;
+    std::optional<std::string> folder_for(std::string_view agent_id) const;
+    bool is_empty_mount() const;
+
+    static constexpr std::string_view record_name = "MountedSkillRecord";
+    static constexpr auto fields = core::Fields{
+        core::defaulted("claude_folder", &MountedSkillRecord::claude_folder),
+        core::defaulted("codex_folder", &MountedSkillRecord::codex_folder),
+        core::defaulted("folder_name", &MountedSkillRecord::folder_name),
+        core::defaulted("mounted_at", &MountedSkillRecord::mounted_at),
+        core::defaulted("agents", &MountedSkillRecord::agents),
+        core::defaulted("custom_paths", &MountedSkillRecord::custom_paths),
+    };
+};
+
+struct MountedMeta {
+    std::map<std::string, MountedSkillRecord> skills;
+
+    static constexpr std::string_view record_name = "MountedMeta";
+    static constexpr auto fields = core::Fields{core::required("skills", &MountedMeta::skills)};
+};
+
+StagedMeta load_staged_meta(const StorePaths& paths);
+core::Result<void> save_staged_meta(const StorePaths& paths, const StagedMeta& staged);
+MountedMeta load_mounted_meta(const StorePaths& paths);
+// Records without a mount are dropped.
+core::Result<void> save_mounted_meta(const StorePaths& paths, MountedMeta mounted);
+
+struct MountFlags {
+    bool mounted = false;  // into any agent
+    bool mounted_claude = false;
+    bool mounted_codex = false;
+};
+MountFlags mount_flags(const MountedMeta& mounted, std::string_view skill_id);
+
+}  // namespace ravo::skills

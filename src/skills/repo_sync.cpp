@@ -1,0 +1,189 @@
+#include "skills/repo_sync.hpp"
+
+#include <fmt/format.h>
+
+#include "core/by_id.hpp"
+#include "core/log.hpp"
+#include "core/text.hpp"
+#include "skills/clones.hpp"
+#include "skills/folders.hpp"
+#include "skills/settings.hpp"
+
+namespace ravo::skills {
+namespace {
+
+namespace fs = std::filesystem;
+using core::Error, core::Result;
+
+bool is_clone(const fs::path& folder) {
+    std::error_code error;
+    // GIT_CEILING_DIRECTORIES is a list with colons in between: with one in the path, git might
+    // leave a damaged clone for a repository above.
+    return fs::is_directory(folder / ".git", error) && !core::contains(folder.native(), ":");
+}
+
+std::string place(const std::string& label, const std::string& branch) {
+    return fmt::format("{} ({})", label, branch);
+}
+
+// False when git can't use the clone, or not reach its origin, and when the repository has moved or
+// is reached another way: then a new one is made.
+Result<bool> update_clone(const Store& store, const std::string& id, const std::string& address,
+                          const std::string& branch) {
+    const fs::path folder = clone_dir(store.paths, id);
+    if (!is_clone(folder)) return false;
+    const auto origin =
+        run_git(store, {"-C", folder, "config", "--get", "remote.origin.url"}, kTestLimit);
+    if (origin && core::trim(origin->output) != address) return false;
+    const auto fetched = run_git(
+        store,
+        {"-C", folder, "-c", "credential.helper=", "fetch", "--depth", "1", "origin", branch},
+        kCloneLimit);
+    if (!fetched) return core::wrap("无法执行 git fetch", fetched.error());
+    if (!fetched->succeeded()) return false;
+    const auto lock = lock_clone_files(store.paths, id);
+    if (!lock) return lock.error();
+    const auto reset = run_git(store, {"-C", folder, "reset", "--hard", "FETCH_HEAD"}, kCloneLimit);
+    if (!reset) return core::wrap("无法执行 git reset", reset.error());
+    return reset->succeeded();
+}
+
+Result<void> put_in_place(const Store& store, const std::string& id, const fs::path& made) {
+    const auto lock = lock_clone_files(store.paths, id);
+    if (!lock) return lock.error();
+    const auto repos = load_repos(store);
+    // It may have been removed from the list, which takes its clone away, in all these minutes.
+    if (repos && !core::find_by_id(*repos, id)) return unknown_repo(id);
+    return swap_in(made, clone_dir(store.paths, id));
+}
+
+Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std::string& address,
+                           const std::string& branch) {
+    // Where nobody sees anything else, this says what takes so long.
+    core::log::info("skill repository clone started", {{"repo", repo.label()}, {"branch", branch}});
+    const fs::path made = new_clone_dir(store.paths, repo.id);
+    const auto cloned = clone_repo_fresh(store, address, branch, made);
+    if (!cloned) return cloned.error();
+    if (!cloned->succeeded())
+        return Error{"git 同步失败：" + place(repo.label(), branch) + because(*cloned)};
+
+    const auto done = put_in_place(store, repo.id, made);
+    const auto removed = remove_dir_if_exists(made);
+    return done ? removed : done;
+}
+
+// Refreshes and keeps the outcome. The list may have changed since `repo` was read.
+Result<void> refresh_and_record(const Store& store, SkillRepo& repo) {
+    const auto refreshed = refresh_repo(store, repo);
+    if (store.stop && store.stop()) return Error{"已停止"};  // which says nothing of the repository
+    if (!refreshed) {
+        core::log::warning("skill repository refresh failed",
+                           {{"repo", repo.label()}, {"error", refreshed.error().chain()}});
+        repo.last_error = refreshed.error().message;
+    }
+    const auto saved = edit_repos(store, [&](SkillRepos& repos) -> Result<void> {
+        if (auto* listed = core::find_by_id(repos, repo.id)) {
+            listed->last_refresh_at = repo.last_refresh_at;
+            listed->last_error = repo.last_error;
+        }
+        return {};
+    });
+    if (!saved) return saved.error();
+    return refreshed;
+}
+
+}  // namespace
+
+std::string resolve_clone_url(const SkillRepo& repo, std::string_view proxy_prefix) {
+    return repo.is_github() ? apply_github_proxy(proxy_prefix, repo.address()) : repo.address();
+}
+
+Result<void> refresh_repo(const Store& store, SkillRepo& repo) {
+    if (!git_available(store)) return no_git();
+    if (auto id = validate_single_segment(repo.id, "仓库 ID"); !id) return id.error();
+    const auto branch = check_branch(repo.branch);
+    if (!branch) return branch.error();
+    if (auto made = store.paths.ensure_dirs(); !made) return made;
+    const auto settings = load_settings(store);
+    if (!settings) return settings.error();
+    const std::string address = resolve_clone_url(repo, settings->github_proxy_prefix);
+
+    const auto lock = lock_clone_for_git(store, repo.id);
+    if (!lock) return lock.error();
+    const auto updated = update_clone(store, repo.id, address, *branch);
+    if (!updated) return updated.error();
+    if (!*updated)
+        if (auto replaced = replace_clone(store, repo, address, *branch); !replaced)
+            return replaced;
+    repo.last_error.reset();
+    repo.last_refresh_at = now_secs(store.clock);
+    return {};
+}
+
+Result<SkillRepo> refresh_repo_by_id(const Store& store, std::string_view id) {
+    auto repos = load_repos(store);
+    if (!repos) return repos.error();
+    auto* repo = core::find_by_id(*repos, id);
+    if (!repo) return unknown_repo(id);
+    if (auto refreshed = refresh_and_record(store, *repo); !refreshed) return refreshed.error();
+    return std::move(*repo);
+}
+
+Result<SkillRepos> refresh_all_repos(const Store& store) {
+    auto repos = load_repos(store);
+    if (!repos) return repos;
+    sort_repos(*repos);
+    for (auto& repo : *repos)
+        if (repo.enabled) (void)refresh_and_record(store, repo);
+    repos = load_repos(store);
+    if (repos) sort_repos(*repos);
+    return repos;
+}
+
+Result<std::string> test_repo_access(const Store& store, std::string_view url,
+                                     std::string_view branch) {
+    if (!git_available(store)) return no_git();
+    const auto parsed = parse_git_url(url);
+    if (!parsed) return parsed.error();
+    const auto checked = check_branch(branch);
+    if (!checked) return checked.error();
+    const auto finished = run_git(
+        store,
+        {"-c", "credential.helper=", "ls-remote", "--heads", "--", parsed->clone_url, *checked},
+        kTestLimit);
+    if (!finished) return core::wrap("无法执行 git ls-remote", finished.error());
+    if (!finished->succeeded())
+        return Error{"无法访问 " + place(parsed->label, *checked) + because(*finished)};
+    if (core::trim(finished->output).empty())
+        return Error{fmt::format("仓库可访问，但未找到分支 {}（请确认分支名）", *checked)};
+    return fmt::format("解析成功：{} · {} · 分支 {} 可访问", parsed->host, parsed->label, *checked);
+}
+
+Result<PreferredWarmResult> ensure_preferred_repo_cached(const Store& store) {
+    if (auto made = store.paths.ensure_dirs(); !made) return made.error();
+    const auto repos = load_repos(store);
+    if (!repos) return repos.error();
+    PreferredWarmResult result;
+    std::vector<std::string> notes;
+    bool any = false;
+    for (SkillRepo repo : *repos) {
+        if (!is_preferred(repo, store.user.environment)) continue;
+        any = true;
+        std::error_code error;
+        if (fs::is_directory(clone_dir(store.paths, repo.id) / ".git", error)) continue;
+        if (refresh_and_record(store, repo)) {
+            result.warmed = true;
+            notes.push_back("已拉取 " + repo.label());
+        } else {
+            notes.push_back(repo.label() + " 拉取失败" +
+                            (repo.is_github() ? "（可配 GitHub 代理后重试）" : ""));
+        }
+    }
+    result.skipped = notes.empty();
+    result.message = !any            ? "未找到推荐技能仓库"
+                     : notes.empty() ? "推荐技能库已就绪"
+                                     : core::join(notes, "；");
+    return result;
+}
+
+}  // namespace ravo::skills

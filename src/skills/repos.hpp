@@ -1,0 +1,79 @@
+// The git repositories in which the store looks for skills: "repos.toml", which the user may edit.
+//
+// Two repositories are always there: the one that this installation recommends and that of
+// Anthropic. A file that can't be understood is an error and stays as it is.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/record.hpp"
+#include "skills/paths.hpp"
+#include "skills/repo_address.hpp"
+
+namespace ravo::skills {
+
+struct SkillRepo {
+    std::string id;  // also the name of its clone
+    std::string owner;
+    std::string repo;
+    std::string branch;
+    std::string clone_url;
+    std::int32_t weight = 0;  // the skills of the heaviest are listed first
+    bool enabled = true;
+    std::optional<std::string> last_refresh_at;  // as now_secs writes it
+    std::optional<std::string> last_error;       // since then
+
+    static SkillRepo from_parsed(const ParsedGitRepo& parsed, std::string_view branch,
+                                 std::int32_t weight);
+
+    std::string label() const;
+    std::string address() const;
+    bool is_github() const;
+
+    static constexpr std::string_view record_name = "SkillRepo";
+    static constexpr auto fields = core::Fields{
+        core::required("id", &SkillRepo::id),
+        core::defaulted("owner", &SkillRepo::owner),
+        core::defaulted("repo", &SkillRepo::repo),
+        core::required("branch", &SkillRepo::branch),
+        core::defaulted("clone_url", &SkillRepo::clone_url),
+        core::defaulted("weight", &SkillRepo::weight),
+        core::required("enabled", &SkillRepo::enabled),
+        core::defaulted("last_refresh_at", &SkillRepo::last_refresh_at),
+        core::defaulted("last_error", &SkillRepo::last_error),
+    };
+};
+
+using SkillRepos = std::vector<SkillRepo>;
+
+// The heaviest first, then by label.
+void sort_repos(SkillRepos& repos);
+
+// The repositories that are fetched without being asked for. Which one this installation recommends
+// is a matter of deployment: RAVO_SKILLS_REPO holds its address, and unset there is none.
+std::optional<ParsedGitRepo> recommended_repo(const core::Environment& environment);
+bool is_preferred(const SkillRepo& repo, const core::Environment& environment);
+
+core::Result<SkillRepos> load_repos(const Store& store);
+// Changes the newest list, whoever wrote it, and answers it. When `change` refuses, nothing has
+// changed. Not for work that takes long.
+core::Result<SkillRepos> edit_repos(const Store& store,
+                                    const std::function<core::Result<void>(SkillRepos&)>& change);
+
+core::Result<SkillRepos> add_repo(const Store& store, std::string_view url, std::string_view branch,
+                                  std::int32_t weight);
+core::Result<SkillRepos> update_repo(const Store& store, std::string_view id,
+                                     const std::optional<std::string>& branch,
+                                     std::optional<std::int32_t> weight,
+                                     std::optional<bool> enabled);
+// Its clone goes too. The skills that were installed from it stay.
+core::Result<SkillRepos> remove_repo(const Store& store, std::string_view id);
+
+core::Error unknown_repo(std::string_view id);
+
+}  // namespace ravo::skills

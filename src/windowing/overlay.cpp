@@ -1,0 +1,211 @@
+#include "windowing/overlay.hpp"
+
+namespace ravo::windowing {
+namespace {
+
+using core::Result, settings::OverlayConfig;
+
+constexpr const char* kNoOverlay = "悬浮窗不存在";
+
+core::Error failed(std::string_view what, const core::Error& why) {
+    return {std::string(what) + ": " + why.message};
+}
+
+void announce(Shell& shell, const OverlayConfig& settings) {
+    shell.emit(settings::kOverlayChangedEvent, core::to_value(settings));
+}
+
+Result<Frame> overlay_frame(Shell& shell) {
+    if (!shell.is_open(Window::Overlay)) return core::Error{kNoOverlay};
+    auto frame = shell.frame(Window::Overlay);
+    if (!frame) return failed("读取窗口位置失败", frame.error());
+    return frame;
+}
+
+Result<Monitors> monitors_of(Shell& shell) {
+    auto monitors = shell.monitors();
+    if (!monitors) return failed("读取显示器列表失败", monitors.error());
+    return monitors;
+}
+
+Result<void> adapt_overlay(Shell& shell, const OverlayConfig& settings, Point place, bool moved) {
+    if (settings.edit)
+        if (auto set = shell.take_clicks(Window::Overlay, true); !set)
+            return failed("设置鼠标穿透失败", set.error());
+    if (auto set = shell.resize(Window::Overlay, settings.width, settings.height); !set)
+        return failed("调整悬浮窗尺寸失败", set.error());
+    if (!moved) return {};
+    if (auto set = shell.move(Window::Overlay, place); !set)
+        return failed("移动悬浮窗失败", set.error());
+    return {};
+}
+
+Result<void> open_overlay(Shell& shell, const OverlayConfig& settings, Point place) {
+    if (auto opened = shell.open(Window::Overlay, settings.width, settings.height, place); !opened)
+        return failed("创建悬浮窗失败", opened.error());
+    // The page knows where the mascot is drawn, and asks for the clicks there.
+    if (auto set = shell.take_clicks(Window::Overlay, settings.edit); !set)
+        return failed("设置鼠标穿透失败", set.error());
+    return {};
+}
+
+// Applies the settings that `change` makes of the stored ones, then stores them.
+template <class Change>
+Result<void> change_overlay(app::AppRuntime& runtime, Shell& shell, const Change& change) {
+    OverlayConfig wanted = get_overlay_config(runtime);
+    if (auto changed = change(wanted); !changed) return changed;
+    if (auto wrong = settings::validate_overlay_config(wanted.opacity, wanted.width, wanted.height))
+        return core::Error{*wrong};
+    const Point asked{wanted.x, wanted.y};
+    if (auto applied = apply_overlay(shell, wanted); !applied) return applied;
+    const Point stands{wanted.x, wanted.y};
+    const auto saved =
+        runtime.config_store->edit_config([&](settings::AppConfig& config) -> Result<void> {
+            if (auto changed = change(config.overlay); !changed) return changed;
+            if (stands != asked) config.overlay.x = stands.x, config.overlay.y = stands.y;
+            return {};
+        });
+    if (!saved) return saved.error();
+    announce(shell, (*saved)->overlay);
+    return {};
+}
+
+Result<settings::ConfigSnapshot> store_place(app::AppRuntime& runtime, Point place) {
+    return runtime.config_store->edit_config([&](settings::AppConfig& config) {
+        config.overlay.x = place.x;
+        config.overlay.y = place.y;
+    });
+}
+
+}  // namespace
+
+Result<void> apply_overlay(Shell& shell, OverlayConfig& settings) {
+    const bool open = shell.is_open(Window::Overlay);
+    if (!settings.enabled) {
+        if (!open) return {};
+        if (auto closed = shell.close(Window::Overlay); !closed)
+            return failed("关闭精灵窗口失败", closed.error());
+        return {};
+    }
+    const auto monitors = monitors_of(shell);
+    if (!monitors) return monitors.error();
+    const Point place = overlay_place(*monitors, settings);
+    const bool moved = place != Point{settings.x, settings.y};
+    const auto applied =
+        open ? adapt_overlay(shell, settings, place, moved) : open_overlay(shell, settings, place);
+    if (!applied) return applied;
+    settings.x = place.x;
+    settings.y = place.y;
+    return {};
+}
+
+Result<void> restore_overlay(app::AppRuntime& runtime, Shell& shell) {
+    OverlayConfig settings = get_overlay_config(runtime);
+    const Point stored{settings.x, settings.y};
+    if (auto applied = apply_overlay(shell, settings); !applied) return applied;
+    const Point stands{settings.x, settings.y};
+    if (stands == stored) return {};
+    if (const auto saved = store_place(runtime, stands); !saved) return saved.error();
+    return {};
+}
+
+OverlayConfig get_overlay_config(app::AppRuntime& runtime) {
+    return runtime.config_store->config()->overlay;
+}
+
+Result<void> set_overlay_config(app::AppRuntime& runtime, Shell& shell,
+                                const OverlayConfig& settings) {
+    return change_overlay(runtime, shell, [&](OverlayConfig& overlay) -> Result<void> {
+        overlay = settings;
+        return {};
+    });
+}
+
+Result<void> patch_overlay_config(app::AppRuntime& runtime, Shell& shell,
+                                  const core::Changes<OverlayConfig>& patch) {
+    return change_overlay(runtime, shell,
+                          [&](OverlayConfig& overlay) { return patch.apply_to(overlay); });
+}
+
+Result<void> overlay_start_drag(Shell& shell) {
+    if (!shell.is_open(Window::Overlay)) return core::Error{kNoOverlay};
+    if (auto started = shell.start_drag(Window::Overlay); !started)
+        return failed("开始拖动失败", started.error());
+    return {};
+}
+
+Result<Place> pet_finish_drag(app::AppRuntime& runtime, Shell& shell, bool snap) {
+    const auto frame = overlay_frame(shell);
+    if (!frame) return frame.error();
+    Point place = frame->at;
+    if (snap) {
+        const auto monitors = monitors_of(shell);
+        if (!monitors) return monitors.error();
+        place = snapped(*monitors, *frame);
+        if (auto moved = shell.move(Window::Overlay, place); !moved)
+            return failed("贴边吸附失败", moved.error());
+    }
+    const auto saved = store_place(runtime, place);
+    if (!saved) return saved.error();
+    announce(shell, (*saved)->overlay);
+    return Place{place.x, place.y};
+}
+
+Result<Place> pet_roam_to(Shell& shell, std::int32_t x, std::int32_t y) {
+    const auto frame = overlay_frame(shell);
+    if (!frame) return frame.error();
+    const auto monitors = monitors_of(shell);
+    if (!monitors) return monitors.error();
+    const Point place = roamed(*monitors, *frame, {x, y});
+    if (place != frame->at)
+        if (auto moved = shell.move(Window::Overlay, place); !moved)
+            return failed("移动悬浮窗失败", moved.error());
+    return Place{place.x, place.y};
+}
+
+Result<Place> pet_global_cursor(Shell& shell) {
+    const auto frame = overlay_frame(shell);
+    if (!frame) return frame.error();
+    const auto pointer = shell.pointer();
+    if (!pointer) return failed("读取光标失败", pointer.error());
+    return Place{pointer->x - frame->at.x, pointer->y - frame->at.y};
+}
+
+Result<void> pet_set_clickable(Shell& shell, bool enabled) {
+    if (!shell.is_open(Window::Overlay)) return core::Error{kNoOverlay};
+    if (auto set = shell.take_clicks(Window::Overlay, enabled); !set)
+        return failed("设置鼠标穿透失败", set.error());
+    return {};
+}
+
+Result<void> pet_open_menu(Shell& shell) {
+    if (!shell.is_open(Window::PetMenu)) {
+        const auto frame = overlay_frame(shell);
+        if (!frame) return frame.error();
+        const auto monitors = shell.monitors();
+        const Point place = menu_place(monitors ? *monitors : Monitors(), *frame);
+        if (auto opened = shell.open(Window::PetMenu, kMenuSize.width, kMenuSize.height, place);
+            !opened)
+            return failed("打开菜单失败", opened.error());
+    }
+    shell.activate_window(Window::PetMenu);
+    shell.emit("ravo://pet-menu-opened");
+    return {};
+}
+
+void pet_close_menu(Shell& shell) {
+    if (shell.is_open(Window::PetMenu)) (void)shell.close(Window::PetMenu);
+    shell.emit("ravo://pet-menu-closed");
+}
+
+Result<void> focus_main_window(Shell& shell) {
+    if (!shell.is_open(Window::Main)) return core::Error{"主窗口不存在"};
+    shell.activate_window(Window::Main);
+    return {};
+}
+
+void open_settings_tab(Shell& shell, const std::string& tab) {
+    shell.emit("ravo://navigate-settings", json::value(tab));
+}
+
+}  // namespace ravo::windowing
