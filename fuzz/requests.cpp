@@ -1,8 +1,8 @@
 // Requests of clients: whatever a Responses client asks, a strict upstream takes the Chat request
 // that is made of it.
 #include "gateway/protocol/chat_request.hpp"
-#include "gateway/protocol/chat_way.hpp"
 #include "gateway/protocol/command_mode.hpp"
+#include "gateway/protocol/dialect.hpp"
 #include "gateway/protocol/messages_request.hpp"
 #include "gateway/protocol/responses_request.hpp"
 #include "gateway/protocol/testing.hpp"
@@ -16,13 +16,13 @@ namespace {
 
 // As the upstream wants it that has every wish.
 json::value as_wished(json::value chat) {
-    protocol::ChatWay way{protocol::ChatWay::Thoughts::Demanded, true};
-    way.plain_roles = true;
-    way.unwanted = {"temperature", "stream_options"};
-    way.highest_limit = 50;
+    protocol::Dialect dialect{protocol::Dialect::Thoughts::Demanded, true};
+    dialect.plain_roles = true;
+    dialect.unwanted = {"temperature", "stream_options"};
+    dialect.highest_limit = 50;
     const protocol::RequestBody body(std::move(chat));
     protocol::RequestEdit edit(body);
-    protocol::write_chat_way(edit, way);
+    protocol::apply_dialect(edit, dialect);
     return core::parse_json(edit.text()).value();
 }
 

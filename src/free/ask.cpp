@@ -2,7 +2,7 @@
 
 #include "core/text.hpp"
 #include "gateway/policy/upstream_url.hpp"
-#include "gateway/protocol/chat_way.hpp"
+#include "gateway/protocol/dialect.hpp"
 #include "gateway/upstream/answer_forms.hpp"
 #include "gateway/upstream/forward.hpp"
 #include "net/client.hpp"
@@ -13,9 +13,9 @@ namespace {
 // What to send in place of a Chat question that was refused; empty when the refusal names nothing
 // that could be written otherwise.
 std::string written_anew(const protocol::RequestBody& question, std::string_view refusal) {
-    for (const auto& way : protocol::ways_after({}, refusal)) {
+    for (const auto& way : protocol::dialects_after({}, refusal)) {
         protocol::RequestEdit edit(question);
-        protocol::write_chat_way(edit, way);
+        protocol::apply_dialect(edit, way);
         if (std::string text = edit.text(); text != question.text()) return text;
     }
     return "";

@@ -125,7 +125,7 @@ net::Task<net::BodyPtr> serve(ProxyRequest request) {
     }
     auto work = request.protocol == ClientProtocol::Messages    ? proxy_messages(request)
                 : request.protocol == ClientProtocol::Responses ? proxy_responses(request)
-                                                                : proxy_chat_upstream(request);
+                                                                : proxy_chat(request);
     auto answer = co_await work;
     if (answer) co_return std::move(*answer);
     log::warning(failure_text(request.protocol),

@@ -45,7 +45,7 @@ net::Task<net::Response> relay(const ProxyRequest& request) {
                           policy::chat_target(upstream.provider, request.path, request.query),
                           Credentials::Bearer, net::share(body_for(request, upstream))};
         call.is_conversation = false;
-        auto answer = co_await ask_upstream(request, upstream, std::move(call));
+        auto answer = co_await call_upstream(request, upstream, std::move(call));
         if (answer && answer->ok()) {
             net::BodyPtr body = std::move(answer->response.body);
             if (may_name_model(answer->response))

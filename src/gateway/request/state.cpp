@@ -11,7 +11,7 @@ namespace {
 
 constexpr auto kCircuitOpenFor = 30s;
 
-std::string name_of_ways(const settings::ProviderConfig& provider, std::string_view endpoint) {
+std::string dialect_key(const settings::ProviderConfig& provider, std::string_view endpoint) {
     return (provider.id + "|" + provider.model_name + "|").append(endpoint);
 }
 
@@ -52,7 +52,7 @@ settings::ConfigSnapshot GatewayState::config() {
     return settings_.write([&](Settings& settings) {
         settings.source = settings.seen = newest;
         settings.without_native_messages.clear();
-        settings.ways.clear();
+        settings.dialects.clear();
         if (settings.bound_port && *settings.bound_port != newest->port) {
             auto bound = std::make_shared<settings::AppConfig>(*newest);
             bound->port = *settings.bound_port;
@@ -103,18 +103,18 @@ void GatewayState::note_no_native_messages(const std::string& provider_id) {
         [&](Settings& settings) { settings.without_native_messages.insert(provider_id); });
 }
 
-std::optional<protocol::ChatWay> GatewayState::learned_way(const settings::ProviderConfig& provider,
-                                                           std::string_view endpoint) {
-    return settings_.read([&](const Settings& settings) -> std::optional<protocol::ChatWay> {
-        const auto way = settings.ways.find(name_of_ways(provider, endpoint));
-        return way == settings.ways.end() ? std::nullopt : std::optional(way->second);
+std::optional<protocol::Dialect> GatewayState::known_dialect(
+    const settings::ProviderConfig& provider, std::string_view endpoint) {
+    return settings_.read([&](const Settings& settings) -> std::optional<protocol::Dialect> {
+        const auto dialect = settings.dialects.find(dialect_key(provider, endpoint));
+        return dialect == settings.dialects.end() ? std::nullopt : std::optional(dialect->second);
     });
 }
 
-void GatewayState::learn_way(const settings::ProviderConfig& provider, std::string_view endpoint,
-                             const protocol::ChatWay& way) {
+void GatewayState::remember_dialect(const settings::ProviderConfig& provider,
+                                    std::string_view endpoint, const protocol::Dialect& dialect) {
     settings_.write(
-        [&](Settings& settings) { settings.ways[name_of_ways(provider, endpoint)] = way; });
+        [&](Settings& settings) { settings.dialects[dialect_key(provider, endpoint)] = dialect; });
 }
 
 policy::TrafficStatsView GatewayState::traffic_stats() const {

@@ -18,7 +18,7 @@
 #include "gateway/policy/member_order.hpp"
 #include "gateway/policy/stores.hpp"
 #include "gateway/policy/traffic_stats.hpp"
-#include "gateway/protocol/chat_way.hpp"
+#include "gateway/protocol/dialect.hpp"
 #include "net/loop.hpp"
 #include "settings/config_store.hpp"
 
@@ -59,12 +59,12 @@ public:
     bool lacks_native_messages(const std::string& provider_id);
     void note_no_native_messages(const std::string& provider_id);
 
-    // How a provider's model wants the requests to one of its endpoints, when it has refused the
-    // usual way. Until the settings change.
-    std::optional<protocol::ChatWay> learned_way(const settings::ProviderConfig& provider,
-                                                 std::string_view endpoint);
-    void learn_way(const settings::ProviderConfig& provider, std::string_view endpoint,
-                   const protocol::ChatWay& way);
+    // The dialect that a provider's model took at one of its endpoints, when it had refused the
+    // usual one. Until the settings change.
+    std::optional<protocol::Dialect> known_dialect(const settings::ProviderConfig& provider,
+                                                   std::string_view endpoint);
+    void remember_dialect(const settings::ProviderConfig& provider, std::string_view endpoint,
+                          const protocol::Dialect& dialect);
 
     policy::TrafficStatsView traffic_stats() const;
 
@@ -91,7 +91,7 @@ private:
         settings::ConfigSnapshot seen;
         std::optional<std::uint16_t> bound_port;
         std::set<std::string> without_native_messages;
-        std::map<std::string, protocol::ChatWay> ways;
+        std::map<std::string, protocol::Dialect> dialects;
     };
 
     core::Guarded<Settings> settings_;

@@ -6,14 +6,14 @@
 namespace ravo::gateway {
 
 std::string finish_chat_body(const ProxyRequest& request, const settings::ProviderConfig& provider,
-                             const protocol::RequestBody& chat, const protocol::ChatWay& way) {
+                             const protocol::RequestBody& chat, const protocol::Dialect& dialect) {
     protocol::RequestEdit body(chat);
     apply_rule_body_fields(body, request.effects, request.request_id);
     // Converted bodies name the upstream's model already, and the user's rules may change it.
     if (request.protocol == protocol::ClientProtocol::Chat)
         protocol::rewrite_model(body, provider.model_name, default_max_tokens(request),
                                 request.request_id);
-    protocol::write_chat_way(body, way);
+    protocol::apply_dialect(body, dialect);
     return body.text();
 }
 

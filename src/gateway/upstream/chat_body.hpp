@@ -2,13 +2,13 @@
 // speaks. What one upstream wants otherwise than the rest is written here and nowhere else.
 #pragma once
 
-#include "gateway/protocol/chat_way.hpp"
+#include "gateway/protocol/dialect.hpp"
 #include "gateway/request/request.hpp"
 
 namespace ravo::gateway {
 
 // `chat` is the client's own body, or what another protocol's became.
 std::string finish_chat_body(const ProxyRequest& request, const settings::ProviderConfig& provider,
-                             const protocol::RequestBody& chat, const protocol::ChatWay& way);
+                             const protocol::RequestBody& chat, const protocol::Dialect& dialect);
 
 }  // namespace ravo::gateway

@@ -11,102 +11,73 @@
 namespace ravo::gateway {
 namespace {
 
-using protocol::ChatWay;
+using protocol::Dialect;
 using settings::ProviderConfig;
 
 constexpr CallTexts kMessages{"messages_adapter", "proxying chat request as anthropic messages",
                               "chat as messages request error", "chat as messages upstream error"};
 
-constexpr std::string_view kEndpoint = "chat";
-
-ChatWay usual_way(const ProviderConfig& provider) {
-    ChatWay way;
+Dialect usual_dialect(const ProviderConfig& provider) {
+    Dialect dialect;
     const auto* vendor = settings::vendor_of(provider);
-    if (vendor && vendor->wants_thoughts_back) way.thoughts = ChatWay::Thoughts::WithCalls;
-    return way;
-}
-
-bool has_no_chat(const ProviderConfig& provider, const UpstreamAnswer& answer) {
-    return provider.protocol == settings::ProviderProtocol::Anthropic &&
-           (answer.status == 404 || answer.status == 405);
+    if (vendor && vendor->wants_thoughts_back) dialect.thoughts = Dialect::Thoughts::WithCalls;
+    return dialect;
 }
 
 }  // namespace
 
 ChatCall::ChatCall(const ProxyRequest& request, const Attempt& attempt, ChatQuestion question)
-    : request_(request),
-      attempt_(attempt),
-      question_(std::move(question)),
-      mending_(request, attempt) {
-    write(request.state.learned_way(attempt.provider, kEndpoint)
-              .value_or(usual_way(attempt.provider)));
-}
+    : RewritingCall(request, attempt, "chat", usual_dialect(attempt.provider)),
+      question_(std::move(question)) {}
 
-void ChatCall::write(const ChatWay& way) {
-    ChatBody body = question_.write(way);
-    way_ = way;
+std::string ChatCall::write(const Dialect& dialect) {
+    ChatBody body = question_.write(dialect);
     offers_tools_ = body.offers_tools;
-    if (way.as_messages) body.text = write_messages(std::move(body.text));
-    body_ = net::share(std::move(body.text));
+    return dialect.as_messages ? write_messages(std::move(body.text), dialect)
+                               : std::move(body.text);
 }
 
-std::string ChatCall::write_messages(std::string chat_text) {
+std::string ChatCall::write_messages(std::string chat_text, const Dialect& dialect) {
     const protocol::RequestBody chat(std::move(chat_text));
     wants_usage_ = core::is_true(core::find(&chat.json(), "stream_options", "include_usage"));
     const protocol::RequestBody messages(
-        json::value(protocol::chat_to_messages(chat.json(), way_.keeps_thoughts())));
+        json::value(protocol::chat_to_messages(chat.json(), dialect.keeps_thoughts())));
     protocol::RequestEdit edit(messages);
     apply_rule_body_fields(edit, request_.effects, request_.request_id);
     return edit.text();
 }
 
-net::Task<core::Result<UpstreamAnswer>> ChatCall::ask() {
-    const ChatWay first = way_;
-    const Mending::Rewrite rewrite = [this](const ChatWay& way) {
-        const net::SharedText before = body_;
-        write(way);
-        return *body_ != *before;
-    };
-    for (;;) {
-        auto answer = co_await ask_once();
-        if (!answer) co_return answer;
-        if (answer->ok()) {
-            if (way_ != first) request_.state.learn_way(attempt_.provider, kEndpoint, way_);
-            co_return answer;
-        }
-        if (!way_.as_messages && has_no_chat(attempt_.provider, *answer)) {
-            core::log::warning(
-                "chat/completions 不支持, fallback to anthropic messages",
-                {{"request_id", request_.request_id}, {"provider", attempt_.provider.name}});
-            ChatWay messages = way_;
-            messages.as_messages = true;
-            messages.thoughts = ChatWay::Thoughts::WithCalls;
-            write(messages);
-            continue;
-        }
-        if (!mending_.mend(*answer, way_, rewrite)) co_return answer;
-    }
+std::optional<Dialect> ChatCall::other_endpoint(const UpstreamAnswer& refused) {
+    const bool may_speak_messages =
+        attempt_.provider.protocol == settings::ProviderProtocol::Anthropic;
+    if (dialect_.as_messages || !may_speak_messages || !refused.has_no_endpoint()) return {};
+    core::log::warning("chat/completions 不支持, fallback to anthropic messages",
+                       {{"request_id", request_.request_id}, {"provider", attempt_.provider.name}});
+    Dialect messages = dialect_;
+    messages.as_messages = true;
+    messages.thoughts = Dialect::Thoughts::WithCalls;
+    return messages;
 }
 
-net::Task<core::Result<UpstreamAnswer>> ChatCall::ask_once() {
-    if (way_.as_messages) {
-        auto answer = co_await ask_as_messages();
+net::Task<core::Result<UpstreamAnswer>> ChatCall::send_once(net::SharedText body) {
+    if (dialect_.as_messages) {
+        auto answer = co_await send_as_messages(std::move(body));
         co_return answer;
     }
     UpstreamCall call{question_.texts,     request_.method, question_.url,
-                      Credentials::Bearer, body_,           question_.accepted};
-    auto answer = co_await ask_upstream(request_, attempt_, std::move(call));
+                      Credentials::Bearer, std::move(body), question_.accepted};
+    auto answer = co_await call_upstream(request_, attempt_, std::move(call));
     co_return answer;
 }
 
-net::Task<core::Result<UpstreamAnswer>> ChatCall::ask_as_messages() {
+net::Task<core::Result<UpstreamAnswer>> ChatCall::send_as_messages(net::SharedText sent) {
     UpstreamCall call{kMessages,
                       "POST",
                       policy::build_target_url(attempt_.provider.base_url, "v1/messages"),
                       Credentials::AnthropicItself,
-                      body_,
+                      std::move(sent),
                       question_.accepted};
-    auto answer = co_await ask_upstream(request_, attempt_, std::move(call));
+    auto answer = co_await call_upstream(request_, attempt_, std::move(call));
     if (!answer || !answer->ok()) co_return answer;
 
     const auto useless = [&](const core::Error& error) {

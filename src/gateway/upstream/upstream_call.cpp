@@ -71,8 +71,8 @@ std::string UpstreamAnswer::failure() const {
     return status == 0 ? error : fmt::format("HTTP {} {}", status, error);
 }
 
-net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request,
-                                                     const Attempt& attempt, UpstreamCall call) {
+net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& request,
+                                                      const Attempt& attempt, UpstreamCall call) {
     constexpr std::size_t kLongestError = 64 * 1024;  // more is not worth reading
     const settings::ProviderConfig& provider = attempt.provider;
     auto headers = copy_forward_headers(request.headers, provider.api_key, call.credentials,

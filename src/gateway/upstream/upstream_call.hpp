@@ -1,4 +1,4 @@
-// One question to one upstream, and what its answer means.
+// One HTTP request to one upstream, and what its answer means.
 #pragma once
 
 #include <string>
@@ -37,14 +37,15 @@ struct UpstreamAnswer {
     ReportPtr report;        // what it reports meanwhile
     std::string_view mode;   // how it was asked
 
-    bool ok() const;              // the status is that of a success, and there is no error
+    bool ok() const;  // the status is that of a success, and there is no error
+    bool has_no_endpoint() const { return status == 404 || status == 405; }
     std::string failure() const;  // "HTTP 503 busy", or why nothing came
 };
 
 // Sends one request with the attempt's key and counts it for the key. An answer that breaks off
 // before its first word is none. Fails when the key can't be sent.
-net::Task<core::Result<UpstreamAnswer>> ask_upstream(const ProxyRequest& request,
-                                                     const Attempt& attempt, UpstreamCall call);
+net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& request,
+                                                      const Attempt& attempt, UpstreamCall call);
 
 // What a failed answer means.
 Failed failure_of(const ProxyRequest& request, const Attempt& attempt,

@@ -1,4 +1,4 @@
-// Asking an upstream that speaks Chat Completions, on behalf of a client of any protocol.
+// Gets an answer in Chat Completions from one upstream, for a client of any protocol.
 #pragma once
 
 #include <variant>
@@ -12,7 +12,7 @@ namespace ravo::gateway {
 // talks is asked again as often as its provider says; where that may happen, the answer is held
 // until the model calls a tool.
 using ChatAnswer = std::variant<UpstreamAnswer, Failed, TryNext>;
-net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const Attempt& attempt,
-                                             ChatQuestion question);
+net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
+                                                  const Attempt& attempt, ChatQuestion question);
 
 }  // namespace ravo::gateway

@@ -1,4 +1,4 @@
-#include "gateway/protocol/chat_way.hpp"
+#include "gateway/protocol/dialect.hpp"
 
 #include <algorithm>
 #include <charconv>
@@ -120,60 +120,62 @@ std::vector<std::uint64_t> limits_in(std::string_view refusal) {
 
 }  // namespace
 
-std::vector<ChatWay> ways_after(const ChatWay& refused, std::string_view refusal_text) {
-    using Thoughts = ChatWay::Thoughts;
+std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view refusal_text) {
+    using Thoughts = Dialect::Thoughts;
     const std::string refusal = core::ascii_lower(refusal_text);
     const auto names = [&](std::initializer_list<std::string_view> words) {
         return core::contains_any(refusal, words);
     };
-    std::vector<ChatWay> ways;
-    const auto propose = [&](auto ChatWay::*wish, auto value) {
-        ChatWay way = refused;
-        way.*wish = value;
-        if (way != refused) ways.push_back(way);
+    std::vector<Dialect> dialects;
+    const auto propose = [&](auto Dialect::*wish, auto value) {
+        Dialect dialect = refused;
+        dialect.*wish = value;
+        if (dialect != refused) dialects.push_back(dialect);
     };
 
     if (names({"max_tokens", "max_completion_tokens", "the completion"})) {
         // Numbers tell that the limit is too high. Without any, its name is wrong.
         const auto limits = limits_in(refusal);
         if (names({"max_completion_tokens"}) && (limits.empty() || names({"instead"})))
-            propose(&ChatWay::max_completion_tokens, true);
+            propose(&Dialect::max_completion_tokens, true);
         for (const std::uint64_t limit : limits)
             if (limit < refused.highest_limit.value_or(UINT64_MAX) &&
                 (limit > 0 || !refused.as_messages))  // Messages must have one
-                propose(&ChatWay::highest_limit, limit);
+                propose(&Dialect::highest_limit, limit);
     }
-    if (is_about_length(refusal)) return ways;
+    if (is_about_length(refusal)) return dialects;
     // Chat upstreams miss them, Messages upstreams find no signature of theirs beside them.
     if (refused.as_messages && names({"thinking", "signature"})) {
-        propose(&ChatWay::thoughts, Thoughts::Elsewhere);
-        propose(&ChatWay::thoughts, Thoughts::Demanded);
+        propose(&Dialect::thoughts, Thoughts::Elsewhere);
+        propose(&Dialect::thoughts, Thoughts::Demanded);
     } else if (!refused.as_messages && names({"reasoning_content"})) {
-        propose(&ChatWay::thoughts, Thoughts::Demanded);
-        propose(&ChatWay::thoughts, Thoughts::Elsewhere);
+        propose(&Dialect::thoughts, Thoughts::Demanded);
+        propose(&Dialect::thoughts, Thoughts::Elsewhere);
     }
     std::set<std::string_view> unwanted = refused.unwanted;
     for (const std::string_view key : kDispensable)
         if (names({key})) unwanted.insert(key);
     if (names({"thinking.type", "adaptive"})) unwanted.insert("thinking");
-    propose(&ChatWay::unwanted, std::move(unwanted));
-    if (names({"role", "system message", "角色"})) propose(&ChatWay::plain_roles, true);
-    return ways;
+    propose(&Dialect::unwanted, std::move(unwanted));
+    if (names({"role", "system message", "角色"})) propose(&Dialect::plain_roles, true);
+    return dialects;
 }
 
-void write_chat_way(RequestEdit& body, const ChatWay& way) {
-    if (const auto* messages = core::as_array(body.find("messages")); messages && way.plain_roles)
+void apply_dialect(RequestEdit& body, const Dialect& dialect) {
+    if (const auto* messages = core::as_array(body.find("messages"));
+        messages && dialect.plain_roles)
         body.set("messages", with_plain_roles(*messages));
-    if (way.thoughts == ChatWay::Thoughts::Demanded)
+    if (dialect.thoughts == Dialect::Thoughts::Demanded)
         if (json::value changed = with_thoughts_everywhere(body.find("messages"));
             !changed.is_null())
             body.set("messages", std::move(changed));
-    if (way.highest_limit) lower_limits(body, *way.highest_limit);
-    if (const json::value* limit = body.find("max_tokens"); limit && way.max_completion_tokens) {
+    if (dialect.highest_limit) lower_limits(body, *dialect.highest_limit);
+    if (const json::value* limit = body.find("max_tokens");
+        limit && dialect.max_completion_tokens) {
         if (!body.find("max_completion_tokens")) body.set("max_completion_tokens", *limit);
         body.drop("max_tokens");
     }
-    for (const auto key : way.unwanted) body.drop(key);
+    for (const auto key : dialect.unwanted) body.drop(key);
 }
 
 }  // namespace ravo::protocol

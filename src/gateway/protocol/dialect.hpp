@@ -1,8 +1,7 @@
-// Upstreams that speak Chat Completions disagree on a few members, and say so by refusing. So do
-// those that speak Messages.
+// How one upstream wants requests written where upstreams disagree.
 //
-// A request is first written as most of them take it. A refusal that names a member which could be
-// written another way is reason to try that.
+// A request is first written as most upstreams take it. When one refuses it, the error message
+// often names a member, and the dialects that fit the message are tried.
 #pragma once
 
 #include <cstdint>
@@ -15,8 +14,7 @@
 
 namespace ravo::protocol {
 
-// How one upstream wants its requests.
-struct ChatWay {
+struct Dialect {
     // What becomes of the thoughts that led to a tool call, when the call is replayed.
     enum class Thoughts {
         Elsewhere,  // they stand in the text or nowhere
@@ -32,14 +30,14 @@ struct ChatWay {
     // The highest limit that the upstream takes, in tokens. With 0, it sets the limit itself.
     std::optional<std::uint64_t> highest_limit = std::nullopt;
 
-    bool operator==(const ChatWay&) const = default;
+    bool operator==(const Dialect&) const = default;
     bool keeps_thoughts() const { return thoughts != Thoughts::Elsewhere; }
 };
 
-// The other ways that a refusal gives reason to try, the likeliest first; often none.
-std::vector<ChatWay> ways_after(const ChatWay& refused, std::string_view refusal);
+// The dialects to try after this error message, the likeliest first; often none.
+std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view refusal);
 
-// Brings a Chat body that is otherwise complete into this form.
-void write_chat_way(RequestEdit& body, const ChatWay& way);
+// Rewrites a body that is otherwise complete.
+void apply_dialect(RequestEdit& body, const Dialect& dialect);
 
 }  // namespace ravo::protocol

@@ -1,4 +1,4 @@
-#include "gateway/upstream/chat_upstream.hpp"
+#include "gateway/upstream/complete_chat.hpp"
 
 #include "core/log.hpp"
 #include "gateway/upstream/hold_chat.hpp"
@@ -20,11 +20,11 @@ std::string_view text_of(ToolMiss decision) {
 
 }  // namespace
 
-net::Task<core::Result<ChatAnswer>> ask_chat(const ProxyRequest& request, const Attempt& attempt,
-                                             ChatQuestion question) {
+net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
+                                                  const Attempt& attempt, ChatQuestion question) {
     ChatCall call(request, attempt, std::move(question));
     for (std::uint32_t misses = 1;; ++misses) {
-        auto answer = co_await call.ask();
+        auto answer = co_await call.send();
         if (!answer) co_return answer.error();
         if (!answer->ok() || !call.offers_tools()) co_return ChatAnswer(std::move(*answer));
 

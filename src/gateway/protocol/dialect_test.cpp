@@ -1,4 +1,4 @@
-#include "gateway/protocol/chat_way.hpp"
+#include "gateway/protocol/dialect.hpp"
 
 #include <gtest/gtest.h>
 
@@ -7,29 +7,29 @@
 namespace ravo::protocol {
 namespace {
 
-using Thoughts = ChatWay::Thoughts;
+using Thoughts = Dialect::Thoughts;
 
 constexpr const char* kNewLimit =
     "Unsupported parameter: 'max_tokens' is not supported with this model. "
     "Use 'max_completion_tokens' instead.";
 
-ChatWay with_limit(std::uint64_t highest) {
-    ChatWay way;
-    way.highest_limit = highest;
-    return way;
+Dialect with_limit(std::uint64_t highest) {
+    Dialect dialect;
+    dialect.highest_limit = highest;
+    return dialect;
 }
 
-TEST(ChatWay, ARefusalNamesWhatToWriteOtherwise) {
-    const ChatWay usual, kept{Thoughts::WithCalls}, demanded{Thoughts::Demanded};
-    ChatWay plain_roles, without;
+TEST(Dialect, ARefusalNamesWhatToWriteOtherwise) {
+    const Dialect usual, kept{Thoughts::WithCalls}, demanded{Thoughts::Demanded};
+    Dialect plain_roles, without;
     plain_roles.plain_roles = true;
     without.unwanted = {"temperature", "top_p"};
-    const ChatWay messages{Thoughts::WithCalls, false, true};
+    const Dialect messages{Thoughts::WithCalls, false, true};
     const struct {
         const char* name;
-        ChatWay refused;
+        Dialect refused;
         const char* refusal;
-        std::vector<ChatWay> ways;
+        std::vector<Dialect> dialects;
     } cases[] = {
         {"a new name for the limit", usual, kNewLimit, {{Thoughts::Elsewhere, true}}},
         {"the same from a relay",
@@ -69,15 +69,16 @@ TEST(ChatWay, ARefusalNamesWhatToWriteOtherwise) {
         {"the place of a role", usual, "System message must be at the beginning.", {plain_roles}},
         {"something else", usual, "max_tokens is too large", {}},
     };
-    for (const auto& c : cases) EXPECT_EQ(ways_after(c.refused, c.refusal), c.ways) << c.name;
+    for (const auto& c : cases)
+        EXPECT_EQ(dialects_after(c.refused, c.refusal), c.dialects) << c.name;
 }
 
-TEST(ChatWay, OnlyWhatDiffersIsWrittenAnew) {
-    ChatWay plain_roles, without;
+TEST(Dialect, OnlyWhatDiffersIsWrittenAnew) {
+    Dialect plain_roles, without;
     plain_roles.plain_roles = true;
     without.unwanted = {"temperature", "top_p"};
     const struct {
-        ChatWay way;
+        Dialect dialect;
         const char *body, *written;
     } cases[] = {
         {{}, R"({"max_tokens":9, "b":1})", R"({"max_tokens":9, "b":1})"},
@@ -111,7 +112,7 @@ TEST(ChatWay, OnlyWhatDiffersIsWrittenAnew) {
     for (const auto& c : cases) {
         const RequestBody body{std::string(c.body)};
         RequestEdit edit(body);
-        write_chat_way(edit, c.way);
+        apply_dialect(edit, c.dialect);
         EXPECT_EQ(edit.text(), c.written);
     }
 }

@@ -1,0 +1,65 @@
+#include "gateway/upstream/rewriting_call.hpp"
+
+#include <algorithm>
+
+#include "core/log.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+// Not about who asks, where, how often or how much.
+bool is_about_form(const UpstreamAnswer& refusal) {
+    constexpr int kOthers[] = {401, 403, 404, 405, 429};
+    return refusal.status >= 400 && std::ranges::find(kOthers, refusal.status) == std::end(kOthers);
+}
+
+}  // namespace
+
+RewritingCall::RewritingCall(const ProxyRequest& request, const Attempt& attempt,
+                             std::string_view endpoint, protocol::Dialect usual)
+    : request_(request),
+      attempt_(attempt),
+      dialect_(request.state.known_dialect(attempt.provider, endpoint).value_or(usual)),
+      endpoint_(endpoint) {}
+
+net::Task<core::Result<UpstreamAnswer>> RewritingCall::send() {
+    const protocol::Dialect first = dialect_;
+    if (!body_) body_ = net::share(write(dialect_));
+    for (;;) {
+        auto answer = co_await send_once(body_);
+        if (answer && answer->ok() && dialect_ != first)
+            request_.state.remember_dialect(attempt_.provider, endpoint_, dialect_);
+        if (!answer || answer->ok() || !rewrite_after(*answer)) co_return answer;
+    }
+}
+
+// Whether there is something else to send now.
+bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
+    constexpr int kMostRewrites = 4;
+    if (const auto other = other_endpoint(refused)) {
+        rewrite(*other);
+        return true;
+    }
+    // The same refusal again is the answer.
+    if (!is_about_form(refused) || refused.error == latest_refusal_ || rewrites_ == kMostRewrites)
+        return false;
+    const auto dialects = protocol::dialects_after(dialect_, refused.error);
+    if (std::ranges::none_of(dialects, [&](const auto& dialect) { return rewrite(dialect); }))
+        return false;
+    core::log::warning("上游拒绝了请求中的字段，改写后再问一次",
+                       {{"request_id", request_.request_id},
+                        {"provider", attempt_.provider.name},
+                        {"model", attempt_.provider.model_name}});
+    latest_refusal_ = refused.error;
+    ++rewrites_;
+    return true;
+}
+
+// True when that makes a difference.
+bool RewritingCall::rewrite(const protocol::Dialect& dialect) {
+    dialect_ = dialect;
+    const auto before = std::exchange(body_, net::share(write(dialect)));
+    return *body_ != *before;
+}
+
+}  // namespace ravo::gateway
