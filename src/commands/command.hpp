@@ -7,10 +7,10 @@
 //         command<skills::open_skill>("store_open_skill", "id").window_only(),
 //     };
 //
-// The operation is a function that takes the runtime, the windows or both, and then one value for
-// each name. core/record.hpp reads the values and writes the answer; a std::optional may be left
-// out. A plain function runs on a worker, a net::Task on a loop. Answers may be a Result; nothing
-// is answered as null.
+// The operation is a function that takes the runtime, the windows or both, or the runtime and the
+// caller, and then one value for each name. core/record.hpp reads the values and writes the answer;
+// a std::optional may be left out. A plain function runs on a worker, a net::Task on a loop.
+// Answers may be a Result; nothing is answered as null.
 #pragma once
 
 #include <array>
@@ -19,6 +19,7 @@
 #include <type_traits>
 #include <variant>
 
+#include "app/caller.hpp"
 #include "app/runtime.hpp"
 #include "commands/arguments.hpp"
 #include "commands/type_script.hpp"
@@ -30,6 +31,7 @@ namespace ravo::commands {
 struct Context {
     app::AppRuntime& runtime;
     windowing::Shell& shell;  // lives longer than the runtime, whose threads use it
+    app::Caller caller = app::Caller::AtThisMachine;
 };
 
 using Answer = core::Result<json::value>;
@@ -155,6 +157,9 @@ inline app::AppRuntime& part(const Context& context, std::type_identity<app::App
 inline windowing::Shell& part(const Context& context, std::type_identity<windowing::Shell&>) {
     return context.shell;
 }
+inline app::Caller part(const Context& context, std::type_identity<app::Caller>) {
+    return context.caller;
+}
 
 template <auto operation, class Returned, class OwnParts, class... Given>
 struct CarryWith;
@@ -201,6 +206,9 @@ CarryWith<operation, Returned, std::tuple<windowing::Shell&>, Given...> carry(
 template <auto operation, class Returned, class... Given>
 CarryWith<operation, Returned, std::tuple<app::AppRuntime&, windowing::Shell&>, Given...> carry(
     Returned (*)(app::AppRuntime&, windowing::Shell&, Given...));
+template <auto operation, class Returned, class... Given>
+CarryWith<operation, Returned, std::tuple<app::AppRuntime&, app::Caller>, Given...> carry(
+    Returned (*)(app::AppRuntime&, app::Caller, Given...));
 
 }  // namespace command_detail
 

@@ -9,6 +9,7 @@
 #include "skills/repo_sync.hpp"
 #include "skills/settings.hpp"
 #include "skills/views.hpp"
+#include "takeover/remote_change.hpp"
 
 namespace ravo::commands {
 
@@ -135,6 +136,19 @@ Result<skills::SkillCatalog> list_catalog(const Store& store, const Text& query)
     return catalog;
 }
 
+Result<std::size_t> mount_skills(AppRuntime& runtime, app::Caller caller,
+                                 const skills::Texts& skill_ids, const skills::Texts& agent_ids,
+                                 const Text& custom_path) {
+    const Store store = app::skill_store(runtime);
+    if (caller == app::Caller::Remote && custom_path && !core::trim(*custom_path).empty()) {
+        const auto folder = skills::chosen_skills_folder(*custom_path, store.user);
+        if (!folder) return folder.error();
+        if (const auto checked = takeover::check_remote_skill_folder(*folder, store.user); !checked)
+            return checked.error();
+    }
+    return skills::mount_skills_to_agents(store, skill_ids, agent_ids, custom_path);
+}
+
 Result<skills::SkillCatalogItem> mount_skill(const Store& store, std::string_view id,
                                              const Text& target) {
     return skills::mount_skill(store, id, skills::parse_mount_target(target));
@@ -196,8 +210,7 @@ std::span<const Command> skill_commands() {
         command<of_store<skills::uninstall_skill>>("store_uninstall_skill", "skillId"),
         command<of_store<mount_skill>>("store_mount_skill", "skillId", "target"),
         command<of_store<unmount_skill>>("store_unmount_skill", "skillId", "target"),
-        command<of_store<skills::mount_skills_to_agents>>("store_mount_skills", "skillIds",
-                                                          "agentIds", "customPath"),
+        command<mount_skills>("store_mount_skills", "skillIds", "agentIds", "customPath"),
         command<of_store<skills::unmount_skills_from_agents>>("store_unmount_skills", "skillIds",
                                                               "agentIds", "customPath"),
         command<of_store<skills::list_local_skills>>("store_list_local_skills"),

@@ -59,14 +59,6 @@ Result<fs::path> skills_folder(const takeover::TakeoverProfile& profile,
     return takeover::canonical_skill_dir(profile.id, user.home);
 }
 
-Result<fs::path> chosen_folder(std::string_view text, const takeover::User& user) {
-    const auto path = takeover::expand_home(text, user.home);
-    if (!path) return Error{"路径无效"};
-    const fs::path folder = path->has_filename() ? *path : path->parent_path();
-    if (core::equal_ignoring_case(folder.filename().native(), "skills")) return folder;
-    return folder / ".claude" / "skills";
-}
-
 // Whose skills such a folder has: "app" for "app/skills" as for "app/.claude/skills".
 fs::path project_of(const fs::path& skills_folder) {
     const fs::path owner = skills_folder.parent_path();
@@ -126,7 +118,7 @@ Result<std::size_t> for_each_mount(const Store& store, const Texts& skill_ids,
             count += *done;
         }
         if (!custom) continue;
-        const auto folder = chosen_folder(*custom_path, store.user);
+        const auto folder = chosen_skills_folder(*custom_path, store.user);
         if (!folder) return folder.error();
         const Result<bool> done = work(*id, "", MountPlace{std::nullopt, *folder});
         if (!done) return done.error();
@@ -201,6 +193,14 @@ Result<LocalSkillView> create_local_skill(const Store& store, std::string_view g
     view.description = kPurpose;
     view.suggestions = {"triggers 为空：填入用户可能说出的词，Agent 更容易命中本技能"};
     return view;
+}
+
+Result<fs::path> chosen_skills_folder(std::string_view custom_path, const takeover::User& user) {
+    const auto path = takeover::expand_home(custom_path, user.home);
+    if (!path) return Error{"路径无效"};
+    const fs::path folder = path->has_filename() ? *path : path->parent_path();
+    if (core::equal_ignoring_case(folder.filename().native(), "skills")) return folder;
+    return folder / ".claude" / "skills";
 }
 
 Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skill_ids,

@@ -77,7 +77,11 @@ core::Result<LocalSkillView> create_local_skill(const Store& store, std::string_
 
 using Texts = std::vector<std::string>;
 
-// `custom_path` is a project, whose own folder of skills is meant, or such a folder itself. Nothing
+// The folder of skills that a text names: a project, whose own is meant, or such a folder itself.
+core::Result<std::filesystem::path> chosen_skills_folder(std::string_view custom_path,
+                                                         const takeover::User& user);
+
+// `custom_path` is for chosen_skills_folder. Nothing
 // is mounted into a project that doesn't exist. Both answer how many mounts were made or ended, and
 // stop at the first failure.
 core::Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skill_ids,

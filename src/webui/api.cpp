@@ -9,6 +9,7 @@
 #include "gateway/request/client.hpp"
 #include "net/router.hpp"
 #include "pages/pages.hpp"
+#include "takeover/values.hpp"
 
 namespace ravo::webui {
 namespace {
@@ -111,6 +112,11 @@ net::Handler taking(std::function<net::Task<net::Response>(net::Request, T)> han
 
 // ---- Answering
 
+app::Caller caller_of(const net::Request& request) {
+    return gateway::is_foreign(request.peer, request.headers) ? app::Caller::Remote
+                                                              : app::Caller::AtThisMachine;
+}
+
 class Api {
 public:
     Api(const commands::Context& context, const Tokens& tokens)
@@ -118,29 +124,24 @@ public:
 
     // Whoever may use the gateway may use the console.
     net::Response login(const net::Request& request, const LoginRequest& asked) const {
-        const auto config = context_.runtime.config_store->config();
+        const auto config = gateway_settings();
         net::Headers headers = request.headers;
         headers.set("x-api-key", asked.key);
         const gateway::Client client = gateway::client_of(request.peer, headers);
-        const auto accepted = context_.runtime.stores->client_keys.read(
-            [](const auto& file) { return policy::enabled_key_strings(file.keys); });
-        if (!client.key || !gateway::may_use_gateway(client, *config, accepted))
+        if (!client.key || !gateway::may_use_gateway(client, *config, accepted_keys()))
             return json_response(401, R"({"error":"invalid key"})");
-        return json_response(200, fmt::format(R"({{"expires_in":{},"token":"{}"}})",
-                                              Tokens::kLifetime.count(), tokens_.issue(*config)));
+        return json_response(
+            200, fmt::format(R"({{"expires_in":{},"token":"{}"}})", Tokens::kLifetime.count(),
+                             tokens_.issue(*client.key, config->host)));
     }
 
     net::Task<net::Response> invoke(net::Request request, InvokeRequest asked) const {
-        constexpr std::string_view kBearer = "Bearer ";
-        const auto shown = gateway::readable_header(request.headers, "authorization").value_or("");
-        if (!shown.starts_with(kBearer) ||
-            !tokens_.verify(core::trim(shown.substr(kBearer.size())),
-                            *context_.runtime.config_store->config()))
+        if (!is_logged_in(request))
             co_return json_response(401, R"({"error":"unauthorized","ok":false})");
 
         Answer answer = core::Error{"WebUI 不支持命令: " + asked.cmd};
         if (const auto* command = commands::find_console_command(asked.cmd))
-            answer = co_await run(*command, std::move(asked.args));
+            answer = co_await run(*command, std::move(asked.args), caller_of(request));
         co_return json_response(
             200, answer ? fmt::format(R"({{"ok":true,"data":{}}})", core::write_sorted(*answer))
                         : fmt::format(R"({{"ok":false,"error":{}}})",
@@ -148,18 +149,49 @@ public:
     }
 
 private:
+    // Reading them as the gateway does also takes a replaced key off the list of accepted ones.
+    settings::ConfigSnapshot gateway_settings() const {
+        return context_.runtime.gateway().state.config();
+    }
+
+    std::vector<std::string> accepted_keys() const {
+        return context_.runtime.stores->client_keys.read(
+            [](const auto& file) { return policy::enabled_key_strings(file.keys); });
+    }
+
+    // The key that opened the console must still open it: a dismissed user is out at once.
+    bool is_logged_in(const net::Request& request) const {
+        constexpr std::string_view kBearer = "Bearer ";
+        const auto shown = gateway::readable_header(request.headers, "authorization").value_or("");
+        if (!shown.starts_with(kBearer)) return false;
+        const std::string_view token = core::trim(shown.substr(kBearer.size()));
+        const auto config = gateway_settings();
+        const auto accepted = accepted_keys();
+        auto keys = accepted;
+        keys.push_back(takeover::client_api_key_for_config(*config));
+        keys.push_back(settings::default_gateway_client_api_key());
+        gateway::Client client = gateway::client_of(request.peer, request.headers);
+        return std::ranges::any_of(keys, [&](const std::string& key) {
+            client.key = key;
+            return tokens_.verify(token, key, config->host) &&
+                   gateway::may_use_gateway(client, *config, accepted);
+        });
+    }
+
     // To its end, also when the page has gone: half a change is worse than none.
-    net::Task<Answer> run(const commands::Command& command, json::value args) const {
+    net::Task<Answer> run(const commands::Command& command, json::value args,
+                          app::Caller caller) const {
+        const commands::Context context{context_.runtime, context_.shell, caller};
         if (command.ends_with_page) {
             const commands::ConsoleArguments arguments(args);
-            co_return co_await commands::invoke(command, context_, arguments);
+            co_return co_await commands::invoke(command, context, arguments);
         }
         struct Call {
             std::optional<Answer> answer;
             net::Gate answered;
         };
         const auto call = std::make_shared<Call>();
-        auto work = [call, &here = net::Loop::current(), context = context_, &command,
+        auto work = [call, &here = net::Loop::current(), context, &command,
                      args = std::move(args)]() -> net::Task<void> {
             const commands::ConsoleArguments arguments(args);
             Answer answer = co_await commands::invoke(command, context, arguments);

@@ -55,9 +55,9 @@ struct ConsoleTest : testing::Test {
                 headers, peer);
         return answer.status == 200 ? "" : net::body_text(answer);
     }
+    std::string token() const { return tokens.issue(kBuiltIn, store->config()->host); }
     std::string call(const std::string& body) {
-        const std::string token = tokens.issue(*store->config());
-        return net::body_text(ask("/api/invoke", body, {{"authorization", "Bearer " + token}}));
+        return net::body_text(ask("/api/invoke", body, {{"authorization", "Bearer " + token()}}));
     }
     // As the window asks.
     json::value window(std::string_view name, std::string_view arguments = "{}") {
@@ -108,7 +108,7 @@ TEST_F(ConsoleTest, RefusesInAFixedOrder) {
 }
 
 TEST_F(ConsoleTest, TakesTokensOnlyAsTheyAreGiven) {
-    const std::string token = tokens.issue(*store->config());
+    const std::string token = this->token();
     for (const auto& [header, status] : {std::pair("Bearer " + token, 200),
                                          {"Bearer   " + token + " ", 200},
                                          {"bearer " + token, 401},
@@ -134,6 +134,111 @@ TEST_F(ConsoleTest, OpensToWhoeverMayUseTheGateway) {
     EXPECT_EQ(login(kBuiltIn, {}, neighbour), refused);
     EXPECT_EQ(login(kBuiltIn), refused);
     EXPECT_EQ(login("", {}, neighbour), refused);
+}
+
+TEST_F(ConsoleTest, ALoginLastsAsLongAsTheKeyThatOpenedIt) {
+    set([](AppConfig& config) {
+        config.allow_lan_access = true;
+        config.gateway_client_api_key = "the-key";
+    });
+    const auto edit_key = [&](auto change) {
+        runtime.stores->client_keys
+            .edit([&](policy::ClientKeysFile& file) -> core::Result<void> {
+                change(file.keys);
+                return {};
+            })
+            .value();
+    };
+    const auto put = [&](bool enabled) {
+        edit_key([&](auto& keys) {
+            std::erase_if(keys, [](const auto& key) { return key.id == "anna"; });
+            policy::ClientKey key;
+            key.id = key.name = "anna";
+            key.key = "annas-key";
+            key.enabled = enabled;
+            keys.push_back(key);
+        });
+    };
+    const net::Peer neighbour{"192.168.1.9", false};
+    const auto log_in = [&](const char* key) {
+        const auto answer = ask("/api/login", fmt::format(R"({{"key":"{}"}})", key), {}, neighbour);
+        return std::string(core::parsed(net::body_text(answer)).at("token").as_string());
+    };
+    const auto status = [&](const std::string& token) {
+        return ask("/api/invoke", R"({"cmd":"list_client_keys"})",
+                   {{"authorization", "Bearer " + token}}, neighbour)
+            .status;
+    };
+    put(true);
+    const std::string anna = log_in("annas-key"), owner = log_in("the-key");
+    EXPECT_EQ(status(anna), 200);
+    put(false);
+    EXPECT_EQ(status(anna), 401) << "switched off";
+    put(true);
+    EXPECT_EQ(status(anna), 200);
+    edit_key(
+        [](auto& keys) { std::erase_if(keys, [](const auto& key) { return key.id == "anna"; }); });
+    EXPECT_EQ(status(anna), 401) << "deleted";
+    EXPECT_EQ(status(owner), 200);
+    set([](AppConfig& config) { config.gateway_client_api_key = "new-key"; });
+    EXPECT_EQ(status(owner), 401) << "replaced";
+    EXPECT_EQ(status(token()), 401) << "the built-in key opens nothing to others";
+}
+
+// Where a variable or a file may start a program, the key of a teammate is not enough.
+TEST_F(ConsoleTest, OtherMachinesCantPlantPrograms) {
+    set([](AppConfig& config) {
+        config.allow_lan_access = true;
+        config.gateway_client_api_key = "the-key";
+    });
+    const std::string token = tokens.issue("the-key", store->config()->host);
+    const auto from = [&](const net::Peer& peer, const std::string& command,
+                          const std::string& arguments) {
+        const std::string said = net::body_text(
+            ask("/api/invoke", fmt::format(R"({{"cmd":"{}","args":{}}})", command, arguments),
+                {{"authorization", "Bearer " + token}}, peer));
+        return said.starts_with(R"({"ok":true)") ? "" : said;
+    };
+    const net::Peer owner{"127.0.0.1", true}, neighbour{"192.168.1.9", false};
+    const auto profile = [](const char* variables, const char* more) {
+        return fmt::format(R"({{"input":{{"id":"mine","name":"Mine","vendor":"","description":"",
+            "protocol":"openai","envVars":{{{}}}{}}}}})",
+                           variables, more);
+    };
+    const std::string own = profile(R"("TAR_OPTIONS":"-v")", R"(,"skillDirs":["~/own"])");
+    const std::string harmful[] = {
+        profile(R"("MAILPATH":"/dev/null?touch x")", ""),
+        profile(R"("TAR_OPTIONS":"--to-command=x")", ""),
+        profile("", R"(,"clearVars":["PATH"])"),
+        profile("", R"(,"skillDirs":["~/.config"])"),
+        profile("", R"(,"skillDirs":["~/.claude/skills/../../.config"])"),
+        profile("", R"(,"settingsPath":"~/.config")"),
+        profile("", R"(,"settingsDirs":["~/.config"])"),
+    };
+    for (const auto& input : harmful)
+        EXPECT_THAT(from(neighbour, "save_takeover_profile", input), HasSubstr("从其他机器不能"))
+            << input;
+    EXPECT_THAT(from(neighbour, "save_takeover_profile", own), HasSubstr("TAR_OPTIONS"));
+    EXPECT_EQ(from(neighbour, "save_takeover_profile",
+                   profile(R"("OPENAI_BASE_URL":"{openai_base}","ANTHROPIC_MODEL":"m")",
+                           R"(,"skillDirs":["~/.claude/skills/"],"settingsPath":"~/.claude")")),
+              "");
+    EXPECT_EQ(from(owner, "save_takeover_profile", own), "");
+    EXPECT_EQ(from(neighbour, "save_takeover_profile", own), "") << "it has them already";
+
+    EXPECT_THAT(
+        from(neighbour, "set_takeover_settings_path", R"({"profileId":"mine","path":"~/x"})"),
+        HasSubstr("从其他机器不能"));
+    EXPECT_THAT(from(neighbour, "add_discovered_agents",
+                     R"({"items":[{"id":"x","name":"X","vendor":"","protocol":"openai",
+                        "envVars":{"BASH_ENV":"x"}}]})"),
+                HasSubstr("BASH_ENV"));
+    EXPECT_THAT(from(neighbour, "store_mount_skills",
+                     R"({"skillIds":["x"],"agentIds":[],"customPath":"~/.config/fish/skills"})"),
+                HasSubstr("从其他机器不能"));
+    EXPECT_THAT(from(neighbour, "store_mount_skills",
+                     R"({"skillIds":["x"],"agentIds":[],"customPath":"~/project"})"),
+                HasSubstr("技能未入库"));
 }
 
 TEST_F(ConsoleTest, EndsConnectionsOfOthersOnceTheyAreShutOut) {
@@ -264,7 +369,7 @@ TEST_F(ConsoleTest, ProbesEndWithThePageThatAskedForThem) {
             fmt::format("POST /api/invoke HTTP/1.1\r\nhost: localhost\r\n"
                         "content-type: application/json\r\nauthorization: Bearer {}\r\n"
                         "content-length: {}\r\n\r\n{}",
-                        tokens.issue(*store->config()), body.size(), body));
+                        token(), body.size(), body));
         ASSERT_TRUE(net::eventually([&] { return upstream.requests().size() == 1; }));
     }
     EXPECT_TRUE(net::eventually([&] { return upstream.requests()[0].left; }));

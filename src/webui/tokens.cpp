@@ -1,5 +1,7 @@
 #include "webui/tokens.hpp"
 
+#include <fmt/format.h>
+
 #include <charconv>
 
 #include "core/files.hpp"
@@ -38,26 +40,25 @@ std::int64_t seconds(core::UtcTime time) {
 Tokens::Tokens(const std::filesystem::path& config_dir, const core::Clock& clock)
     : clock_(clock), secret_(load_or_make_secret(config_dir)) {}
 
-std::string Tokens::issue(const settings::AppConfig& config) const {
+std::string Tokens::issue(std::string_view client_key, std::string_view host) const {
     const std::string expiry = std::to_string(seconds(clock_.utc() + kLifetime));
-    return expiry + "." + net::seal(expiry, key(config));
+    return expiry + "." + net::seal(expiry, sealing_key(client_key, host));
 }
 
-bool Tokens::verify(std::string_view token, const settings::AppConfig& config) const {
+bool Tokens::verify(std::string_view token, std::string_view client_key,
+                    std::string_view host) const {
     const auto dot = std::min(token.find('.'), token.size());
     const auto expiry = token.substr(0, dot);
-    if (dot == token.size() || !net::is_sealed(expiry, token.substr(dot + 1), key(config)))
+    if (dot == token.size() ||
+        !net::is_sealed(expiry, token.substr(dot + 1), sealing_key(client_key, host)))
         return false;
     std::int64_t end = 0;
     std::from_chars(expiry.data(), expiry.data() + expiry.size(), end);
     return seconds(clock_.utc()) < end;
 }
 
-std::string Tokens::key(const settings::AppConfig& config) const {
-    const std::string& own = config.gateway_client_api_key;
-    const std::string client_key =
-        core::trim(own).empty() ? settings::default_gateway_client_api_key() : own;
-    return secret_ + client_key + '\0' + config.host;
+std::string Tokens::sealing_key(std::string_view client_key, std::string_view host) const {
+    return fmt::format("{}{}\n{}", secret_, host, client_key);
 }
 
 }  // namespace ravo::webui

@@ -1,8 +1,8 @@
-// What a browser shows to prove that somebody has logged in: a time, and a seal that only this
+// What a browser shows to prove that its user has logged in: a time, and a seal that only this
 // installation can make.
 //
-// So nothing is kept about logins, and they outlive the program. A new client key or listen address
-// ends them all.
+// So nothing is kept about logins, and they outlive the program. The seal holds for the client key
+// that opened the console and for the listen address: a login ends with either of them.
 #pragma once
 
 #include <filesystem>
@@ -10,7 +10,6 @@
 #include <string_view>
 
 #include "core/clock.hpp"
-#include "settings/config.hpp"
 
 namespace ravo::webui {
 
@@ -23,11 +22,11 @@ public:
     explicit Tokens(const std::filesystem::path& config_dir,
                     const core::Clock& clock = core::Clock::system());
 
-    std::string issue(const settings::AppConfig& config) const;
-    bool verify(std::string_view token, const settings::AppConfig& config) const;
+    std::string issue(std::string_view client_key, std::string_view host) const;
+    bool verify(std::string_view token, std::string_view client_key, std::string_view host) const;
 
 private:
-    std::string key(const settings::AppConfig& config) const;
+    std::string sealing_key(std::string_view client_key, std::string_view host) const;
 
     const core::Clock& clock_;
     std::string secret_;

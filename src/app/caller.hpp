@@ -1,0 +1,11 @@
+// Where the user is who asks for an operation.
+//
+// The owner of this machine may do everything with it. A user of the console on another machine has
+// only a key, which must not be enough to start programs here.
+#pragma once
+
+namespace ravo::app {
+
+enum class Caller { AtThisMachine, Remote };
+
+}  // namespace ravo::app
