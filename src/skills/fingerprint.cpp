@@ -3,9 +3,10 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <fstream>
+#include <optional>
 #include <vector>
 
-#include "core/files.hpp"
 #include "core/random.hpp"
 #include "net/digest.hpp"
 
@@ -18,13 +19,24 @@ bool is_left_behind(const fs::path& name) {
     return name == "__pycache__" || name == "node_modules" || name == ".DS_Store";
 }
 
+// In pieces: a file may be larger than the memory.
+std::optional<std::string> digest(const fs::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    std::string piece(1 << 16, '\0');
+    net::Sha256 digest;
+    while (file) {
+        file.read(piece.data(), static_cast<std::streamsize>(piece.size()));
+        digest.add(std::string_view(piece).substr(0, static_cast<std::size_t>(file.gcount())));
+    }
+    return file.eof() ? std::optional(digest.finish()) : std::nullopt;
+}
+
 std::string describe(const fs::path& entry) {
     std::error_code error;
     const auto type = fs::symlink_status(entry, error).type();
     if (type == fs::file_type::symlink) return "link " + fs::read_symlink(entry, error).string();
     if (type != fs::file_type::regular) return "other";
-    const auto text = core::read_file(entry);
-    return text ? net::sha256(*text) : core::new_uuid();
+    return digest(entry).value_or(core::new_uuid());
 }
 
 void list(const fs::path& folder, const fs::path& below, std::vector<std::string>& lines) {

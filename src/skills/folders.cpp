@@ -5,7 +5,10 @@
 #include <stdio.h>
 #include <unistd.h>
 
+#include <fmt/format.h>
+
 #include <algorithm>
+#include <vector>
 
 #include "core/files.hpp"
 #include "core/log.hpp"
@@ -31,6 +34,67 @@ bool exchange(const fs::path& a, const fs::path& b) {
 #endif
 }
 
+// One copy of a folder with everything in it.
+class FolderCopy {
+public:
+    explicit FolderCopy(const CloneBorder* border) : border_(border) {}
+
+    Result<void> copy(const fs::path& from, const fs::path& to) {
+        std::error_code error;
+        const fs::path real = fs::canonical(from, error);
+        if (!error) fs::create_directories(to, error);
+        if (error) return core::system_error(error.value());
+        open_.push_back(real);
+        for (fs::directory_iterator entry(real, error), end; !error && entry != end;
+             entry.increment(error))
+            if (auto copied = copy_entry(*entry, to / entry->path().filename()); !copied)
+                return copied;
+        open_.pop_back();
+        if (error) return core::system_error(error.value());
+        return {};
+    }
+
+private:
+    Result<void> copy_entry(const fs::directory_entry& entry, const fs::path& to) {
+        std::error_code error;
+        const bool is_link = entry.is_symlink(error);
+        const auto pass_over = [&](std::string_view why) -> Result<void> {
+            if (is_link) core::log::warning(why, {{"path", entry.path().string()}});
+            return {};
+        };
+        if (border_ && !border_->resolve(entry))
+            return pass_over("link out of a skill repository passed over");
+        const bool is_folder = entry.is_directory(error);
+        if (is_folder && is_link && leads_back(entry))
+            return pass_over("link to a folder around it passed over");
+        if (border_ && !fits(is_folder ? 0 : entry.file_size(error)))
+            return core::system_error(EFBIG);
+        if (is_folder) return copy(entry, to);
+        fs::copy_file(entry, to, fs::copy_options::overwrite_existing, error);
+        if (error) return core::system_error(error.value());
+        return {};
+    }
+
+    bool leads_back(const fs::path& link) const {
+        std::error_code error;
+        const fs::path target = fs::canonical(link, error);
+        return std::ranges::any_of(open_, [&](const fs::path& folder) {
+            return std::ranges::mismatch(target, folder).in1 == target.end();
+        });
+    }
+
+    // Every entry takes a block of the disk: links can make a few folders thousands.
+    bool fits(std::uintmax_t size) {
+        constexpr std::uintmax_t kLargestSkill = 100'000'000, kBlock = 4096;
+        size_ += std::max(size, kBlock);
+        return size_ <= kLargestSkill;
+    }
+
+    const CloneBorder* const border_;
+    std::vector<fs::path> open_;  // the real folders that are being copied
+    std::uintmax_t size_ = 0;
+};
+
 }  // namespace
 
 CloneBorder::CloneBorder(const fs::path& clone) {
@@ -48,29 +112,12 @@ std::optional<fs::path> CloneBorder::resolve(const fs::path& path) const {
 }
 
 Result<void> copy_dir_all(const fs::path& from, const fs::path& to, const CloneBorder* border) {
-    std::error_code error;
-    fs::create_directories(to, error);
-    if (error) return core::system_error(error.value());
-    for (fs::directory_iterator entry(from, error), end; !error && entry != end;
-         entry.increment(error)) {
-        const fs::path target = to / entry->path().filename();
-        const auto type = entry->symlink_status(error).type();
-        if (error) break;
-        if (border && !border->resolve(entry->path())) {
-            if (type == fs::file_type::symlink)
-                core::log::warning("link out of a skill repository passed over",
-                                   {{"path", entry->path().string()}});
-            continue;
-        }
-        if (type == fs::file_type::directory) {
-            if (auto copied = copy_dir_all(entry->path(), target, border); !copied) return copied;
-        } else {
-            fs::copy_file(entry->path(), target, fs::copy_options::overwrite_existing, error);
-            if (error) break;
-        }
-    }
-    if (error) return core::system_error(error.value());
-    return {};
+    const auto copied = FolderCopy(border).copy(from, to);
+    if (copied || !copied.error().is(std::errc::file_too_large)) return copied;
+    core::Error too_large = copied.error();
+    too_large.message =
+        fmt::format("技能「{}」超过 100 MB，不能安装", core::to_utf8(from.filename().string()));
+    return too_large;
 }
 
 Result<void> replace_dir(const fs::path& from, const fs::path& to, const CloneBorder* border) {

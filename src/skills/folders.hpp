@@ -25,7 +25,8 @@ private:
     std::filesystem::path root_;
 };
 
-// Follows links to files. Of a clone, what leads across its border is left out.
+// Follows links, but not into a folder that is being copied. Of a clone, what leads across its
+// border is left out, and more than 100 MB are refused as std::errc::file_too_large.
 core::Result<void> copy_dir_all(const std::filesystem::path& from, const std::filesystem::path& to,
                                 const CloneBorder* border = nullptr);
 

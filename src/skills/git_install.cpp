@@ -224,6 +224,7 @@ Result<GitSkillInstallResult> install_from_git_url(const Store& store, std::stri
                             {"source", label},
                             {"error", done.error().chain()},
                             {"elapsed_ms", elapsed()}});
+        if (done.error().is(std::errc::file_too_large)) return done.error();
         return core::wrap("安装失败，已回滚到安装前状态", done.error());
     }
     core::log::info("git skill install succeeded",

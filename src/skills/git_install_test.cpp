@@ -65,12 +65,6 @@ TEST_F(GitInstallTest, AllOrNothing) {
     install("o/r").value();
     const std::string records = core::read_text(store.paths.staged_file);
     publish("o/r", {{"a/SKILL.md", "new"}, {"b/SKILL.md", "new"}, {"c/SKILL.md", "new"}});
-    fs::create_symlink("../a", github / "o/r/c/link");  // a folder can't be copied through a link
-    commit(github / "o/r");
-    EXPECT_EQ(refusal("o/r"), "安装失败，已回滚到安装前状态");
-
-    fs::remove(github / "o/r/c/link");
-    commit(github / "o/r");
     fs::remove(store.paths.staged_file);
     fs::create_directories(store.paths.staged_file / "x");  // can't be written
     EXPECT_EQ(refusal("o/r"), "安装失败，已回滚到安装前状态");
