@@ -15,18 +15,14 @@ using namespace std::chrono_literals;
 
 constexpr int kAttempts = 8;
 
-// Both tell whether a gateway answers in the end, and fail when there can be none.
+// Tells whether a gateway answers in the end, and fails when there can be none.
 net::Task<Result<bool>> start_here(AppRuntime& runtime) {
+    co_await end_outdated_gateway(runtime);
     const auto started = co_await net::run_blocking([&] { return runtime.gateway().start(); });
     if (!started) co_return started.error();
     const auto config = runtime.gateway().state.config();
-    co_return co_await gateway::wait_reachable(config->client_host(), config->port, kAttempts);
-}
-net::Task<Result<bool>> start_in_background(AppRuntime& runtime) {
-    const auto spawned = co_await net::run_blocking(
-        [&] { return spawn_detached(runtime.config_dir(), runtime.environment()); });
-    if (!spawned) co_return spawned.error();
-    co_return co_await wait_for_gateway(runtime, kAttempts);
+    co_return co_await gateway::wait_reachable(gateway::gateway_id(runtime.config_dir()),
+                                               config->client_host(), config->port, kAttempts);
 }
 
 // Whoever stops a gateway while it is being started means that one, too.
@@ -52,7 +48,7 @@ net::Task<Result<std::string>> ensure_gateway_running(AppRuntime& runtime) {
     if (!answering) {
         auto started = co_await start_here(runtime);
         if (!started) co_return core::Error{policy::format_gateway_start_error(started.error())};
-        if (!*started) started = co_await start_in_background(runtime);
+        if (!*started) started = co_await start_in_background(runtime, kAttempts);
         if (!started) co_return started.error();
         if (!*started)
             co_return core::Error{"启动网关失败：健康检查未通过，请查看日志或更换监听端口"};
@@ -75,7 +71,7 @@ net::Task<Result<void>> ensure_gateway_for_takeover(AppRuntime& runtime, bool ma
 
     auto started = co_await start_here(runtime);
     const bool here = answers(started, "embedded gateway start failed, trying detached serve");
-    if (!here) started = co_await start_in_background(runtime);
+    if (!here) started = co_await start_in_background(runtime, kAttempts);
     if (!here && !answers(started, "detached gateway spawn failed"))
         co_return core::Error{
             "启动网关失败：端口可能被占用或系统拒绝监听。请检查配置端口、关闭占用程序，"
@@ -99,6 +95,27 @@ net::Task<Result<void>> stop_gateway(AppRuntime& runtime) {
     const auto answering = co_await runtime.find_reachable_listen_port();
     if (answering) co_return core::Error{"网关仍在运行：它属于另一个 RAVO 程序，请在那里停止"};
     co_return Result<void>();
+}
+
+net::Task<void> end_outdated_gateway(AppRuntime& runtime) {
+    const auto config = runtime.config_store->config();
+    const std::string host = config->client_host();
+    for (const auto port : config->port_candidates()) {
+        const bool outdated = co_await gateway::is_without_id(host, port);
+        if (!outdated) continue;
+        auto stop = [config_dir = runtime.config_dir(), host, port] {
+            stop_detached_at(config_dir, host, port);
+        };
+        co_await net::run_blocking(std::move(stop));
+    }
+}
+
+net::Task<Result<bool>> start_in_background(AppRuntime& runtime, int attempts) {
+    co_await end_outdated_gateway(runtime);
+    const auto spawned = co_await net::run_blocking(
+        [&] { return spawn_detached(runtime.config_dir(), runtime.environment()); });
+    if (!spawned) co_return spawned.error();
+    co_return co_await wait_for_gateway(runtime, attempts);
 }
 
 net::Task<bool> wait_for_gateway(AppRuntime& runtime, int attempts) {

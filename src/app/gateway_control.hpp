@@ -23,6 +23,13 @@ net::Task<void> stop_gateway_core(AppRuntime& runtime);
 // The same, and fails when one still answers: that of the window program ends only there.
 net::Task<core::Result<void>> stop_gateway(AppRuntime& runtime);
 
+// Ends the background gateway of an earlier version on these settings. Such a gateway can't tell
+// whose it is, so nothing finds it any more, and it would keep the port.
+net::Task<void> end_outdated_gateway(AppRuntime& runtime);
+
+// Starts a gateway of its own process unless there is one, and tells whether it answers in the end.
+net::Task<core::Result<bool>> start_in_background(AppRuntime& runtime, int attempts);
+
 // Gives a process that was just started half a second for each attempt to answer, on whichever port
 // it finds free.
 net::Task<bool> wait_for_gateway(AppRuntime& runtime, int attempts);

@@ -6,8 +6,9 @@
 
 #include "app/gateway_status.hpp"
 #include "app/takeovers.hpp"
-#include "core/testing.hpp"
-#include "net/testing.hpp"
+#include "app/testing.hpp"
+#include "platform/processes.hpp"
+#include "platform/spawn.hpp"
 
 using namespace ravo;
 using testing::HasSubstr;
@@ -38,7 +39,7 @@ struct GatewayControl : testing::Test {
 }  // namespace
 
 TEST_F(GatewayControl, ATakeoverStartsAGatewayOnlyWhenItMay) {
-    first.answers({{.body = R"({"service":"RAVO"})"}});
+    first.answers({app::health_of(home / "config")});
     ASSERT_TRUE(runtime.wait(app::install_clients_env(runtime, "claude")));
     first.answers({{.status = 404}});
 
@@ -54,7 +55,7 @@ TEST_F(GatewayControl, ATakeoverStartsAGatewayOnlyWhenItMay) {
 }
 
 TEST_F(GatewayControl, AgentsStayWithTheGatewayThatWasThereFirst) {
-    first.answers({{.body = R"({"service":"RAVO"})"}});
+    first.answers({app::health_of(home / "config")});
     ASSERT_TRUE(runtime.wait(app::install_clients_env(runtime, "claude")));
 
     ASSERT_TRUE(runtime.gateway().start());
@@ -78,6 +79,56 @@ TEST_F(GatewayControl, OneGatewayServesAllPrograms) {
     EXPECT_TRUE(other_program.wait(app::stop_gateway(other_program)));
 }
 
+TEST_F(GatewayControl, GatewaysOfOtherSettingsAreLeftAlone) {
+    first.answers({app::health_of(home / "other")});
+    const std::uint16_t free_port = store->config()->port_fallback_ports[0];
+    EXPECT_FALSE(runtime.wait(app::ensure_gateway_for_takeover(runtime, false)));
+    EXPECT_EQ(*runtime.wait(app::ensure_gateway_running(runtime)), url(free_port));
+    ASSERT_TRUE(runtime.wait(app::install_clients_env(runtime, "claude")));
+    const std::string taken_over = start_up_file();
+    EXPECT_THAT(taken_over, HasSubstr(url(free_port)));
+
+    EXPECT_TRUE(runtime.wait(app::stop_gateway(runtime))) << "the other one is none of ours";
+    EXPECT_FALSE(status().running);
+    ASSERT_TRUE(runtime.wait(runtime.sync_client_endpoints_to_listen_port()));
+    EXPECT_EQ(start_up_file(), taken_over) << "not led to the other one on our port";
+}
+
+TEST_F(GatewayControl, AnOutdatedGatewayOnTheseSettingsGivesWay) {
+    // Perl under our name serves as an earlier version did.
+    constexpr const char* kServe = R"(
+        use IO::Socket::INET;
+        my $server = IO::Socket::INET->new(Listen => 9, LocalAddr => '127.0.0.1',
+                                           LocalPort => $ARGV[0], ReuseAddr => 1);
+        while (my $client = $server->accept) {
+            while (<$client>) { last if /^\r/ }
+            print $client "HTTP/1.1 200 OK\r\nconnection: close\r\n\r\n{\"service\":\"RAVO\"}";
+        })";
+    const auto port = net::free_port(), others_port = net::free_port();
+    ASSERT_TRUE(store->edit_config([&](settings::AppConfig& config) {
+        config.port = port;
+        config.port_fallback_ports = {others_port, net::free_port()};
+    }));
+    std::filesystem::copy_file("/usr/bin/perl", home / "ravo-cli");
+    core::write_text(home / "serve", kServe);
+    const auto start = [&](std::uint16_t port, const std::string& config_dir) {
+        return static_cast<std::uint32_t>(
+            platform::start_detached({home / "ravo-cli",
+                                      {"serve", std::to_string(port)},
+                                      {{"RAVO_CONFIG_DIR", home / config_dir}},
+                                      home.path()})
+                .value());
+    };
+    start(port, "config");
+    const std::uint32_t theirs = start(others_port, "other");
+    for (const auto each : {port, others_port})
+        ASSERT_TRUE(net::eventually(
+            [&] { return runtime.wait(gateway::is_without_id("127.0.0.1", each)); }));
+    EXPECT_EQ(*runtime.wait(app::ensure_gateway_running(runtime)), url(port));
+    EXPECT_TRUE(runtime.wait(gateway::is_without_id("127.0.0.1", others_port)));
+    platform::kill_pid(theirs);
+}
+
 TEST_F(GatewayControl, StoppingWinsOverAStartThatIsUnderWay) {
     first.answers({net::Answer::silence()});  // so that the start takes a while
     std::jthread starting([&] { (void)runtime.wait(app::ensure_gateway_running(runtime)); });
@@ -88,7 +139,7 @@ TEST_F(GatewayControl, StoppingWinsOverAStartThatIsUnderWay) {
 }
 
 TEST_F(GatewayControl, NoAgentIsPointedAtAGatewayThatEndsWithItsCommand) {
-    first.answers({{.body = R"({"service":"RAVO"})"}});
+    first.answers({app::health_of(home / "config")});
     ASSERT_TRUE(runtime.wait(app::install_clients_env(runtime, "claude")));
     first.answers({{.status = 404}});
     const std::string before = start_up_file();

@@ -5,7 +5,9 @@
 // so the file counts only while it names a process that really is our gateway.
 #pragma once
 
+#include <cstdint>
 #include <filesystem>
+#include <string>
 
 #include "core/environment.hpp"
 #include "core/error.hpp"
@@ -26,5 +28,8 @@ bool is_pid_file_alive(const std::filesystem::path& config_dir);
 
 // Ends every other process that is a gateway on these settings, also one in a terminal.
 void stop_detached(const std::filesystem::path& config_dir);
+// Only the one that listens there.
+void stop_detached_at(const std::filesystem::path& config_dir, const std::string& host,
+                      std::uint16_t port);
 
 }  // namespace ravo::app

@@ -32,7 +32,7 @@ void describe_last_request(RuntimeStatus& status, const std::optional<gateway::P
 net::Task<RuntimeStatus> get_status(AppRuntime& runtime) {
     const settings::AppConfig config = co_await runtime.config_with_listen_port();
     RuntimeStatus status;
-    status.running = co_await gateway::is_reachable(config.client_host(), config.port);
+    status.running = co_await runtime.is_reachable_at(config);
     status.listen_url = status.anthropic_base_url = config.listen_url();
     status.openai_base_url = status.listen_url + "/v1";
     status.preferred_port = runtime.config_store->config()->port;

@@ -2,7 +2,6 @@
 
 #include "app/gateway_control.hpp"
 #include "core/log.hpp"
-#include "gateway/find_gateway.hpp"
 
 namespace ravo::app {
 namespace {
@@ -11,7 +10,7 @@ namespace log = core::log;
 
 net::Task<void> recover(AppRuntime& runtime) {
     const settings::AppConfig config = co_await runtime.config_with_listen_port();
-    const bool answers = co_await gateway::is_reachable(config.client_host(), config.port);
+    const bool answers = co_await runtime.is_reachable_at(config);
     if (answers || !runtime.gateway_wanted) co_return;
     log::warning("gateway watchdog: unreachable, attempting recovery");
     const auto running = co_await ensure_gateway_running(runtime);

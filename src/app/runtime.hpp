@@ -66,11 +66,16 @@ public:
     // For work that waits for this runtime and for much else.
     Threads& threads() { return threads_; }
 
-    // The first of the ports in the settings on which a gateway answers, whoever runs it.
+    // The first of the ports in the settings on which the gateway of these settings answers. It may
+    // be that of another program.
     net::Task<std::optional<std::uint16_t>> find_reachable_listen_port();
-    // The settings with the port on which a gateway really listens. Every address that is handed to
-    // somebody comes from here.
+    // Whether it answers at the address in `config`.
+    net::Task<bool> is_reachable_at(const settings::AppConfig& config) const;
+    // The settings with the port on which the gateway really listens. Every address that is handed
+    // out comes from here.
     net::Task<settings::AppConfig> config_with_listen_port();
+    // The same, or nothing when no gateway answers.
+    net::Task<std::optional<settings::AppConfig>> config_of_answering_gateway();
 
     // Changes the settings as ConfigStore does. Codex, when it is taken over, follows at once.
     template <class Change>
@@ -86,7 +91,8 @@ public:
     net::Task<void> refresh_codex();
 
     // Points the agents that are taken over at the gateway that answers now, unless they know it.
-    // Never at one that ends with this command.
+    // Never at one that ends with this command. While none answers they keep what they have: the
+    // gateway of other settings may be on our port, and the next start tells them.
     net::Task<core::Result<void>> sync_client_endpoints_to_listen_port();
 
     // What takeovers work with, to look at.
@@ -103,10 +109,7 @@ public:
     template <class Change>
     net::Task<std::invoke_result_t<Change&, AgentChange&>> change_agents(Change change) {
         const settings::AppConfig config = co_await config_with_listen_port();
-        auto work = [this, port = config.port, change = std::move(change)]() mutable {
-            return change_now(port, change);
-        };
-        co_return co_await net::run_blocking(std::move(work));
+        co_return co_await change_agents_for(config.port, std::move(change));
     }
 
     const std::shared_ptr<settings::ConfigStore> config_store;
@@ -122,6 +125,14 @@ public:
     ConsoleListener* console = nullptr;
 
 private:
+    template <class Change>
+    net::Task<std::invoke_result_t<Change&, AgentChange&>> change_agents_for(
+        std::uint16_t answering_port, Change change) {
+        auto work = [this, answering_port, change = std::move(change)]() mutable {
+            return change_now(answering_port, change);
+        };
+        co_return co_await net::run_blocking(std::move(work));
+    }
     template <class Change>
     std::invoke_result_t<Change&, AgentChange&> change_now(std::uint16_t answering_port,
                                                            Change& change) {

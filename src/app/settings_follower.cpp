@@ -33,7 +33,7 @@ std::jthread keep_following_settings(AppRuntime& runtime, std::chrono::milliseco
         std::condition_variable_any wake;
         std::unique_lock lock(mutex);
         auto due = core::SteadyTime::min();
-        std::string known;  // the address that agents have
+        std::string known;  // the address that agents were told last
         bool moved = true, told = false;
         do {
             const auto config = runtime.config_store->config();
@@ -43,7 +43,8 @@ std::jthread keep_following_settings(AppRuntime& runtime, std::chrono::milliseco
             obeyed = config;
             if (changed || !moved) moved = move_listeners(runtime);
             // It changes without the settings, too: gateways of other programs come and go.
-            std::string address = runtime.wait(runtime.config_with_listen_port()).listen_url();
+            const auto answering = runtime.wait(runtime.config_of_answering_gateway());
+            std::string address = answering ? answering->listen_url() : "";
             if (ended.stop_requested()) return;
             if (changed || !told || address != known)
                 told = runtime.wait(runtime.sync_client_endpoints_to_listen_port()).has_value();

@@ -70,14 +70,21 @@ TEST_F(SettingsFollower, ObeysWhoeverChangesTheSettings) {
     EXPECT_TRUE(net::eventually([&] { return answers(port); }));
 
     program.runtime->gateway().stop();
-    set([&](settings::AppConfig& config) { config.port = first_port; });
+    set([&](settings::AppConfig& config) {
+        config.port = first_port;
+        config.webui_port = 1;
+    });
+    EXPECT_TRUE(net::eventually([&] { return console.listens_on == 1; }));
+    EXPECT_FALSE(answers(first_port)) << "a gateway that was stopped stays so";
+    EXPECT_THAT(core::read_text(program.home / ".bashrc"), testing::HasSubstr(std::to_string(port)))
+        << "until it runs again";
+    ASSERT_TRUE(program.runtime->gateway().start());
     EXPECT_TRUE(agents_have(std::to_string(first_port)));
-    EXPECT_FALSE(answers(first_port)) << "who was stopped stays so";
 }
 
 TEST_F(SettingsFollower, LeadsAgentsAwayFromAGatewayThatHasGone) {
     net::ScriptedUpstream other;
-    other.answers({{.body = R"({"service":"RAVO"})"}});
+    other.answers({app::health_of(program.home / "config")});
     ASSERT_TRUE(program.store->edit_config([&](settings::AppConfig& config) {
         config.port_fallback_enabled = true;
         config.port_fallback_ports = {config.port};

@@ -2,7 +2,6 @@
 
 #include "app/gateway_control.hpp"
 #include "core/text.hpp"
-#include "gateway/find_gateway.hpp"
 
 namespace ravo::app {
 namespace {
@@ -98,8 +97,7 @@ net::Task<ClientsEnvStatus> clients_env_status_live(AppRuntime& runtime) {
     const Situation situation = co_await runtime.situation();
     auto look = [situation] { return takeover::status(situation); };
     ClientsEnvStatus status = co_await net::run_blocking(std::move(look));
-    status.gateway_reachable =
-        co_await gateway::is_reachable(situation.config.client_host(), situation.config.port);
+    status.gateway_reachable = co_await runtime.is_reachable_at(situation.config);
     co_return status;
 }
 

@@ -2,8 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "core/testing.hpp"
-#include "net/testing.hpp"
+#include "app/testing.hpp"
 
 namespace fs = std::filesystem;
 using namespace ravo;
@@ -18,7 +17,7 @@ class TakeoversTest : public testing::Test {
 protected:
     TakeoversTest() {
         other.answers({{.body = "hello"}});
-        answering.answers({{.body = R"({"service":"RAVO"})"}});
+        answering.answers({app::health_of(home / "config")});
         settings::AppConfig config;
         config.port = other.port();
         config.port_fallback_ports = {answering.port()};
@@ -81,7 +80,7 @@ TEST_F(TakeoversTest, ClientsFollowTheAddressThatAnswers) {
     ASSERT_TRUE(runtime->wait(runtime->sync_client_endpoints_to_listen_port()));
 
     net::ScriptedUpstream next;
-    next.answers({{.body = R"({"service":"RAVO"})"}});
+    next.answers({app::health_of(home / "config")});
     answering.answers({{.status = 500}});
     ASSERT_TRUE(runtime->wait(
         runtime->edit_config([&](settings::AppConfig& config) { config.port = next.port(); })));
@@ -100,9 +99,7 @@ TEST_F(TakeoversTest, AChangeGoesByTheNewestRecord) {
     answering.answers([&](const auto&) {
         (void)runtime->config_store->edit_config(
             [](settings::AppConfig& config) { config.set_taken_over("claude-code", false); });
-        net::Answer health;
-        health.body = R"({"service":"RAVO"})";
-        return health;
+        return app::health_of(home / "config");
     });
     const auto taken_over = runtime->wait(
         runtime->change_agents([](app::AgentChange& agents) -> core::Result<std::string> {

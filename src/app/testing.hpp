@@ -6,9 +6,15 @@
 
 #include "app/runtime.hpp"
 #include "core/testing.hpp"
+#include "gateway/find_gateway.hpp"
 #include "net/testing.hpp"
 
 namespace ravo::app {
+
+// What the gateway of a configuration answers to whoever looks for it.
+inline net::Answer health_of(const std::filesystem::path& config_dir) {
+    return {.body = R"({"service":"RAVO","id":")" + gateway::gateway_id(config_dir) + R"("})"};
+}
 
 class TestProgram {
 public:

@@ -41,7 +41,8 @@ core::Result<void> status(Program& program) {
     const auto config = (*store)->config();
     net::Loops loops(1);
     const auto answering = loops.run([&] {
-        return gateway::probe_first_reachable(config->client_host(), config->port_candidates());
+        return gateway::probe_first_reachable(gateway::gateway_id((*store)->paths().config_dir),
+                                              config->client_host(), config->port_candidates());
     });
     print("RAVO config: {}", (*store)->paths().config_file.string());
     print("listen: http://{}:{}", config->host, config->port);

@@ -1,5 +1,4 @@
 #include "app/gateway_control.hpp"
-#include "app/gateway_process.hpp"
 #include "app/takeovers.hpp"
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
@@ -18,9 +17,10 @@ Result<void> ensure_gateway_reachable(AppRuntime& runtime, bool start_gateway) {
     if (!start_gateway)
         return core::Error{
             "本地网关未运行：请先执行 ravo-cli serve，或加上 --start-gateway 自动启动"};
-    if (auto spawned = app::spawn_detached(runtime.config_dir(), runtime.environment()); !spawned)
-        return spawned;
-    if (runtime.wait(app::wait_for_gateway(runtime, 20))) return {};
+    constexpr int kAttempts = 20;
+    const auto started = runtime.wait(app::start_in_background(runtime, kAttempts));
+    if (!started) return started.error();
+    if (*started) return {};
     return core::Error{"已尝试后台启动网关，但健康检查仍未通过，请手动执行 ravo-cli serve"};
 }
 

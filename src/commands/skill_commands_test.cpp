@@ -96,7 +96,7 @@ TEST_F(SkillCommands, ASlowRepositoryHoldsUpNobodyElse) {
     });
     while (!exists("began")) std::this_thread::sleep_for(std::chrono::milliseconds(5));
 
-    EXPECT_TRUE(runtime->wait(gateway::is_reachable("127.0.0.1", port)));
+    EXPECT_TRUE(runtime->wait(runtime->is_reachable_at(*runtime->gateway().state.config())));
     EXPECT_EQ(all(window("store_add_repo", {{"url", "x/y"}, {"branch", "main"}}), "id").size(), 3u);
     EXPECT_EQ(window("store_list_catalog").as_array().size(), 0u);
     const auto leaving = std::chrono::steady_clock::now();

@@ -1,8 +1,7 @@
 #include <gmock/gmock.h>
 
+#include "app/testing.hpp"
 #include "commands/table.hpp"
-#include "core/testing.hpp"
-#include "net/testing.hpp"
 
 using namespace ravo;
 using namespace ravo::commands;
@@ -15,7 +14,7 @@ namespace {
 // A user with a few agents, whose gateway answers on another port than the one in the settings.
 struct TakeoverCommands : testing::Test {
     TakeoverCommands() {
-        gateway.answers({{.body = R"({"service":"RAVO"})"}});
+        gateway.answers({app::health_of(home / "config")});
         for (const auto* program : {"claude", "opencode", "my tool"}) {
             write_text(home / "bin" / program, "");
             fs::permissions(home / "bin" / program, fs::perms(0755));

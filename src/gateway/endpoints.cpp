@@ -6,6 +6,7 @@
 
 #include "core/text.hpp"
 #include "gateway/entry.hpp"
+#include "gateway/find_gateway.hpp"
 #include "gateway/protocol/workspace_injection.hpp"
 #include "gateway/request/accounting.hpp"
 #include "gateway/request/upstreams.hpp"
@@ -26,6 +27,7 @@ net::Response health(GatewayState& state) {
     return json_response(
         {{"ok", provider != nullptr},
          {"active_model", provider ? json::value(provider->model_name) : json::value()},
+         {"id", gateway_id(state.config_store->paths().config_dir)},
          {"service", "RAVO"}});
 }
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "gateway/find_gateway.hpp"
 #include "gateway/testing.hpp"
 
 namespace ravo::gateway {
@@ -28,10 +29,12 @@ protected:
 };
 
 TEST_F(Endpoints, HealthNamesTheActiveModel) {
+    const std::string id = gateway_id(gateway.paths.config_dir);
     EXPECT_EQ(gateway.get("/health", {{"x-api-key", "wrong"}}).body,
-              R"({"active_model":"up-b","ok":true,"service":"RAVO"})");
+              R"({"active_model":"up-b","id":")" + id + R"(","ok":true,"service":"RAVO"})");
     gateway.set([](auto& config) { config.providers.clear(); });
-    EXPECT_EQ(gateway.get("/health").body, R"({"active_model":null,"ok":false,"service":"RAVO"})");
+    EXPECT_EQ(gateway.get("/health").body,
+              R"({"active_model":null,"id":")" + id + R"(","ok":false,"service":"RAVO"})");
 }
 
 TEST_F(Endpoints, ModelsAreTheNamesThatClientsUse) {

@@ -7,6 +7,7 @@
 
 #include "core/json.hpp"
 #include "net/client.hpp"
+#include "net/digest.hpp"
 #include "net/job.hpp"
 #include "platform/listeners.hpp"
 
@@ -17,34 +18,59 @@ using namespace std::chrono_literals;
 constexpr auto kProbeLimit = 800ms;
 constexpr auto kPause = 500ms;
 
-net::Task<bool> is_reachable(std::string host, std::uint16_t port) {
+namespace {
+
+// What a gateway of this user says about itself.
+net::Task<std::optional<json::value>> ask_for_health(std::string host, std::uint16_t port) {
     const auto owner = platform::owner_of_listener(host, port);
-    if (owner && *owner != ::geteuid()) co_return false;
+    if (owner && *owner != ::geteuid()) co_return std::nullopt;
     net::Call call("GET", fmt::format("http://{}:{}/health", host, port), {}, {}, kProbeLimit);
     call.direct = true;
     const auto response = co_await net::send(std::move(call));
-    if (!response || response->status < 200 || response->status > 299) co_return false;
+    if (!response || response->status < 200 || response->status > 299) co_return std::nullopt;
     constexpr std::size_t kLongerThanOurs = 4096;
     const std::string text = co_await net::read_beginning(*response->body, kLongerThanOurs);
-    const auto answer = core::parse_json(text);
-    const json::value* service = answer ? core::find(&*answer, "service") : nullptr;
-    co_return core::as_text(service) == "RAVO";
+    auto answer = core::parse_json(text);
+    if (!answer || core::as_text(core::find(&*answer, "service")) != "RAVO") co_return std::nullopt;
+    co_return std::move(*answer);
 }
 
-net::Task<bool> wait_reachable(std::string host, std::uint16_t port, int attempts,
+}  // namespace
+
+std::string gateway_id(const std::filesystem::path& config_dir) {
+    std::error_code error;
+    const auto path =
+        std::filesystem::weakly_canonical(std::filesystem::absolute(config_dir, error), error);
+    // Machines of the network may ask for it, and need not learn the path.
+    return net::sha256("ravo gateway " + (error ? config_dir : path).string());
+}
+
+net::Task<bool> is_reachable(std::string id, std::string host, std::uint16_t port) {
+    const auto health = co_await ask_for_health(std::move(host), port);
+    if (!health) co_return false;
+    co_return core::as_text(core::find(&*health, "id")) == id;
+}
+
+net::Task<bool> is_without_id(std::string host, std::uint16_t port) {
+    const auto health = co_await ask_for_health(std::move(host), port);
+    if (!health) co_return false;
+    co_return !core::find(&*health, "id");
+}
+
+net::Task<bool> wait_reachable(std::string id, std::string host, std::uint16_t port, int attempts,
                                net::Sleep sleep) {
     for (int i = 0; i < attempts; ++i) {
-        const bool reachable = co_await is_reachable(host, port);
+        const bool reachable = co_await is_reachable(id, host, port);
         if (reachable) co_return true;
         co_await sleep(kPause);
     }
     co_return false;
 }
 
-net::Task<std::optional<std::uint16_t>> probe_first_reachable(std::string host,
+net::Task<std::optional<std::uint16_t>> probe_first_reachable(std::string id, std::string host,
                                                               std::vector<std::uint16_t> ports) {
     std::list<net::Job<bool>> probes;
-    for (const auto port : ports) probes.emplace_back(is_reachable(host, port));
+    for (const auto port : ports) probes.emplace_back(is_reachable(id, host, port));
     for (const auto port : ports) {
         auto& probe = probes.front();
         while (!probe.done()) (void)co_await probe.wait_for(kProbeLimit);

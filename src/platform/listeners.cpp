@@ -1,6 +1,7 @@
 #include "platform/listeners.hpp"
 
 #include <arpa/inet.h>
+#include <fmt/format.h>
 #include <linux/inet_diag.h>
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
@@ -8,14 +9,23 @@
 #include <sys/socket.h>
 
 #include <cstring>
+#include <filesystem>
 
 #include "core/descriptor.hpp"
 
 namespace ravo::platform {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Listener {
+    uid_t user;
+    std::uint32_t inode;  // of its socket
+};
 
 // The kernel looks for the socket that a packet to this address would reach, as for a real one. Its
 // table in /proc takes milliseconds even when it is empty.
-std::optional<uid_t> owner_of_listener(const std::string& host, std::uint16_t port) {
+std::optional<Listener> find_listener(const std::string& host, std::uint16_t port) {
     struct {
         nlmsghdr header{};
         inet_diag_req_v2 request{};
@@ -47,7 +57,27 @@ std::optional<uid_t> owner_of_listener(const std::string& host, std::uint16_t po
     std::memcpy(&found, answer + NLMSG_HDRLEN, sizeof found);
     const bool listens =
         header.nlmsg_type == SOCK_DIAG_BY_FAMILY && found.idiag_state == TCP_LISTEN;
-    return listens ? std::optional<uid_t>(found.idiag_uid) : std::nullopt;
+    return listens ? std::optional(Listener{found.idiag_uid, found.idiag_inode}) : std::nullopt;
+}
+
+}  // namespace
+
+std::optional<uid_t> owner_of_listener(const std::string& host, std::uint16_t port) {
+    const auto listener = find_listener(host, port);
+    return listener ? std::optional(listener->user) : std::nullopt;
+}
+
+bool is_served_by(std::uint32_t pid, const std::string& host, std::uint16_t port) {
+    const auto listener = find_listener(host, port);
+    if (!listener) return false;
+    const fs::path socket = fmt::format("socket:[{}]", listener->inode);
+    std::error_code error;
+    for (fs::directory_iterator file(fmt::format("/proc/{}/fd", pid), error), end;
+         !error && file != end; file.increment(error)) {
+        std::error_code closed;
+        if (fs::read_symlink(file->path(), closed) == socket) return true;
+    }
+    return false;
 }
 
 }  // namespace ravo::platform

@@ -13,4 +13,7 @@ namespace ravo::platform {
 // "localhost". Empty when nobody would, or when the system doesn't tell. Never waits.
 std::optional<uid_t> owner_of_listener(const std::string& host, std::uint16_t port);
 
+// Whether it would be this process, one of our own user.
+bool is_served_by(std::uint32_t pid, const std::string& host, std::uint16_t port);
+
 }  // namespace ravo::platform
