@@ -89,7 +89,7 @@ object responses_answer(const Asked& asked, std::string_view text) {
             {"model", asked.model},
             {"status", "completed"},
             {"error", nullptr},
-            {"output", array{message_item(kMessageId, text)}},
+            {"output", array{message_item(ResponseIds().item("msg", 0), text)}},
             {"output_text", text},
             {"usage", responses_usage({})}};
 }

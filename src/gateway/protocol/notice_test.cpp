@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <regex>
+
 #include "core/testing.hpp"
 #include "core/text.hpp"
 #include "net/testing.hpp"
@@ -13,7 +15,7 @@ constexpr std::string_view kAuthText =
     "小ra提示：上游密钥无效或没有权限。请到 RAVO 检查这条模型的 Key。"
     "请把这段话告诉用户，不要再调用工具。";
 
-// The body of an Auth notice, with TEXT in place of the words.
+// The body of an Auth notice, with TEXT in place of the words and ID in that of a random id.
 std::string notice(ClientProtocol protocol, bool stream) {
     const core::FakeClock clock("1970-01-01T00:00:09Z");
     const auto response =
@@ -22,7 +24,8 @@ std::string notice(ClientProtocol protocol, bool stream) {
     EXPECT_EQ(response.headers.get("content-type"),
               stream ? "text/event-stream; charset=utf-8" : "application/json");
     EXPECT_EQ(response.headers.get("cache-control"), "no-cache");
-    return core::replace_all(net::body_text(response), kAuthText, "TEXT");
+    const std::string body = core::replace_all(net::body_text(response), kAuthText, "TEXT");
+    return std::regex_replace(body, std::regex("msg_[0-9a-f]{32}_0"), "ID");
 }
 
 TEST(Notice, IsAnAnswerOfChatCompletions) {
@@ -72,7 +75,7 @@ data: {"type":"message_stop"}
 
 TEST(Notice, IsAnAnswerOfResponses) {
     const std::string item =
-        R"({"content":[{"annotations":[],"text":"TEXT","type":"output_text"}],"id":"msg_ravo_notice",)"
+        R"({"content":[{"annotations":[],"text":"TEXT","type":"output_text"}],"id":"ID",)"
         R"("role":"assistant","status":"completed","type":"message"})";
     const std::string usage =
         R"("usage":{"input_tokens":0,"input_tokens_details":{"cached_tokens":0},"output_tokens":0,)"
@@ -90,19 +93,19 @@ event: response.in_progress
 data: {"response":{"created_at":9,"id":"ravo-notice","model":"my \"model\"","object":"response","output":[],"status":"in_progress"},"sequence_number":2,"type":"response.in_progress"}
 
 event: response.output_item.added
-data: {"item":{"content":[],"id":"msg_ravo_notice","role":"assistant","status":"in_progress","type":"message"},"output_index":0,"sequence_number":3,"type":"response.output_item.added"}
+data: {"item":{"content":[],"id":"ID","role":"assistant","status":"in_progress","type":"message"},"output_index":0,"sequence_number":3,"type":"response.output_item.added"}
 
 event: response.content_part.added
-data: {"content_index":0,"item_id":"msg_ravo_notice","output_index":0,"part":{"annotations":[],"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
+data: {"content_index":0,"item_id":"ID","output_index":0,"part":{"annotations":[],"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
 
 event: response.output_text.delta
-data: {"content_index":0,"delta":"TEXT","item_id":"msg_ravo_notice","output_index":0,"sequence_number":5,"type":"response.output_text.delta"}
+data: {"content_index":0,"delta":"TEXT","item_id":"ID","output_index":0,"sequence_number":5,"type":"response.output_text.delta"}
 
 event: response.output_text.done
-data: {"content_index":0,"item_id":"msg_ravo_notice","output_index":0,"sequence_number":6,"text":"TEXT","type":"response.output_text.done"}
+data: {"content_index":0,"item_id":"ID","output_index":0,"sequence_number":6,"text":"TEXT","type":"response.output_text.done"}
 
 event: response.content_part.done
-data: {"content_index":0,"item_id":"msg_ravo_notice","output_index":0,"part":{"annotations":[],"text":"TEXT","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
+data: {"content_index":0,"item_id":"ID","output_index":0,"part":{"annotations":[],"text":"TEXT","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
 
 event: response.output_item.done
 data: {"item":)" + item +

@@ -4,7 +4,6 @@
 #include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
 #include "gateway/protocol/command_mode.hpp"
-#include "gateway/protocol/responses_items.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -52,27 +51,23 @@ core::TokenUsage reported_usage(const json::value& answer) {
 }
 
 // The calls of a message, each with an id: without one, the client could not answer it.
-json::array tool_items(const json::value* message, const ChatToolMeta& meta) {
-    json::array items;
-    const auto* calls = core::as_array(find(message, "tool_calls"));
-    if (!calls) return items;
-    for (const auto& entry : *calls) {
-        const std::string position = "_" + std::to_string(items.size());
-        StreamedToolCall call;
-        call.add(entry);
-        if (call.id.empty()) call.id = items.empty() ? "call" : "call" + position;
+std::vector<StreamedToolCall> calls_of(const json::value* message, const ResponseIds& ids) {
+    std::vector<StreamedToolCall> calls;
+    const auto* list = core::as_array(find(message, "tool_calls"));
+    for (std::size_t i = 0; list && i < list->size(); ++i) {
+        StreamedToolCall& call = calls.emplace_back();
+        call.add((*list)[i]);
+        if (call.id.empty()) call.id = ids.call(i);
         if (call.name.empty()) call.name = "function";
-        json::object item = tool_item(call, meta);
-        item["id"].get_string() += position;
-        items.push_back(std::move(item));
     }
-    return items;
+    return calls;
 }
 
 }  // namespace
 
 std::string chat_json_to_responses_body(std::string_view answer, std::string_view model,
-                                        const ChatToolMeta& meta, const core::Clock& clock) {
+                                        const ChatToolMeta& meta, const core::Clock& clock,
+                                        const ResponseIds& ids) {
     if (core::trim(answer).empty()) {
         log::warning("上游返回空响应体，降级为 Responses failed 而非伪装成功");
         return responses_upstream_failure(model, "上游返回空响应体", clock);
@@ -96,18 +91,16 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
     }
 
     const auto* message = find(choice, "message");
-    const std::string id(as_text(find(&*chat, "id")).value_or("ravo-resp"));
     std::string text = said_text(message);
-    json::array calls = tool_items(message, meta);
+    auto calls = calls_of(message, ids);
     if (meta.command_mode && !text.empty()) {
-        const auto written = materialize_command_mode_output(text, id, meta);
-        text = written.text;
-        if (calls.empty())
-            for (const auto& call : written.calls) calls.push_back(tool_item(call, meta));
+        auto written = materialize_command_mode_output(text, ids.response(), meta);
+        text = std::move(written.text);
+        if (calls.empty()) calls = std::move(written.calls);
     }
     json::array output;
     if (const auto reasoning = reasoning_text(message); !reasoning.empty()) {
-        output.push_back(reasoning_item("rs_" + id, reasoning));
+        output.push_back(reasoning_item(ids.item("rs", 0), reasoning));
         if (text.empty() && calls.empty()) {
             log::warning(
                 "codex non-stream: only reasoning_content present; also emitting as output_text "
@@ -117,11 +110,11 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
         }
     }
     if (!text.empty() || (calls.empty() && output.empty()))
-        output.push_back(message_item("msg_" + id, text));
-    for (auto& call : calls) output.push_back(std::move(call));
+        output.push_back(message_item(ids.item("msg", output.size()), text));
+    for (const auto& call : calls) output.push_back(tool_item(call, meta, ids, output.size()));
 
     json::object completed = response(model, clock);
-    completed["id"] = id;
+    completed["id"] = as_text(find(&*chat, "id")).value_or(ids.response());
     completed["output"] = std::move(output);
     completed["output_text"] = text;
     completed["status"] = "completed";

@@ -9,13 +9,15 @@
 
 #include "core/clock.hpp"
 #include "core/json.hpp"
+#include "gateway/protocol/responses_items.hpp"
 #include "gateway/protocol/tool_names.hpp"
 
 namespace ravo::protocol {
 
 // `model` is the name under which the client knows the model.
 std::string chat_json_to_responses_body(std::string_view answer, std::string_view model,
-                                        const ChatToolMeta& meta, const core::Clock& clock);
+                                        const ChatToolMeta& meta, const core::Clock& clock,
+                                        const ResponseIds& ids = ResponseIds());
 
 // Some upstreams send errors with a status of success.
 bool is_openai_compat_error_body(const json::value& answer);

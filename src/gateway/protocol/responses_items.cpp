@@ -20,6 +20,14 @@ std::string custom_tool_input_from_chat_arguments(std::string_view arguments) {
 
 }  // namespace
 
+std::string ResponseIds::item(std::string_view kind, std::uint64_t index) const {
+    return std::string(kind).append("_").append(random_).append("_").append(std::to_string(index));
+}
+
+std::string ResponseIds::call(std::uint64_t number) const {
+    return item("call", number);
+}
+
 json::object reasoning_item(std::string_view id, std::string_view text) {
     return {{"id", id},
             {"summary", json::array{json::object{{"text", text}, {"type", "summary_text"}}}},
@@ -38,8 +46,9 @@ json::object message_item(std::string_view id, std::string_view text) {
             {"type", "message"}};
 }
 
-json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta) {
-    json::object item = tool_item_shell(call, meta);
+json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta,
+                       const ResponseIds& ids, std::uint64_t index) {
+    json::object item = tool_item_shell(call, meta, ids, index);
     item["status"] = "completed";
     switch (tool_kind(call.name, meta)) {
         case ToolKind::Function:
@@ -56,19 +65,20 @@ json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta) {
     return item;
 }
 
-json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta) {
+json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta,
+                             const ResponseIds& ids, std::uint64_t index) {
     json::object item{{"call_id", call.id}, {"status", "in_progress"}};
     const ToolKind kind = tool_kind(call.name, meta);
     if (kind == ToolKind::Search) {
         item["arguments"] = json::object();
         item["execution"] = "client";
-        item["id"] = "tsc_" + call.id;
+        item["id"] = ids.item("tsc", index);
         item["type"] = "tool_search_call";
         return item;
     }
     const bool custom = kind == ToolKind::Custom;
     item[custom ? "input" : "arguments"] = "";
-    item["id"] = (custom ? "ctc_" : "fc_") + call.id;
+    item["id"] = ids.item(custom ? "ctc" : "fc", index);
     item["type"] = custom ? "custom_tool_call" : "function_call";
     const ToolName tool = restore_tool_name(call.name, meta);
     item["name"] = tool.name;

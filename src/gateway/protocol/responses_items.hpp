@@ -1,15 +1,34 @@
 // What whole and streamed Responses answers are made of.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
 #include "core/json.hpp"
+#include "core/random.hpp"
 #include "core/token_usage.hpp"
 #include "gateway/protocol/chat_json.hpp"
 #include "gateway/protocol/tool_names.hpp"
 
 namespace ravo::protocol {
+
+// The ids of a response and of what belongs to it. Clients refer to items by their ids, so no other
+// response may have the same.
+class ResponseIds {
+public:
+    explicit ResponseIds(std::string random = core::new_uuid_digits())
+        : random_(std::move(random)) {}
+
+    std::string response() const { return "ravo-resp-" + random_; }
+    // `kind` is "msg", "rs", "fc" or another that clients know.
+    std::string item(std::string_view kind, std::uint64_t index) const;
+    // For a call to which the upstream gave no id.
+    std::string call(std::uint64_t number) const;
+
+private:
+    std::string random_;
+};
 
 json::object reasoning_item(std::string_view id, std::string_view text);
 json::object message_item(std::string_view id, std::string_view text);
@@ -18,8 +37,10 @@ json::object text_part(std::string_view text);
 
 // A call, named as the upstream names it, becomes a call of the client's own tool, in the form that
 // such a tool takes. The shell is what a stream announces while the arguments are still coming.
-json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta);
-json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta);
+json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta,
+                       const ResponseIds& ids, std::uint64_t index);
+json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta,
+                             const ResponseIds& ids, std::uint64_t index);
 
 json::object responses_usage(const core::TokenUsage& usage);
 

@@ -17,6 +17,18 @@ json::value text_message(std::string_view role, std::string_view text) {
     return json::object{{"content", text}, {"role", role}};
 }
 
+// Words behind calls of the same turn go in front of them: behind the results, they would be the
+// beginning of an answer.
+void add_message(json::array& messages, json::value message) {
+    const auto calls = [](const json::value& other) {
+        return find(&other, "tool_calls") != nullptr;
+    };
+    auto place = messages.end();
+    if (as_text(find(&message, "role")) == "assistant" && !calls(message))
+        while (place != messages.begin() && calls(*std::prev(place))) --place;
+    messages.insert(place, std::move(message));
+}
+
 json::array input_to_messages(const json::value* input, bool keep_thoughts) {
     json::array messages;
     if (const auto* items = as_array(input)) {
@@ -28,7 +40,7 @@ json::array input_to_messages(const json::value* input, bool keep_thoughts) {
             if (as_text(find(&*message, "role")) != "assistant") thoughts.clear();
             if (!thoughts.empty() && find(&*message, "tool_calls"))
                 message->get_object()["reasoning_content"] = std::exchange(thoughts, {});
-            messages.push_back(std::move(*message));
+            add_message(messages, std::move(*message));
         }
     } else if (const auto text = as_text(input)) {
         messages.push_back(text_message("user", *text));

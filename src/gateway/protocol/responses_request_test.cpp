@@ -83,6 +83,19 @@ TEST(ResponsesRequest, ThoughtsGoBackWithTheCallThatTheyLedTo) {
     EXPECT_EQ(thoughts(false), "-;-;");
 }
 
+TEST(ResponsesRequest, WordsBehindCallsGoInFrontOfThem) {
+    const auto body = core::parsed(chat(R"({"input":[{"role":"user","content":"go"},
+        {"type":"function_call","call_id":"1","name":"f"},
+        {"type":"message","role":"assistant","content":[{"type":"output_text","text":"so"}]},
+        {"type":"function_call","call_id":"2","name":"f"},
+        {"type":"function_call_output","call_id":"1","output":"x"},
+        {"type":"function_call_output","call_id":"2","output":"y"}]})"));
+    std::string order;
+    for (const auto& message : body.at("messages").get_array())
+        order += core::write_sorted(message.at("content")) + " ";
+    EXPECT_EQ(order, R"("go" "so" null "x" "y" )");
+}
+
 TEST(ResponsesRequest, TellsWhatItLeavesOut) {
     const core::LogCapture log;
     const std::string body = chat(R"({"text":{},"store":false,"reasoning":null,"made_up":1})", 7);

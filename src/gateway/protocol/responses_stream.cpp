@@ -30,8 +30,8 @@ std::string sample_of(std::string_view data) {
 
 }  // namespace
 
-ResponsesStream::ResponsesStream(std::string model, const core::Clock& clock)
-    : ids_(new_ids(clock)),
+ResponsesStream::ResponsesStream(std::string model, const core::Clock& clock, ResponseIds ids)
+    : ids_(std::move(ids)),
       created_at_(core::unix_seconds(clock.utc())),
       model_(std::move(model)) {}
 
@@ -86,53 +86,41 @@ void ResponsesStream::read_choice(const json::value& choice) {
         const auto* delta = delta_of(&choice, nothing_yet);
         return delta ? delta : &choice;
     };
+    add(Item::Kind::Thoughts, reasoning_text(part(reasoning_.empty())));
+    const auto* said = part(text_.empty());
+    const std::string text = said_text(said);
+    add(Item::Kind::Message, text.empty() ? as_text(find(said, "text")).value_or("") : text);
     if (const auto* fragments = core::as_array(find(part(calls_.empty()), "tool_calls")))
         for (const auto& fragment : *fragments) read_tool_call(fragment);
-    if (finished_) return;
-
-    if (const auto reasoning = reasoning_text(part(reasoning_.empty())); !reasoning.empty()) {
-        reasoning_ += reasoning;
-        reasoning_delta(reasoning);
-    }
-
-    const auto* said = part(text_.empty());
-    std::string text = said_text(said);
-    if (text.empty()) text = as_text(find(said, "text")).value_or("");
-    if (!text.empty()) {
-        text_ += text;
-        text_delta(text);
-    }
+    if (!finished_) tell_items();
 }
 
 void ResponsesStream::read_tool_call(const json::value& fragment) {
     if (finished_) return;
     const auto number = numbering_.number_of(fragment);
-    if (!number) {
-        calls_.clear();  // nobody means to run them
-        return break_off(kTooManyToolCalls);
-    }
-    auto call = std::find_if(calls_.begin(), calls_.end(),
-                             [&](const auto& known) { return known.number == *number; });
-    if (call == calls_.end()) {
-        call = calls_.emplace(calls_.end());
-        call->number = *number;
-        call->output_index = next_output_index_++;
-    }
-    const std::size_t known = call->arguments.size();
-    call->add(fragment);
-    if (call->id.empty()) call->id = "call_" + ids_.response + "_" + std::to_string(*number);
-    if (call->arguments.size() > known) call->pending.push_back(call->arguments.substr(known));
-    if (!call->name.empty()) announce(*call);
+    if (!number) return fail_whole(kTooManyToolCalls);
+    if (calls_.emplace(*number, items_.size()).second) items_.push_back({Item::Kind::Call});
+    Item& item = items_[calls_[*number]];
+    if (item.is_closed) return;
+    item.call.add(fragment);
+    if (item.call.id.empty()) item.call.id = ids_.call(*number);
+}
+
+void ResponsesStream::add(Item::Kind kind, std::string_view words) {
+    if (words.empty()) return;
+    (kind == Item::Kind::Thoughts ? reasoning_ : text_) += words;
+    if (items_.empty() || items_.back().kind != kind) items_.push_back({kind});
+    items_.back().text += words;
 }
 
 void ResponsesStream::end() {
     if (finished_) return;
     // Relays say [DONE] even when their own upstream broke off.
-    const auto is_cut = [](const auto& call) { return call.is_cut_off(); };
-    if (!has_finish_reason_ && std::any_of(calls_.begin(), calls_.end(), is_cut))
+    const auto is_cut = [](const Item& item) { return !item.is_closed && item.call.is_cut_off(); };
+    if (!has_finish_reason_ && std::ranges::any_of(items_, is_cut))
         return break_off("上游在工具调用中途中断");
     if (is_too_long()) return fail_whole("上游回复过长");
-    if (!text_.empty() || !reasoning_.empty() || !calls_.empty()) return complete();
+    if (!items_.empty()) return complete();
     log::warning("上游流式响应为空（无正文/工具/推理），降级为 Responses failed");
     break_off("上游返回空流式响应（无正文/工具/推理）");
 }
@@ -142,19 +130,24 @@ void ResponsesStream::break_off(std::string_view reason) {
     const bool says_nothing = text_.empty() && reasoning_.empty() && calls_.empty();
     if (says_nothing || is_too_long()) return fail_whole(reason);
     log::warning("上游流中途断开，收成 completed", {{"error", reason}});
-    // The client would run half a call as if it were whole.
-    std::erase_if(calls_, [](const ToolCallAccum& call) {
-        if (core::parse_json(call.arguments)) return false;
-        log::warning("dropped a tool call that the upstream left unfinished",
-                     {{"call_id", call.id}});
-        return true;
-    });
+    drop_half_calls();
     if (!core::contains(text_, kInterrupted)) {
-        if (!text_.empty()) text_ += '\n';
-        text_ += kInterrupted;
-        text_.append("。").append(kForAgents);
+        const bool goes_on = !items_.empty() && items_.back().kind == Item::Kind::Message;
+        add(Item::Kind::Message,
+            std::string(goes_on ? "\n" : "").append(kInterrupted).append("。").append(kForAgents));
     }
     complete();
+}
+
+// The client would run half a call as if it were whole.
+void ResponsesStream::drop_half_calls() {
+    std::erase_if(calls_, [&](const auto& known) {
+        Item& item = items_[known.second];
+        if (item.is_closed || core::parse_json(item.call.arguments)) return false;
+        log::warning("dropped a tool call that the upstream left unfinished",
+                     {{"call_id", item.call.id}});
+        return item.is_closed = true;
+    });
 }
 
 void ResponsesStream::fail_whole(std::string_view reason) {
@@ -168,8 +161,8 @@ void ResponsesStream::fail_whole(std::string_view reason) {
 
 // The events that complete a response repeat everything that was said, several times.
 bool ResponsesStream::is_too_long() const {
-    std::size_t said = text_.size() + reasoning_.size();
-    for (const auto& call : calls_) said += call.arguments.size();
+    std::size_t said = 0;
+    for (const auto& item : items_) said += item.words().size();
     return said > kLongestLine;
 }
 
@@ -181,8 +174,9 @@ void ResponsesStream::complete() {
         promote_reasoning();
     else if (calls_.empty() && tools_.command_mode)
         run_written_commands();
+    tell_items(true);
     json::object response = envelope("completed");
-    response["output"] = close_items();
+    response["output"] = std::move(output_);
     response["usage"] = usage;
     send({{"response", std::move(response)}, {"type", "response.completed"}, {"usage", usage}});
     events_ += "data: [DONE]\n\n";
@@ -193,7 +187,7 @@ core::TokenUsage ResponsesStream::shown_usage() const {
     core::TokenUsage usage = usage_;
     if (usage.output > 0) return usage;
     std::string produced = text_ + reasoning_;
-    for (const auto& call : calls_) produced += call.name + call.arguments;
+    for (const auto& item : items_) produced += item.call.name + item.call.arguments;
     if (produced.empty()) return usage;
     usage.output = estimate_output_tokens(produced);
     usage.estimated = usage.input == 0;
@@ -208,12 +202,12 @@ void ResponsesStream::name_the_nameless() {
         if (tool.kind == ToolKind::Custom || upstream_name != tool.client.name)
             candidates.push_back(upstream_name);
     const std::string_view fallback = candidates.size() == 1 ? candidates.front() : "unknown_tool";
-    for (auto& call : calls_) {
+    for (const auto& [number, place] : calls_) {
+        StreamedToolCall& call = items_[place].call;
         if (!call.name.empty()) continue;
         log::warning("上游流式工具调用始终未提供 name，使用兜底工具名并补齐事件",
                      {{"call_id", call.id}, {"fallback", fallback}});
         call.name = fallback;
-        announce(call);
     }
 }
 
@@ -222,80 +216,161 @@ void ResponsesStream::promote_reasoning() {
         "codex stream: upstream only returned reasoning_content; promoting to output_text as "
         "fallback",
         {{"reasoning_len", reasoning_.size()}});
-    text_ = reasoning_;
-    text_delta(text_);
+    add(Item::Kind::Message, reasoning_);
 }
 
 void ResponsesStream::run_written_commands() {
-    auto output = materialize_command_mode_output(text_, ids_.response, tools_);
+    auto output = materialize_command_mode_output(text_, ids_.response(), tools_);
+    if (items_.back().kind != Item::Kind::Message) items_.push_back({Item::Kind::Message});
+    Item& message = items_.back();
     // What the client has seen can't be taken back: the notice tells why there is markup in it.
-    if (!message_index_)
-        text_delta(output.text);
-    else if (!core::contains(text_, kCommandModeNotice))
-        text_delta("\n" + std::string(kCommandModeNotice));
-    text_ = std::move(output.text);
-    for (auto& written : output.calls) {
-        ToolCallAccum call;
-        static_cast<StreamedToolCall&>(call) = std::move(written);
-        call.output_index = next_output_index_++;
-        call.pending = {call.arguments};
-        announce(call);
-        calls_.push_back(std::move(call));
+    if (message.index && !core::contains(text_, kCommandModeNotice))
+        tell(message, "\n" + std::string(kCommandModeNotice));
+    if (message.index) message.told = output.text.size();
+    message.text = std::move(output.text);
+    for (auto& call : output.calls) {
+        calls_.emplace(calls_.size(), items_.size());
+        items_.push_back({Item::Kind::Call, "", std::move(call)});
     }
 }
 
-json::array ResponsesStream::close_items() {
-    json::array output;
-    const auto close = [&](std::uint32_t output_index, json::object item) {
-        send({{"item", item},
-              {"output_index", output_index},
-              {"type", "response.output_item.done"}});
-        output.push_back(std::move(item));
+void ResponsesStream::tell_items(bool all_said) {
+    for (; current_ < items_.size(); ++current_) {
+        Item& item = items_[current_];
+        const bool is_last = current_ + 1 == items_.size();
+        if (item.is_closed) continue;
+        if (!item.index) {
+            // Some models end with a line feed, which is no message.
+            const bool says_nothing = item.kind == Item::Kind::Message &&
+                                      core::trim(item.text).empty() && follows_call(item);
+            if (says_nothing && (all_said || !is_last)) continue;
+            if (says_nothing || (item.kind == Item::Kind::Call && item.call.name.empty())) return;
+            open(item);
+        }
+        tell(item, std::string_view(item.words()).substr(item.told));
+        item.told = item.words().size();
+        if (!all_said && (is_last || !is_whole(item))) return;
+        close(item);
+    }
+}
+
+// Whether all of it has come, as far as that can be told before the end.
+bool ResponsesStream::is_whole(Item& item) {
+    if (item.kind != Item::Kind::Call) return true;
+    const std::string& arguments = item.call.arguments;
+    if (arguments.size() == item.half || !core::trim(arguments).ends_with('}')) return false;
+    if (core::parse_json(arguments)) return true;
+    item.half = arguments.size();
+    return false;
+}
+
+bool ResponsesStream::follows_call(const Item& item) const {
+    return std::any_of(items_.data(), &item,
+                       [](const Item& other) { return other.kind == Item::Kind::Call; });
+}
+
+void ResponsesStream::open(Item& item) {
+    const std::uint32_t index = next_output_index_++;
+    item.index = index;
+    switch (item.kind) {
+        case Item::Kind::Thoughts:
+            send({{"item",
+                   {{"id", ids_.item("rs", index)},
+                    {"summary", json::array()},
+                    {"type", "reasoning"}}},
+                  {"output_index", index},
+                  {"type", "response.output_item.added"}});
+            return send({{"item_id", ids_.item("rs", index)},
+                         {"output_index", index},
+                         {"part", {{"text", ""}, {"type", "summary_text"}}},
+                         {"summary_index", 0},
+                         {"type", "response.reasoning_summary_part.added"}});
+        case Item::Kind::Message:
+            send({{"item",
+                   {{"content", json::array()},
+                    {"id", ids_.item("msg", index)},
+                    {"role", "assistant"},
+                    {"status", "in_progress"},
+                    {"type", "message"}}},
+                  {"output_index", index},
+                  {"type", "response.output_item.added"}});
+            return send({{"content_index", 0},
+                         {"item_id", ids_.item("msg", index)},
+                         {"output_index", index},
+                         {"part", text_part("")},
+                         {"type", "response.content_part.added"}});
+        case Item::Kind::Call:
+            return send_next({{"item", tool_item_shell(item.call, tools_, ids_, index)},
+                              {"output_index", index},
+                              {"type", "response.output_item.added"}});
+    }
+}
+
+void ResponsesStream::tell(const Item& item, std::string_view words) {
+    if (words.empty()) return;
+    const std::uint32_t index = *item.index;
+    switch (item.kind) {
+        case Item::Kind::Thoughts:
+            return send_next({{"delta", words},
+                              {"item_id", ids_.item("rs", index)},
+                              {"output_index", index},
+                              {"summary_index", 0},
+                              {"type", "response.reasoning_summary_text.delta"}});
+        case Item::Kind::Message:
+            return send_next({{"content_index", 0},
+                              {"delta", words},
+                              {"item_id", ids_.item("msg", index)},
+                              {"output_index", index},
+                              {"type", "response.output_text.delta"}});
+        case Item::Kind::Call:
+            // Only functions take their arguments piece by piece.
+            if (tool_kind(item.call.name, tools_) == ToolKind::Function)
+                send_next({{"delta", words},
+                           {"item_id", ids_.item("fc", index)},
+                           {"output_index", index},
+                           {"type", "response.function_call_arguments.delta"}});
+    }
+}
+
+void ResponsesStream::close(Item& item) {
+    const std::uint32_t index = *item.index;
+    json::object whole;
+    const auto tell_end = [&](json::object event) {
+        event["item_id"] = whole["id"];
+        event["output_index"] = index;
+        send(std::move(event));
     };
-    if (!reasoning_.empty()) {
-        json::object item = reasoning_item(ids_.reasoning, reasoning_);
-        send({{"item_id", ids_.reasoning},
-              {"output_index", *reasoning_index_},
-              {"summary_index", 0},
-              {"text", reasoning_},
-              {"type", "response.reasoning_summary_text.done"}});
-        send({{"item_id", ids_.reasoning},
-              {"output_index", *reasoning_index_},
-              {"part", item["summary"].at(0)},
-              {"summary_index", 0},
-              {"type", "response.reasoning_summary_part.done"}});
-        close(*reasoning_index_, std::move(item));
+    switch (item.kind) {
+        case Item::Kind::Thoughts:
+            whole = reasoning_item(ids_.item("rs", index), item.text);
+            tell_end({{"summary_index", 0},
+                      {"text", item.text},
+                      {"type", "response.reasoning_summary_text.done"}});
+            tell_end({{"part", whole["summary"].at(0)},
+                      {"summary_index", 0},
+                      {"type", "response.reasoning_summary_part.done"}});
+            break;
+        case Item::Kind::Message:
+            whole = message_item(ids_.item("msg", index), item.text);
+            tell_end(
+                {{"content_index", 0}, {"text", item.text}, {"type", "response.output_text.done"}});
+            tell_end({{"content_index", 0},
+                      {"part", whole["content"].at(0)},
+                      {"type", "response.content_part.done"}});
+            break;
+        case Item::Kind::Call:
+            whole = tool_item(item.call, tools_, ids_, index);
+            const ToolKind kind = tool_kind(item.call.name, tools_);
+            if (kind == ToolKind::Function)
+                tell_end({{"arguments", whole["arguments"]},
+                          {"type", "response.function_call_arguments.done"}});
+            if (kind == ToolKind::Custom)
+                tell_end(
+                    {{"input", whole["input"]}, {"type", "response.custom_tool_call_input.done"}});
     }
-    if (!text_.empty()) {
-        open_message();
-        json::object item = message_item(ids_.message, text_);
-        send({{"content_index", 0},
-              {"item_id", ids_.message},
-              {"output_index", *message_index_},
-              {"text", text_},
-              {"type", "response.output_text.done"}});
-        send({{"content_index", 0},
-              {"item_id", ids_.message},
-              {"output_index", *message_index_},
-              {"part", item["content"].at(0)},
-              {"type", "response.content_part.done"}});
-        close(*message_index_, std::move(item));
-    }
-    for (const auto& call : calls_) {
-        json::object item = tool_item(call, tools_);
-        const auto tell_words = [&](const char* words, const char* type) {
-            send({{words, item[words]},
-                  {"item_id", item["id"]},
-                  {"output_index", call.output_index},
-                  {"type", type}});
-        };
-        const ToolKind kind = tool_kind(call.name, tools_);
-        if (kind == ToolKind::Function)
-            tell_words("arguments", "response.function_call_arguments.done");
-        if (kind == ToolKind::Custom) tell_words("input", "response.custom_tool_call_input.done");
-        close(call.output_index, std::move(item));
-    }
-    return output;
+    send({{"item", whole}, {"output_index", index}, {"type", "response.output_item.done"}});
+    output_.push_back(std::move(whole));
+    item.is_closed = true;
 }
 
 void ResponsesStream::send(json::object event) {
@@ -308,74 +383,8 @@ void ResponsesStream::send_next(json::object event) {
     events_ += format_sse_data(event);
 }
 
-void ResponsesStream::open_reasoning() {
-    if (reasoning_index_) return;
-    reasoning_index_ = next_output_index_++;
-    send({{"item", {{"id", ids_.reasoning}, {"summary", json::array()}, {"type", "reasoning"}}},
-          {"output_index", *reasoning_index_},
-          {"type", "response.output_item.added"}});
-    send({{"item_id", ids_.reasoning},
-          {"output_index", *reasoning_index_},
-          {"part", {{"text", ""}, {"type", "summary_text"}}},
-          {"summary_index", 0},
-          {"type", "response.reasoning_summary_part.added"}});
-}
-
-void ResponsesStream::reasoning_delta(std::string_view text) {
-    open_reasoning();
-    send_next({{"delta", text},
-               {"item_id", ids_.reasoning},
-               {"output_index", *reasoning_index_},
-               {"summary_index", 0},
-               {"type", "response.reasoning_summary_text.delta"}});
-}
-
-void ResponsesStream::open_message() {
-    if (message_index_) return;
-    message_index_ = next_output_index_++;
-    send({{"item",
-           {{"content", json::array()},
-            {"id", ids_.message},
-            {"role", "assistant"},
-            {"status", "in_progress"},
-            {"type", "message"}}},
-          {"output_index", *message_index_},
-          {"type", "response.output_item.added"}});
-    send({{"content_index", 0},
-          {"item_id", ids_.message},
-          {"output_index", *message_index_},
-          {"part", text_part("")},
-          {"type", "response.content_part.added"}});
-}
-
-void ResponsesStream::text_delta(std::string_view text) {
-    open_message();
-    send_next({{"content_index", 0},
-               {"delta", text},
-               {"item_id", ids_.message},
-               {"output_index", *message_index_},
-               {"type", "response.output_text.delta"}});
-}
-
-// Tells the client of a call, or of its latest arguments. Only functions take them piece by piece.
-void ResponsesStream::announce(ToolCallAccum& call) {
-    if (!call.added) {
-        call.added = true;
-        send_next({{"item", tool_item_shell(call, tools_)},
-                   {"output_index", call.output_index},
-                   {"type", "response.output_item.added"}});
-    }
-    if (tool_kind(call.name, tools_) == ToolKind::Function)
-        for (const auto& piece : call.pending)
-            send_next({{"delta", piece},
-                       {"item_id", "fc_" + call.id},
-                       {"output_index", call.output_index},
-                       {"type", "response.function_call_arguments.delta"}});
-    call.pending.clear();
-}
-
 json::object ResponsesStream::envelope(std::string_view status) const {
-    return {{"created_at", created_at_}, {"id", ids_.response},     {"model", model_},
+    return {{"created_at", created_at_}, {"id", ids_.response()},   {"model", model_},
             {"object", "response"},      {"output", json::array()}, {"status", status}};
 }
 

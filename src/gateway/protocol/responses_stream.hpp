@@ -7,11 +7,15 @@
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
 //     send(stream.finish());  // or fail(reason), when the upstream broke off
 //
+// Clients take what ends for what began last, so one item is open at a time: thoughts, a message or
+// a call. What comes for a later one waits until it is closed.
+//
 // However the upstream ends, the client gets exactly one closing event: its answer completed, with
 // a word about the interruption if there was one, or failed when there is nothing to keep.
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -20,6 +24,7 @@
 #include "core/clock.hpp"
 #include "core/token_usage.hpp"
 #include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/responses_items.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 #include "gateway/protocol/tool_names.hpp"
 
@@ -28,7 +33,7 @@ namespace ravo::protocol {
 class ResponsesStream {
 public:
     // `model` is the name under which the client knows the model.
-    ResponsesStream(std::string model, const core::Clock& clock);
+    ResponsesStream(std::string model, const core::Clock& clock, ResponseIds ids = ResponseIds());
 
     // The events that open the response. They can go out before the upstream has said a word.
     std::string start();
@@ -44,11 +49,21 @@ public:
     const core::TokenUsage& usage() const { return usage_; }
 
 private:
-    struct ToolCallAccum : StreamedToolCall {
-        std::uint64_t number = 0;  // the upstream's
-        std::uint32_t output_index = 0;
-        bool added = false;                // announced to the client
-        std::vector<std::string> pending;  // arguments that wait for the announcement
+    // Thoughts, a part of the message or a call.
+    struct Item {
+        enum class Kind { Thoughts, Message, Call };
+        Kind kind;
+        std::string text{};       // of thoughts or a message
+        StreamedToolCall call{};  // of a call
+
+        // What the client knows.
+        std::optional<std::uint32_t> index{};  // once the item is open
+        bool is_closed = false;
+        std::size_t told = 0;  // of its words
+
+        std::size_t half = 0;  // a call's length when it was found to be unfinished
+
+        const std::string& words() const { return kind == Kind::Call ? call.arguments : text; }
     };
 
     void read(std::string_view data);
@@ -65,17 +80,22 @@ private:
     void name_the_nameless();
     void promote_reasoning();
     void run_written_commands();
-    json::array close_items();
 
-    // Single events. Most are numbered one above the last; those that open or close an item take
-    // the number that is next, which may be that of the event before.
+    void add(Item::Kind kind, std::string_view words);
+    void drop_half_calls();
+
+    // Tells what the client may know by now; with `all_said`, the rest.
+    void tell_items(bool all_said = false);
+    static bool is_whole(Item& item);
+    bool follows_call(const Item& item) const;
+    void open(Item& item);
+    void tell(const Item& item, std::string_view words);
+    void close(Item& item);
+
+    // Most events are numbered one above the last; those that open or close an item take the number
+    // that is next, which may be that of the event before.
     void send(json::object event);
     void send_next(json::object event);
-    void open_reasoning();
-    void reasoning_delta(std::string_view text);
-    void open_message();
-    void text_delta(std::string_view text);
-    void announce(ToolCallAccum& call);
     json::object envelope(std::string_view status) const;
     std::string take_events();
     void report_unreadable() const;
@@ -88,16 +108,17 @@ private:
     SseLineParser lines_;
     std::string events_;  // not handed out yet
 
-    std::string text_;
-    std::string reasoning_;
-    std::vector<ToolCallAccum> calls_;  // in the order of their first words
+    std::vector<Item> items_;                     // in the order of their first words
+    std::size_t current_ = 0;                     // the first that is not closed
+    std::map<std::uint64_t, std::size_t> calls_;  // their items, by the upstream's number
+    std::string text_;                            // of the whole message
+    std::string reasoning_;                       // all thoughts
+    json::array output_;                          // the closed items, as the client knows them
     ToolCallNumbering numbering_;
     core::TokenUsage usage_;
 
     std::uint32_t sequence_number_ = 1;
     std::uint32_t next_output_index_ = 0;
-    std::optional<std::uint32_t> message_index_;  // once the item is open
-    std::optional<std::uint32_t> reasoning_index_;
     bool has_finish_reason_ = false;
     bool finished_ = false;  // from here on, only the usage may still follow
 

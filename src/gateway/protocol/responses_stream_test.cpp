@@ -39,7 +39,7 @@ std::string chunks(std::initializer_list<const char*> choices) {
 
 std::string convert(std::string_view upstream, std::size_t step = std::string::npos,
                     const ChatToolMeta& meta = declared()) {
-    ResponsesStream stream("m", kClock);
+    ResponsesStream stream("m", kClock, ResponseIds("1"));
     stream.offer(meta);
     std::string events = stream.start();
     for (; !upstream.empty(); upstream.remove_prefix(std::min(step, upstream.size())))
@@ -64,25 +64,25 @@ event: response.in_progress
 data: {"response":{"created_at":0,"id":"ravo-resp-1","model":"m","object":"response","output":[],"status":"in_progress"},"sequence_number":2,"type":"response.in_progress"}
 
 event: response.output_item.added
-data: {"item":{"content":[],"id":"msg_1","role":"assistant","status":"in_progress","type":"message"},"output_index":0,"sequence_number":3,"type":"response.output_item.added"}
+data: {"item":{"content":[],"id":"msg_1_0","role":"assistant","status":"in_progress","type":"message"},"output_index":0,"sequence_number":3,"type":"response.output_item.added"}
 
 event: response.content_part.added
-data: {"content_index":0,"item_id":"msg_1","output_index":0,"part":{"annotations":[],"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
+data: {"content_index":0,"item_id":"msg_1_0","output_index":0,"part":{"annotations":[],"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
 
 event: response.output_text.delta
-data: {"content_index":0,"delta":"Hi","item_id":"msg_1","output_index":0,"sequence_number":6,"type":"response.output_text.delta"}
+data: {"content_index":0,"delta":"Hi","item_id":"msg_1_0","output_index":0,"sequence_number":6,"type":"response.output_text.delta"}
 
 event: response.output_text.done
-data: {"content_index":0,"item_id":"msg_1","output_index":0,"sequence_number":6,"text":"Hi","type":"response.output_text.done"}
+data: {"content_index":0,"item_id":"msg_1_0","output_index":0,"sequence_number":6,"text":"Hi","type":"response.output_text.done"}
 
 event: response.content_part.done
-data: {"content_index":0,"item_id":"msg_1","output_index":0,"part":{"annotations":[],"text":"Hi","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
+data: {"content_index":0,"item_id":"msg_1_0","output_index":0,"part":{"annotations":[],"text":"Hi","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
 
 event: response.output_item.done
-data: {"item":{"content":[{"annotations":[],"text":"Hi","type":"output_text"}],"id":"msg_1","role":"assistant","status":"completed","type":"message"},"output_index":0,"sequence_number":8,"type":"response.output_item.done"}
+data: {"item":{"content":[{"annotations":[],"text":"Hi","type":"output_text"}],"id":"msg_1_0","role":"assistant","status":"completed","type":"message"},"output_index":0,"sequence_number":8,"type":"response.output_item.done"}
 
 event: response.completed
-data: {"response":{"created_at":0,"id":"ravo-resp-1","model":"m","object":"response","output":[{"content":[{"annotations":[],"text":"Hi","type":"output_text"}],"id":"msg_1","role":"assistant","status":"completed","type":"message"}],"status":"completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}},"sequence_number":9,"type":"response.completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}}
+data: {"response":{"created_at":0,"id":"ravo-resp-1","model":"m","object":"response","output":[{"content":[{"annotations":[],"text":"Hi","type":"output_text"}],"id":"msg_1_0","role":"assistant","status":"completed","type":"message"}],"status":"completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}},"sequence_number":9,"type":"response.completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}}
 
 data: [DONE]
 
@@ -106,13 +106,13 @@ const Transcript kTranscripts[] = {
           R"({"delta":{},"finish_reason":"tool_calls"})"}) +
          "data: {\"usage\":{\"prompt_tokens\":9,\"completion_tokens\":4}}\n\ndata: [DONE]\n\n",
      {R"("summary":[{"text":"Hm.")", R"("text":"你好")",
-      R"("arguments":"{\"t\":1}","call_id":"a","id":"fc_a","name":"create","namespace":"goals")",
-      R"("call_id":"b","id":"ctc_b","input":"*** Begin","name":"apply_patch")"}},
+      R"("arguments":"{\"t\":1}","call_id":"a","id":"fc_1_2","name":"create","namespace":"goals")",
+      R"("call_id":"b","id":"ctc_1_3","input":"*** Begin","name":"apply_patch")"}},
     {"a search for further tools",
      chunks(
          {R"({"delta":{"tool_calls":[{"id":"s","function":{"name":"tool_search","arguments":"{\"query\":"}}]}})",
           R"({"delta":{"tool_calls":[{"function":{"arguments":"\"x\"}"}}]},"finish_reason":"tool_calls"})"}),
-     {R"({"arguments":{"query":"x"},"call_id":"s","execution":"client","id":"tsc_s",)"}},
+     {R"({"arguments":{"query":"x"},"call_id":"s","execution":"client","id":"tsc_1_0",)"}},
     {"thoughts and a call",
      chunks(
          {R"({"delta":{"reasoning":"Hm"}})",
@@ -148,9 +148,21 @@ const Transcript kTranscripts[] = {
      {R"("text":"haha")"}},
 };
 
+// Some clients run the call that began last when any call ends.
+void expect_one_open_item(std::string_view events) {
+    bool is_open = false;
+    for (const auto& line : SseLineParser().push(events)) {
+        const bool opens = line == "event: response.output_item.added";
+        if (!opens && line != "event: response.output_item.done") continue;
+        EXPECT_NE(is_open, opens) << events;
+        is_open = opens;
+    }
+}
+
 TEST(ResponsesStream, EveryTranscriptEndsInItsOutputHoweverItIsCut) {
     for (const auto& transcript : kTranscripts) {
         const std::string events = convert(transcript.upstream);
+        expect_one_open_item(events);
         const std::string output = output_of(final_response(events));
         std::size_t at = 0;
         for (const auto& part : transcript.output) {
@@ -160,6 +172,20 @@ TEST(ResponsesStream, EveryTranscriptEndsInItsOutputHoweverItIsCut) {
         for (const std::size_t step : {1, 7, 64})
             EXPECT_EQ(convert(transcript.upstream, step), events) << transcript.name;
     }
+}
+
+TEST(ResponsesStream, KeepsTheOrderInWhichTheModelSpoke) {
+    const std::string events = convert(chunks(
+        {R"({"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"f","arguments":"{}"}}]}})",
+         R"({"delta":{"content":"And"}})",
+         R"({"delta":{"tool_calls":[{"index":1,"id":"b","function":{"name":"f","arguments":"{}"}}]}})",
+         R"({"delta":{"content":"\n"},"finish_reason":"tool_calls"})"}));
+    expect_one_open_item(events);
+    std::string order;
+    const auto response = final_response(events);
+    for (const auto& item : response.at("output").get_array())
+        order += std::string(as_text(find(&item, "call_id")).value_or("text")) + " ";
+    EXPECT_EQ(order, "a text b ") << "a line feed is no message";
 }
 
 // Item ids differ between the two forms.
@@ -186,10 +212,8 @@ TEST(ResponsesStream, NamesACallThatTheUpstreamDoesNot) {
     const std::string upstream =
         chunks({R"({"delta":{"tool_calls":[{"function":{"arguments":"{\"input\":\"p\"}"}}]}})"}) +
         "data: [DONE]\n\n";
-    EXPECT_THAT(
-        output_of(final_response(convert(upstream))),
-        HasSubstr(
-            R"("call_id":"call_ravo-resp-1_0","id":"fc_call_ravo-resp-1_0","name":"unknown_tool")"));
+    EXPECT_THAT(output_of(final_response(convert(upstream))),
+                HasSubstr(R"("call_id":"call_1_0","id":"fc_1_0","name":"unknown_tool")"));
 
     ChatToolMeta one_custom = declared();
     one_custom.tools.erase("goals__create");
@@ -211,8 +235,8 @@ TEST(ResponsesStream, NeverDeliversHalfACall) {
     } cases[] = {
         {"after text", text, {"So\n" + notice}},
         {"inside a call", half_call, {notice}},
-        {"inside the second call", text + whole_call + half_call, {"So\n" + notice, "a"}},
-        {"after a call", whole_call, {notice, "a"}},
+        {"inside the second call", text + whole_call + half_call, {"So", "a", notice}},
+        {"after a call", whole_call, {"a", notice}},
         {"a second time",
          chunks({R"({"delta":{"content":"小ra提示：上游在回复中途断开"}})"}),
          {"小ra提示：上游在回复中途断开"}},
@@ -229,7 +253,7 @@ TEST(ResponsesStream, NeverDeliversHalfACall) {
         return output;
     };
     for (const auto& c : cases) {
-        ResponsesStream stream("m", kClock);
+        ResponsesStream stream("m", kClock, ResponseIds("1"));
         stream.offer(declared());
         std::string events = stream.start();
         events += stream.feed(c.upstream);
@@ -244,7 +268,7 @@ TEST(ResponsesStream, NeverDeliversHalfACall) {
             << c.name;
     }
     // A connection that is closed rudely after the last word has lost nothing.
-    ResponsesStream stream("m", kClock);
+    ResponsesStream stream("m", kClock, ResponseIds("1"));
     stream.offer(declared());
     std::string events = stream.start();
     events += stream.feed(chunks({R"({"delta":{"content":"So"},"finish_reason":"stop"})"}));
@@ -289,14 +313,14 @@ TEST(ResponsesStream, ReportsUsageButNeverItsEstimate) {
         {R"({"usage":{"prompt_tokens":5,"completion_tokens":7}})", R"("total_tokens":12)", {5, 7}},
     };
     for (const auto& c : cases) {
-        ResponsesStream stream("m", kClock);
+        ResponsesStream stream("m", kClock, ResponseIds("1"));
         std::string events = stream.feed(chunks({R"({"delta":{"content":"Hello"}})"}) +
                                          "data: " + c.usage + "\ndata: [DONE]\n");
         EXPECT_THAT(events, HasSubstr(c.shown));
         EXPECT_EQ(stream.usage(), c.reported);
     }
     // Some report it when all is said.
-    ResponsesStream stream("m", kClock);
+    ResponsesStream stream("m", kClock, ResponseIds("1"));
     stream.feed("data: [DONE]\n");
     EXPECT_EQ(stream.feed("data: {\"usage\":{\"completion_tokens\":7}}\n"), "");
     EXPECT_EQ(stream.usage(), (core::TokenUsage{0, 7}));

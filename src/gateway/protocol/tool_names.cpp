@@ -215,10 +215,4 @@ std::string CallIds::take(const std::string& id) {
     return own;
 }
 
-ResponseIds new_ids(const core::Clock& clock) {
-    const std::string now =
-        std::to_string(std::max<std::int64_t>(core::unix_milliseconds(clock.utc()), 0));
-    return {"ravo-resp-" + now, "msg_" + now, "rs_" + now};
-}
-
 }  // namespace ravo::protocol

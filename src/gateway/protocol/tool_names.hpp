@@ -11,7 +11,6 @@
 #include <string>
 #include <string_view>
 
-#include "core/clock.hpp"
 #include "core/json.hpp"
 
 namespace ravo::protocol {
@@ -80,13 +79,5 @@ private:
     std::set<std::string> taken_;
     std::map<std::string, std::size_t> repeats_;
 };
-
-// The ids of a streamed response and of the two items it can have once.
-struct ResponseIds {
-    std::string response;
-    std::string message;
-    std::string reasoning;
-};
-ResponseIds new_ids(const core::Clock& clock);
 
 }  // namespace ravo::protocol
