@@ -1,5 +1,5 @@
-// Event streams of upstreams: whatever they hold and wherever the network cuts them, clients get
-// the same events, and events that make sense.
+// Event streams of upstreams: clients get the same valid events wherever the network cuts the
+// stream.
 #include <map>
 #include <set>
 
@@ -149,7 +149,7 @@ core::TokenUsage counted(const std::vector<std::string_view>& pieces) {
     return sum;
 }
 
-// Nobody minds a null where there was nothing.
+// A null means the same as a missing member.
 std::string without_nulls(std::string_view answer) {
     json::value value = core::parse_json(answer).value();
     if (auto* members = value.if_object())

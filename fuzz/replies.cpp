@@ -14,7 +14,7 @@ void ravo::fuzz(std::string_view input) {
     if (const auto* answer = std::get_if<assistant::FinalReply>(&action))
         require(!answer->text.empty() && core::is_utf8(answer->text), "no answer at all", reply);
     if (const auto* run = std::get_if<assistant::RunCommand>(&action))
-        require(core::contains(reply, run->command), "a command that nobody wrote", reply);
+        require(core::contains(reply, run->command), "a command that is not in the reply", reply);
 
     // Words in comments are enough for a catastrophe.
     if (!assistant::command_needs_confirm(reply) && !assistant::is_catastrophic(reply))

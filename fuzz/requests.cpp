@@ -1,5 +1,4 @@
-// Requests of clients: whatever a Responses client asks, a strict upstream takes the Chat request
-// that is made of it.
+// Requests of Responses clients: a strict upstream accepts every Chat request that is made of them.
 #include "gateway/protocol/chat_request.hpp"
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/dialect.hpp"

@@ -1,5 +1,4 @@
-// Errors of upstreams: how long they ask us to wait, whatever they write. The first line is the
-// header, the rest the body.
+// How long an upstream's error asks us to wait. The first line is the header, the rest the body.
 #include "core/text.hpp"
 #include "fuzz.hpp"
 #include "gateway/policy/error_hint.hpp"

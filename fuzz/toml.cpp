@@ -1,5 +1,5 @@
-// TOML: what is read and written comes back the same, and an edit of somebody else's file changes
-// what it should and nothing else.
+// TOML: a value that is written and read again is the same, and an edit of another program's file
+// changes only the lines that it should.
 #include "core/toml.hpp"
 #include "core/text.hpp"
 #include "core/toml_edit.hpp"

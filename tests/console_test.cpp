@@ -13,7 +13,7 @@ using testing::Not;
 
 namespace {
 
-// Gateways and a console as processes of their own, on ports that nobody else has.
+// Gateways and a console as processes of their own, on free ports.
 struct ProgramConsole : testing::Test {
     ProgramConsole() {
         settings::AppConfig config;

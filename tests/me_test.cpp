@@ -18,7 +18,7 @@ protected:
         std::string config = core::read_text(cli.config_file);
         const auto port = config.find("port = 8787");
         config.replace(port, 11, "port = " + std::to_string(net::free_port()));
-        // On the usual ports there may be a gateway of whoever runs this.
+        // A gateway of yours may be running on the usual ports.
         config = core::replace_all(std::move(config), "port_fallback_enabled = true",
                                    "port_fallback_enabled = false");
         core::write_text(cli.config_file, config);

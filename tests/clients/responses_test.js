@@ -117,7 +117,7 @@ test('histories that strict upstreams refuse arrive in order', async (t) => {
         [user('one'), call('a'), result('a'), call('a'), result('a')],
         [user('one'), call('a', '{"cut": '), result('a')],
         [user('one'), call('a'), result('a'), call('b')],
-        [user('one'), { type: 'function_call_output', output: 'of nobody' }],
+        [user('one'), { type: 'function_call_output', output: 'of no call' }],
         [user('one'), { ...call('a'), name: 'gone', namespace: 'lost' }, result('a')],
         [
             user('one'),

@@ -9,7 +9,7 @@
 //     usageIn                          where a Chat stream tells it: "last" (a chunk of its own),
 //                                      "finish" (beside finish_reason) or "every" chunk
 //     otherForm: true                  a stream for who wants none, and the other way round
-//     type                             what it is called, whatever it is
+//     type                             the content type that it claims
 //     page                             a web page in place of an answer
 //     breaksAfter: n                   the connection is cut after n events
 //     status, error                    a refusal

@@ -1,4 +1,4 @@
-// A window stays open for days: whoever comes back to it sees how things are now.
+// Refreshes what is on screen when a window that was open for days is looked at again.
 
 import { test } from 'node:test';
 import { addHouse, makeHome, open, start, tell } from './program.js';

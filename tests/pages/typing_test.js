@@ -15,7 +15,7 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     const page = await open(t, address);
     const press = (key) => page.keyboard.press(key);
     const go = (name) => page.getByRole('link', { name, exact: true }).press('Enter');
-    // As somebody does who sees where he is.
+    // As a user does, who sees where the cursor is.
     const type = async (text) => {
         await page.locator('input:focus, textarea:focus').waitFor();
         await page.keyboard.type(text);
@@ -27,7 +27,7 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     const field = (name) => page.getByRole('textbox', { name, exact: true });
     const told = (text) => page.getByRole('alert').getByText(text).waitFor();
 
-    // A model: an address where nobody is, then the right one.
+    // A model: first an address where no server answers, then the right one.
     await press('Control+3');
     await addNew('新增模型');
     await type('书房');
@@ -54,7 +54,7 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     await press('Enter');
     await page.getByRole('heading', { name: '小王' }).waitFor();
 
-    // A question that nobody answers comes back, and waits while one looks elsewhere.
+    // A question that fails comes back to its field, and waits there while other pages are open.
     await press('Control+5');
     await go('快聊');
     await field('问点什么').waitFor();

@@ -1,5 +1,5 @@
-// A coding agent at work: one command in an empty folder, with a home of its own and nobody to talk
-// to but this machine.
+// Runs a coding agent: one command in an empty folder, with a home of its own and without a way to
+// the internet.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
