@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "assistant/code_fences.hpp"
+#include "assistant/promises.hpp"
 #include "core/text.hpp"
 
 namespace ravo::assistant {
@@ -45,6 +46,7 @@ std::optional<Thinking> next_tagged_thinking(std::string_view text, std::string_
     constexpr std::string_view kTags[] = {"<think>", "<thinking>", "<reasoning>",
                                           "<redacted_reasoning>"};
     for (std::size_t at = from; (at = text.find('<', at)) != npos; ++at) {
+        if (at > 0 && text[at - 1] == '`') continue;  // an answer that explains the tag
         for (const std::string_view tag : kTags) {
             const bool exact = text.substr(at, tag.size()) == tag;
             // Some models shout the first one, and set the answer apart with empty lines.
@@ -80,25 +82,26 @@ std::string without_tagged_thinking(std::string_view text) {
     return result += text.substr(at);
 }
 
-// Drops the lines from "Thinking:" to the header of the answer or to a code block.
-std::string without_thinking_sections(std::string_view text) {
-    bool thinking = false;
-    return filter_lines(text, [&](std::string_view line, bool is_code) {
+// Drops what a reply begins with, from "Thinking:" to the header of the answer or to a code block.
+// Where neither follows, it is the answer that has such a header.
+std::string without_thinking_section(std::string_view text) {
+    bool begun = false, thinking = false;
+    std::string rest = filter_lines(text, [&](std::string_view line, bool is_code) {
         const std::string lower = core::ascii_lower(core::trim(line));
         const auto is_one_of = [&](std::initializer_list<std::string_view> headers) {
             return std::find(headers.begin(), headers.end(), lower) != headers.end();
         };
-        if (is_code || lower.starts_with("```")) {
-            thinking = false;
-        } else if (is_one_of({"reasoning:", "thinking:", "思考过程：", "思考：", "推理："}) ||
-                   lower.starts_with("thinking process")) {
-            thinking = true;
-        } else if (is_one_of({"final answer:", "answer:", "response:", "回答：", "答复："})) {
-            thinking = false;
-            return false;
-        }
-        return !thinking;
+        if (!lower.empty() && !std::exchange(begun, true))
+            thinking = !is_code &&
+                       (lower.starts_with("thinking process") ||
+                        is_one_of({"reasoning:", "thinking:", "思考过程：", "思考：", "推理："}));
+        if (!thinking) return true;
+        const bool answers =
+            is_one_of({"final answer:", "answer:", "response:", "回答：", "答复："});
+        thinking = !answers && !is_code && !lower.starts_with("```");
+        return !thinking && !answers;
     });
+    return thinking ? std::string(text) : rest;
 }
 
 // "-rw-r--r--  1 me staff 12 a.txt"
@@ -113,24 +116,13 @@ bool is_long_listing(std::string_view line) {
     return links != 0 && links != npos && line[links] >= '0' && line[links] <= '9';
 }
 
-// "total 8"
-bool is_listing_total(std::string_view lower) {
-    constexpr std::string_view kTotal = "total ";
-    return lower.starts_with(kTotal) && lower.size() > kTotal.size() &&
-           lower.find_first_not_of("0123456789", kTotal.size()) == npos;
-}
-
-// Pasted by the model, though the program shows it: exit statuses, rulers, labels. Or a claim that
-// something is done, which the user can see for himself.
-bool is_noise(std::string_view line) {
-    const std::string_view own = core::trim(line);
-    const std::string lower = core::ascii_lower(own);
-    return lower.starts_with("exit:") || own.starts_with("===") ||
-           (own.size() >= 3 && own.find_first_not_of('-') == npos) || is_safety_line(line) ||
-           core::contains_any(line,
-                              {"搞定", "都创建好了", "已经写好", "已写入", "写好了", "写入完成"}) ||
-           core::contains_any(
-               lower, {"all done", "created successfully", "files are ready", "already written"});
+// "exit: 0", as the model reads it behind a command that ran
+bool is_exit(std::string_view lower) {
+    constexpr std::string_view kExit = "exit: ";
+    if (!lower.starts_with(kExit)) return false;
+    const std::string_view status = lower.substr(kExit.size());
+    return status == "none" || status == "timeout" ||
+           status.find_first_not_of("0123456789") == npos;
 }
 
 std::string trimmed(std::string text) {
@@ -140,30 +132,24 @@ std::string trimmed(std::string text) {
 }  // namespace
 
 std::string strip_thinking_blocks(std::string_view text) {
-    return trimmed(without_thinking_sections(without_tagged_thinking(text)));
-}
-
-std::string scrub_assistant_prose(std::string_view text) {
-    const std::string prose = strip_thinking_blocks(text);
-    std::string result;
-    for (const std::string_view line : core::split(prose, '\n')) {
-        const std::string_view own = core::trim(line);
-        const bool lists = core::ascii_lower(own).starts_with("total ") ||
-                           own.starts_with("drwx") || own.starts_with("-rw") ||
-                           (own.size() > 10 && std::string_view("-dl").find(own[0]) != npos);
-        if (!lists && !is_noise(line)) result.append(line) += '\n';
-    }
-    return trimmed(result);
+    return trimmed(without_thinking_section(without_tagged_thinking(text)));
 }
 
 std::string clean_final_reply(std::string_view text) {
     const std::string answer = strip_thinking_blocks(text);
     std::string cleaned = trimmed(filter_lines(answer, [](std::string_view line, bool is_code) {
         const std::string_view own = core::trim(line);
-        return is_code || (!is_noise(line) && !is_long_listing(own) &&
-                           !is_listing_total(core::ascii_lower(own)));
+        return is_code ||
+               !(is_long_listing(own) || is_exit(core::ascii_lower(own)) || is_safety_line(line));
     }));
     return cleaned.empty() ? answer : cleaned;
+}
+
+std::string clean_prose_of_command(std::string_view text) {
+    if (core::trim(text).empty()) return {};
+    return trimmed(filter_lines(clean_final_reply(text), [](std::string_view line, bool is_code) {
+        return is_code || claimed_files(line).empty();
+    }));
 }
 
 std::string ended_early(std::string_view answer, std::string_view reason) {

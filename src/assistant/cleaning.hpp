@@ -1,7 +1,5 @@
 // What a model writes, without what isn't meant for the user: its thinking, labels of safety
-// filters, pasted output, and claims to have done what nobody has seen yet.
-//
-// Code blocks are left as they are, but for those in the thinking.
+// filters and pasted output of commands. All else is kept, code blocks as they are.
 #pragma once
 
 #include <string>
@@ -11,10 +9,10 @@ namespace ravo::assistant {
 
 std::string strip_thinking_blocks(std::string_view text);
 
-// For the prose around a command: strict, because the user is about to see the real output.
-std::string scrub_assistant_prose(std::string_view text);
-// For an answer. One that would be empty is left as it is, without its thinking.
+// An answer that would be empty is left as it is, without its thinking.
 std::string clean_final_reply(std::string_view text);
+// For the words around a command, which may wait for a go-ahead: it claims no files yet.
+std::string clean_prose_of_command(std::string_view text);
 
 // What there is of an answer, and why there is no more of it.
 std::string ended_early(std::string_view answer, std::string_view reason);

@@ -15,6 +15,8 @@ struct CodeBlock {
 // The first block that begins at `from` or behind it. Fences that a command writes into a file
 // close nothing, and a command that isn't closed goes on to the end.
 std::optional<CodeBlock> next_code_block(std::string_view text, std::size_t from = 0);
+// What stands around the blocks.
+std::string outside_code_blocks(std::string_view text);
 
 struct FencedCommand {
     std::string prose;  // what stands around it

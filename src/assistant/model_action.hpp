@@ -1,7 +1,6 @@
 // What a reply of the model asks for: a command to run, the end of the turn, or another try.
 //
-// The model has no tools but one shell command in a code block. Replies that promise something and
-// do nothing are told by their phrases.
+// The model has no tools but one shell command in a code block.
 #pragma once
 
 #include <string>
@@ -17,16 +16,13 @@ struct RunCommand {
 struct FinalReply {
     std::string text;
 };
-struct Unusable {};
+// Neither: what is wrong with it, and what it says nevertheless.
+struct Unusable {
+    enum class Flaw { Empty, SafetyLabels, ToolCall, UnclosedCommand } flaw = Flaw::Empty;
+    std::string text = {};
+};
 using ModelAction = std::variant<RunCommand, FinalReply, Unusable>;
 
 ModelAction parse_model_action(std::string_view reply);
-
-// Calls of tools that other programs have.
-bool looks_like_unsupported_tools(std::string_view text);
-// "I'll remember that", or an offer to show what was asked for.
-bool looks_like_hollow_ack(std::string_view text);
-bool looks_like_plan_without_command(std::string_view text);
-bool looks_like_false_completion(std::string_view text);
 
 }  // namespace ravo::assistant

@@ -56,27 +56,29 @@ TEST(ModelAction, AFileMayHoldCodeBlocksOfItsOwn) {
     EXPECT_EQ(action("```bash\ncat <<EOF > a.md\n```js\nx\n```\n"), "-");
 }
 
-TEST(ModelAction, RepliesThatDoNothingAreNoUse) {
-    const std::string cases[] = {
-        "",
-        "User Safety: safe\nSafety Categories: none",
-        "<|tool_call_start|>write(path='a')",
-        "I'll create the file now.",
-        "I'll create the file now." + repeated(200),
-        "I will check it",
-        "收到，记住了。",
-        "Here's the gist: " + repeated(302),
-        "Just say the word.",
-        "Done ✅",
-        "All done",
-        "写好了，在 snake.html 里",
+TEST(ModelAction, WhatIsNeitherACommandNorAnAnswerKeepsItsWords) {
+    using Flaw = Unusable::Flaw;
+    const struct {
+        std::string reply;
+        Flaw flaw;
+        std::string text;
+    } cases[] = {
+        {"", Flaw::Empty, ""},
+        {"User Safety: safe\nSafety Categories: none", Flaw::SafetyLabels, ""},
+        {"I write it.\n<|tool_call_start|>write(path='a')", Flaw::ToolCall, "I write it."},
+        {"The page:\n```bash\ncat <<EOF > a.html\n<p>", Flaw::UnclosedCommand,
+         "The page:\n```bash\ncat <<EOF > a.html\n<p>"},
     };
-    for (const auto& reply : cases) EXPECT_EQ(action(reply), "-") << reply;
-
-    const std::string answers[] = {"I will check it" + repeated(200),
-                                   "Here's the gist: " + repeated(303), "今天是星期一。"};
-    for (const auto& reply : answers) EXPECT_EQ(action(reply), reply);
+    for (const auto& c : cases) {
+        const ModelAction action = parse_model_action(c.reply);
+        const auto* unusable = std::get_if<Unusable>(&action);
+        ASSERT_TRUE(unusable) << c.reply;
+        EXPECT_EQ(unusable->flaw, c.flaw) << c.reply;
+        EXPECT_EQ(unusable->text, c.text);
+    }
     EXPECT_EQ(action("User Safety: safe\nHello"), "Hello");
+    const std::string explained = "模型用 `<tool_call>` 标签调用工具：\n```xml\n<tool_call>\n```";
+    EXPECT_EQ(action(explained), explained);
 }
 
 TEST(Cleaning, ThinkingIsNotForTheUser) {
@@ -87,6 +89,9 @@ TEST(Cleaning, ThinkingIsNotForTheUser) {
         {"<reasoning>a\n```\nb</reasoning>c <thinking>d</thinking>", "c"},
         {"Thinking:\nstep one\n```bash\nls\n```", "```bash\nls\n```"},
         {"推理：\n一\n二\n回答：\n三", "三"},
+        {"推理：\n3 加 5\n答案是 8", "推理：\n3 加 5\n答案是 8"},
+        {"Request:\nGET /\nResponse:\n200", "Request:\nGET /\nResponse:\n200"},
+        {"The `<think>` tag opens it.", "The `<think>` tag opens it."},
         {"a\r\n\r\nb", "a\n\nb"},
         {"```\nnot closed\n```sh\necho '<think>x</think>'\n```",
          "```\nnot closed\n```sh\necho '<think>x</think>'\n```"},
@@ -97,26 +102,24 @@ TEST(Cleaning, ThinkingIsNotForTheUser) {
         EXPECT_EQ(strip_thinking_blocks(text), expected) << text;
 }
 
-TEST(Cleaning, ProseAroundACommandLosesWhatLooksLikeOutput) {
-    for (const char* line :
-         {"-rw-r--r--  1 me staff 12 a.txt", "total 8", "exit: 0", "==== log", "---",
-          "- Install the package", "drwx", "已写入 a.txt", "Response Safety: safe"})
-        EXPECT_EQ(scrub_assistant_prose(std::string("I look.\n") + line + "\n\nThen"),
+TEST(Cleaning, ProseAroundACommandClaimsNothingYet) {
+    for (const char* line : {"-rw-r--r--  1 me staff 12 a.txt", "exit: 0", "已写入 a.txt",
+                             "✅ 已创建 index.html", "Response Safety: safe"})
+        EXPECT_EQ(clean_prose_of_command(std::string("I look.\n") + line + "\n\nThen"),
                   "I look.\n\nThen")
             << line;
-    EXPECT_EQ(scrub_assistant_prose("--\n- ok"), "--\n- ok");
+    const std::string prose = "三步搞定：\n- Install the package\n- 写入 a.txt\n---\ntotal 8";
+    EXPECT_EQ(clean_prose_of_command(prose), prose);
 }
 
 TEST(Cleaning, AnAnswerComesThroughUnharmed) {
     const std::string answer =
         "Two ways:\n\n- docker compose up, the easy one\n- let's look at the other\n\n"
-        "docker compose down\ntotal cost: 3\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n"
+        "docker compose down\ntotal 3\n---\nAll done, 搞定！\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\n"
         "```\n-rw-r--r--  1 me staff 12 a.txt\ntotal 8\n---\nexit: 0\n```";
     EXPECT_EQ(clean_final_reply(answer), answer);
-    EXPECT_EQ(clean_final_reply("Two files:\n-rw-r--r--@ 1 me staff 12 a.txt\ntotal 8\nexit: 0"),
+    EXPECT_EQ(clean_final_reply("Two files:\n-rw-r--r--@ 1 me staff 12 a.txt\nexit: 0"),
               "Two files:");
-    EXPECT_EQ(clean_final_reply("<think>x</think>写好了，打开 hello.txt 看看吧。"),
-              "写好了，打开 hello.txt 看看吧。");
 }
 
 }  // namespace

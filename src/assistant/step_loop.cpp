@@ -10,59 +10,69 @@
 #include "assistant/model_action.hpp"
 #include "assistant/model_messages.hpp"
 #include "assistant/places.hpp"
+#include "assistant/promises.hpp"
 #include "assistant/secrets.hpp"
+#include "assistant/shell_text.hpp"
 #include "assistant/written_files.hpp"
 #include "core/text.hpp"
 
 namespace ravo::assistant {
 namespace {
 
-// A reply in English to a user who writes Chinese, or one that can't decide. Code has no language.
-bool is_in_wrong_language(std::string_view reply) {
-    if (extract_fence(reply)) return false;
-    const Letters letters = count_cjk_latin(reply);
-    return (4 * letters.cjk < letters.latin && letters.latin > 47) ||
-           (letters.cjk > 7 && letters.latin > 35);
+using Flaw = Unusable::Flaw;
+
+// English sentences and hardly any Chinese. Names of products are no language, and neither is code.
+bool is_english(std::string_view reply) {
+    const std::string prose = outside_code_blocks(reply);
+    const Letters letters = count_cjk_latin(prose);
+    if (4 * letters.cjk >= letters.latin) return false;
+    constexpr std::string_view kCommon[] = {"the", "a",   "is", "are", "to",   "of",   "and",
+                                            "in",  "you", "it", "for", "with", "this", "that",
+                                            "i",   "can", "on", "be",  "your", "not",  "have"};
+    std::string words = core::ascii_lower(prose);
+    std::ranges::replace_if(
+        words, [](char c) { return c < 'a' || c > 'z'; }, ' ');
+    const auto common = [&](std::string_view word) {
+        return std::ranges::find(kCommon, word) != std::end(kCommon);
+    };
+    return std::ranges::count_if(core::split(words, ' '), common) >= 5;
+}
+
+// "翻译成英文", in this message or in one that it may go on from.
+bool asks_for_english(const std::vector<MeMessage>& messages) {
+    return std::ranges::any_of(messages, [](const MeMessage& message) {
+        return message.role == "user" && core::contains_any(core::ascii_lower(message.content),
+                                                            {"英", "译", "english", "translat"});
+    });
 }
 
 // What the model is told about a reply that is of no use.
-std::string_view nudge_for(std::string_view reply, bool zh) {
-    if (is_safety_only_reply(reply))
-        return say(zh,
-                   "不要输出 User Safety / Response Safety 分类。请直接用人话回答，或给出一个 "
-                   "```bash 代码块来读写文件。",
-                   "Do not emit User Safety / Response Safety labels. Answer in prose, or give one "
-                   "```bash fence to read or write files.");
-    if (looks_like_unsupported_tools(reply))
-        return say(zh,
-                   "这里没有 write/read 之类的工具标签，它们不会被执行。请改用一个 ```bash "
-                   "代码块（例如用 cat/heredoc 写文件），或直接用人话回答。",
-                   "Tool-call tags like write/read are not available here and will not run. Use "
-                   "one ```bash fence (for example cat/heredoc to write a file), or answer in "
-                   "plain prose.");
-    if (has_unclosed_fence(reply))
-        return say(zh,
-                   "你的 ```bash 代码块没有闭合（或被截断了），命令不会执行。请改成更短的可玩版"
-                   "（HTML 建议 ≤60 行），用 cat <<'EOF' > game.html … EOF，末尾 open "
-                   "game.html，并务必用 ``` 结束代码块。不要再写长计划。",
-                   "Your ```bash fence is unclosed (or truncated), so nothing will run. Resend a "
-                   "shorter playable HTML (≤60 lines), cat <<'EOF' > game.html … EOF, end with "
-                   "open game.html, and close the fence with ```. No long plans.");
-    if (looks_like_hollow_ack(reply))
-        return say(zh,
-                   "不要假装记住或待命，也不要反问要不要展示结果。请根据已有命令输出，直接用与用户"
-                   "相同的语言给出完整答案；若还缺数据，再给一个 ```bash 代码块去取。",
-                   "Do not pretend you remembered the task or ask whether to show results. Answer "
-                   "the user's question fully in their language from the command output; if data "
-                   "is still missing, give one ```bash fence to fetch it.");
-    if (looks_like_plan_without_command(reply) || looks_like_false_completion(reply))
-        return say(zh,
-                   "你只说了计划或宣称写好了，但没有可执行的代码块，文件不会出现。请立刻给出一个 "
-                   "```bash 代码块（用 cat/heredoc 写文件），不要只口头说明，也不要假装已经写完。",
-                   "You only described a plan or claimed the write was done, but there is no "
-                   "executable fence, so no file will appear. Give one ```bash fence now "
-                   "(cat/heredoc to write), do not only talk, and do not pretend it is already "
-                   "written.");
+std::string_view nudge_for(Flaw flaw, bool zh) {
+    switch (flaw) {
+        case Flaw::SafetyLabels:
+            return say(zh,
+                       "不要输出 User Safety / Response Safety 分类。请直接用人话回答，或给出一个 "
+                       "```bash 代码块来读写文件。",
+                       "Do not emit User Safety / Response Safety labels. Answer in prose, or give "
+                       "one ```bash fence to read or write files.");
+        case Flaw::ToolCall:
+            return say(zh,
+                       "这里没有 write/read 之类的工具标签，它们不会被执行。请改用一个 ```bash "
+                       "代码块（例如用 cat/heredoc 写文件），或直接用人话回答。",
+                       "Tool-call tags like write/read are not available here and will not run. "
+                       "Use one ```bash fence (for example cat/heredoc to write a file), or answer "
+                       "in plain prose.");
+        case Flaw::UnclosedCommand:
+            return say(zh,
+                       "你的 ```bash 代码块没有闭合（或被截断了），命令不会执行。请改成更短的可玩版"
+                       "（HTML 建议 ≤60 行），用 cat <<'EOF' > game.html … EOF，末尾 open "
+                       "game.html，并务必用 ``` 结束代码块。不要再写长计划。",
+                       "Your ```bash fence is unclosed (or truncated), so nothing will run. Resend "
+                       "a shorter playable HTML (≤60 lines), cat <<'EOF' > game.html … EOF, end "
+                       "with open game.html, and close the fence with ```. No long plans.");
+        case Flaw::Empty:
+            break;
+    }
     return say(zh, "你的回复是空的，或代码块是空的。请用自然语言回答，或给出一个 bash 代码块。",
                "That reply was empty, or the fence was empty. Answer in prose, or give one bash "
                "fence.");
@@ -102,8 +112,8 @@ private:
             take_command(*run);
         else if (const auto* answer = std::get_if<FinalReply>(&action))
             take_answer(answer->text);
-        else
-            take_unusable(*reply);
+        else if (const auto* flawed = std::get_if<Unusable>(&action))
+            try_again(flawed->text, bad_format(), nudge_for(flawed->flaw, task_.zh));
     }
 
     void take_command(const RunCommand& run) {
@@ -156,8 +166,17 @@ private:
     }
 
     void take_answer(const std::string& reply) {
-        if (task_.zh && last_user_looks_zh(task_.messages) && is_in_wrong_language(reply) &&
-            nudge_count_ < task_.limits.max_nudges)
+        if (announces_work(reply) || claims_missing_files(reply))
+            return try_again(
+                reply, bad_format(),
+                say("你只说了计划或宣称写好了，但没有可执行的代码块，文件不会出现。请立刻给出一个 "
+                    "```bash 代码块（用 cat/heredoc 写文件），不要只口头说明，也不要假装已经写完。",
+                    "You only described a plan or claimed the write was done, but there is no "
+                    "executable fence, so no file will appear. Give one ```bash fence now "
+                    "(cat/heredoc to write), do not only talk, and do not pretend it is already "
+                    "written."));
+        if (task_.zh && last_user_looks_zh(task_.messages) && is_english(reply) &&
+            !asks_for_english(task_.messages) && nudge_count_ < task_.limits.max_nudges)
             return nudge(
                 say("语言不对，我再催它一次", "Wrong language; nudging again"),
                 say("用户在用中文。请只用中文给出完整答案：不要英文、不要中英夹杂、不要输出"
@@ -167,16 +186,19 @@ private:
         end(reply);
     }
 
-    void take_unusable(const std::string& reply) {
-        const bool only_claims = looks_like_false_completion(reply) &&
-                                 !looks_like_hollow_ack(reply) && !has_unclosed_fence(reply) &&
-                                 !looks_like_unsupported_tools(reply);
-        if (only_claims && did_something()) {
-            const std::string claim = clean_final_reply(reply);
-            return end(claim.empty() ? say("写好了。", "Done.") : claim);
-        }
-        try_again(reply, say("格式不对，我再催它一次", "Bad format; nudging again"),
-                  nudge_for(reply, task_.zh));
+    // A claim may be about what was done in this turn, or earlier.
+    bool claims_missing_files(std::string_view reply) const {
+        const auto files = claimed_files(reply);
+        const auto& earlier = task_.messages;
+        if (files.empty() || did_something(steps_)) return false;
+        const std::string home = task_.shell.environment.get("HOME").value_or("");
+        return std::ranges::none_of(files, [&](const std::string& file) {
+            if (file.empty())
+                return std::ranges::any_of(
+                    earlier, [](const MeMessage& message) { return did_something(message.steps); });
+            std::error_code error;
+            return std::filesystem::exists(task_.shell.directory / with_home(file, home), error);
+        });
     }
 
     void try_again(std::string_view reply, std::string_view notice, std::string_view text) {
@@ -184,9 +206,8 @@ private:
         give_up(reply);
     }
 
-    bool did_something() const {
-        return std::any_of(steps_.begin(), steps_.end(),
-                           [](const MeStep& step) { return step.succeeded(); });
+    static bool did_something(const std::vector<MeStep>& steps) {
+        return std::ranges::any_of(steps, &MeStep::succeeded);
     }
 
     void nudge(std::string_view notice, std::string_view text) {
@@ -196,17 +217,12 @@ private:
     }
 
     void give_up(std::string_view reply) {
-        // What sounds like a plan, three times, may well be the answer.
-        const bool is_prose = !looks_like_false_completion(reply) && !has_unclosed_fence(reply) &&
-                              !looks_like_unsupported_tools(reply) && !is_safety_only_reply(reply);
-        const std::string answer = is_prose ? clean_final_reply(reply) : "";
-        if (!answer.empty() && did_something()) return end(answer);
         const auto demo = detect_mini_demo(last_user_text(task_.messages));
         if (!demo)
             return end(ended_early(
-                answer, say("我没组织好这一步。你换种说法，或者把这件事交给 Claude Code 或 Codex。",
-                            "I couldn't shape that step. Rephrase it, or hand it to Claude Code or "
-                            "Codex.")));
+                reply, say("我没组织好这一步。你换种说法，或者把这件事交给 Claude Code 或 Codex。",
+                           "I couldn't shape that step. Rephrase it, or hand it to Claude Code or "
+                           "Codex.")));
         auto written = write_and_open_demo(task_.shell.directory, *demo, task_.zh, progress_,
                                            task_.shell.environment);
         if (!written)
@@ -246,6 +262,9 @@ private:
         end(ended_early(partial_answer, stop_line(task_.zh)));
     }
 
+    std::string_view bad_format() const {
+        return say("格式不对，我再催它一次", "Bad format; nudging again");
+    }
     std::string_view say(std::string_view chinese, std::string_view english) const {
         return assistant::say(task_.zh, chinese, english);
     }

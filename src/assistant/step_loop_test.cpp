@@ -85,27 +85,86 @@ TEST_F(StepLoop, KeysAreShownToNobody) {
     EXPECT_EQ(result.reply, "端口是 1。");
 }
 
-TEST_F(StepLoop, RepliesOfNoUseGetTwoMoreTries) {
-    const std::string plan = "I'll create the file now.", zh_plan = "我先写个文件";
-    EXPECT_THAT(turn("你好", {zh_plan}).reply,
-                testing::StartsWith(zh_plan + "\n\n— 我没组织好这一步"));
-    EXPECT_EQ(asked.size(), 3u);
+TEST_F(StepLoop, EverydayAnswersArriveWholeAfterOneCall) {
+    core::write_text(folder / "project/hello.txt", "hi\n");
+    const std::pair<std::string, std::string> cases[] = {
+        {"What is the capital of France?",
+         "The capital of France is Paris. Let me know if you need anything else."},
+        {"Give me a checklist for a trip",
+         "✅ Passport\n✅ Tickets\n✅ Charger\n\nAll done? Then you're ready. Just say the word if "
+         "you want the full list."},
+        {"What does git init do?",
+         "`git init` creates a new repository: it will create a .git folder. Run it once in the "
+         "project, then create a file and commit it."},
+        {"Write a haiku", "I'll write one about rain:\n\nRain on the window\nlet me in, it says"},
+        {"How do I read a file in Python?",
+         "I'll create a small example:\n\n```python\nprint(open(\"a.txt\").read())\n```"},
+        {"Remember that I like tea", "I'll remember that you like tea!"},
+        {"Which is better, Vue or React?",
+         "Here's the gist: React has more jobs, Vue is easier. Want me to show an example?"},
+        {"法国的首都是哪里？", "法国的首都是巴黎。还有什么想知道的，随时告诉我！"},
+        {"出门要带什么", "✅ 身份证\n✅ 钥匙\n✅ 充电器\n\n三样带齐就搞定，接下来出发吧！"},
+        {"前端用什么好",
+         "推荐 React + TypeScript：\n- React：生态最大，Next.js、Remix 都基于它\n"
+         "- TypeScript：改代码时更放心\n- Vite、Tailwind CSS、Playwright 也值得一试"},
+        {"列出五个前端框架", "1. React\n2. Vue.js\n3. Angular\n4. Svelte\n5. SolidJS\n6. Preact"},
+        {"翻译成英文：明天的会议改到下午三点，请大家准时参加。",
+         "The meeting tomorrow has been moved to three in the afternoon. Please be on time."},
+        {"git init 是做什么的？",
+         "`git init` 会在当前目录创建一个 .git 文件夹，把它变成仓库。\n先写一个 "
+         "README.md，再提交。"},
+        {"你会做什么？", "我会写诗、写代码、查资料，也能帮你整理文件。"},
+        {"今天天气怎么样", "我查不到实时天气，你可以打开天气应用看看。"},
+        {"记住我喜欢喝茶", "收到，我记住了：你喜欢喝茶。"},
+        {"写一句生日祝福", "我来写一句：\n\n生日快乐，愿你天天开心！"},
+        {"hello.txt 写好了吗", "已经写好了，hello.txt 就在当前目录里。"},
+        {"HTML 是什么", "HTML 是网页的骨架，一个 .html 文件就是一个页面。要写一个页面，先写标题。"},
+        {"解一下 3x+5=20", "推理：\n3x = 15\n\nx = 5 ✅"},
+        {"怎么上线一个网站",
+         "分三步：\n\n1. 写入口文件 index.html\n2. 买一个域名\n3. "
+         "上传\n\n---\n\n需要完整步骤再说一声。"},
+        {"npm create vite 之后有什么", "运行后会看到 package.json 已创建好，接下来装依赖就行。"},
+    };
+    for (const auto& [question, answer] : cases) {
+        EXPECT_EQ(turn(question, {answer}).reply, answer);
+        EXPECT_EQ(asked.size(), 1u) << question;
+    }
+}
+
+TEST_F(StepLoop, AnnouncedWorkAndMissingFilesAreAskedFor) {
+    const std::string replies[] = {
+        "I'll create the file now.",
+        "Sure! Let me check the folder for you.",
+        "I'll write hello.txt in the project folder. It will hold one line of text.",
+        "I'll do two things:\n\n1. Create index.html\n2. Open it",
+        "好的，我先看看目录里有什么。",
+        "我来查一下，请稍等。",
+        "接下来我会先做这几步：\n1. 创建 index.html\n2. 写样式",
+        "✅ 已创建 index.html",
+        "I've created `snake.html`. Open it and play!",
+        "写好了，在 snake.html 里。",
+        "文件已经写好了！",
+    };
+    for (const std::string& reply : replies) {
+        const auto result = turn("写个页面", {reply});
+        EXPECT_EQ(asked.size(), 3u);
+        EXPECT_THAT(result.reply, testing::StartsWith(reply + "\n\n— 我没组织好这一步"));
+    }
+    // A claim counts once something has happened.
+    const std::string claim = "✅ 已创建 index.html", plan = "I'll create the file now.";
+    EXPECT_EQ(turn("写", {bash("ls"), claim}).reply, claim);
     // A command shows that the model has understood.
     turn("你好", {plan, bash("ls"), plan, plan, "好了"});
     EXPECT_EQ(asked.size(), 5u);
+}
 
+TEST_F(StepLoop, AChineseQuestionIsAnsweredInChinese) {
     const std::string english = "This answer is written in English although nobody asked for that.";
     EXPECT_EQ(turn("你好", {english, english, "你好"}).reply, "你好");
     EXPECT_EQ(turn("你好", {english}).reply, english);
     EXPECT_EQ(asked.size(), 3u);
     EXPECT_EQ(turn("Hello", {english}).reply, english);
     EXPECT_EQ(asked.size(), 1u);
-
-    // A claim counts once something has happened.
-    EXPECT_EQ(turn("看看", {bash("ls"), "✅ 看过了"}).reply, "✅ 看过了");
-    EXPECT_THAT(turn("看看", {"✅ 看过了"}).reply, testing::StartsWith("我没组织好这一步"));
-    const std::string told = "贪吃蛇在 snake.html 里。";
-    EXPECT_EQ(turn("写个贪吃蛇", {bash("ls"), told}).reply, told);
 }
 
 TEST_F(StepLoop, EndsWhenItsStepsAreUsedUp) {

@@ -1,0 +1,20 @@
+// Work that a reply speaks of and doesn't do.
+//
+// The model is asked again then. That costs a call, and an eager model may do what nobody wanted:
+// in doubt, a reply is an answer.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace ravo::assistant {
+
+// "I'll create the file now.", and nothing more. What has been told or written meanwhile is an
+// answer, and so are offers.
+bool announces_work(std::string_view reply);
+
+// The files that a reply says it has made. An empty name stands for one that it doesn't name.
+std::vector<std::string> claimed_files(std::string_view reply);
+
+}  // namespace ravo::assistant

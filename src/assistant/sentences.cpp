@@ -1,0 +1,65 @@
+#include "assistant/sentences.hpp"
+
+#include <algorithm>
+#include <cctype>
+
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+// The length of the mark that ends a sentence at `at`; 0 where none does.
+std::size_t end_mark(std::string_view text, std::size_t at) {
+    for (const std::string_view mark : {"。", "！", "？", "!", "?", "…"})
+        if (text.substr(at).starts_with(mark)) return mark.size();
+    // "a.txt" and "1. First" go on.
+    const auto is = [&](int (*kind)(int), std::size_t place) {
+        return kind(static_cast<unsigned char>(text[place])) != 0;
+    };
+    const bool ends = text[at] == '.' && (at + 1 == text.size() || is(std::isspace, at + 1)) &&
+                      at > 0 && !is(std::isdigit, at - 1);
+    return ends ? 1 : 0;
+}
+
+}  // namespace
+
+std::vector<std::string_view> sentences(std::string_view text) {
+    std::vector<std::string_view> found;
+    std::size_t begin = 0;
+    const auto end_at = [&](std::size_t end) {
+        const auto sentence = core::trim(text.substr(begin, end - begin));
+        if (!sentence.empty()) found.push_back(sentence);
+        begin = end;
+    };
+    for (std::size_t at = 0; at < text.size();) {
+        std::size_t mark = end_mark(text, at);
+        if (text[at] == '\n') {
+            const auto line = core::trim(text.substr(begin, at - begin));
+            if (line.ends_with(":") || line.ends_with("：")) {
+                const std::size_t list = std::min(text.find_first_not_of(" \r\n", at), text.size());
+                at = std::min(text.find("\n\n", list), text.size());
+            }
+            mark = 1;
+        }
+        at += std::max<std::size_t>(mark, 1);
+        if (mark > 0) end_at(std::min(at, text.size()));
+    }
+    end_at(text.size());
+    return found;
+}
+
+bool take_beginning(std::string_view& text, Words words) {
+    const auto found =
+        std::ranges::find_if(words, [&](std::string_view word) { return text.starts_with(word); });
+    if (found == words.end()) return false;
+    text.remove_prefix(found->size());
+    return true;
+}
+
+std::size_t find_first(std::string_view text, Words words) {
+    std::size_t first = text.npos;
+    for (const std::string_view word : words) first = std::min(first, text.find(word));
+    return first;
+}
+
+}  // namespace ravo::assistant
