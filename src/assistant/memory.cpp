@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "assistant/places.hpp"
+#include "assistant/sentences.hpp"
 #include "core/store.hpp"
 
 namespace ravo::assistant {
@@ -29,20 +30,44 @@ std::int64_t seconds(const core::Clock& clock) {
     return std::max<std::int64_t>(core::unix_milliseconds(clock.utc()) / 1000, 0);
 }
 
-bool is_personality_note(std::string_view text) {
-    const std::size_t length = core::count_characters(text);
-    return length >= 4 && length <= 200 &&
-           core::contains_any(
-               core::ascii_lower(text),
-               {"记住", "记一下", "你要变成", "希望你", "请你以后", "定义你", "你的性格",
-                "remember", "from now on", "be more", "i want you to", "your personality"});
+// What the assistant is to keep to from now on; empty for all other sentences. A request is done
+// once, and a question is none.
+std::string_view lasting_wish(std::string_view sentence) {
+    const std::string lower = core::ascii_lower(sentence);
+    std::string_view rest = lower;
+    while (take_beginning(rest, {" ", "，", ",", "小ra", "xiaora", "我希望", "希望", "请", "你要",
+                                 "你也", "你", "也要", "帮我", "please ", "hey "})) {
+    }
+    const bool lasts = take_beginning(rest, {"记住", "以后", "今后", "从现在起", "从今", "remember",
+                                             "from now on", "your personality"}) ||
+                       core::contains_any(lower, {"你的性格", "你要变成", "from now on"});
+    const bool is_question_or_errand =
+        core::contains_any(lower, {"?", "？", "吗", "什么", "怎么", "以后再说", "remember to "});
+    if (!lasts || is_question_or_errand) return {};
+    // "以后都用中文，现在帮我删掉第三项"
+    const std::size_t errand = find_first(
+        lower, {"，帮我", "，请帮", "，现在", "，顺便", "，先", "，然后", ", now ", ", and now "});
+    const std::string_view wish = sentence.substr(0, errand);
+    const std::size_t length = core::count_characters(wish);
+    return length >= 4 && length <= 200 ? wish : "";
 }
 
-bool looks_like_gender_question(std::string_view text) {
-    return core::contains_any(
-        core::ascii_lower(text),
-        {"男生", "女生", "男孩", "女孩", "性别", "男女", "你是男", "你是女", "are you a boy",
-         "are you a girl", "are you male", "are you female", "your gender", "boy or girl"});
+// Nothing but words that ask whether the assistant is a he or a she.
+bool is_gender_question(std::string_view text) {
+    const std::string lower = core::ascii_lower(text);
+    if (!core::contains_any(lower, {"你", "小ra", "you", "xiaora"}) ||
+        !core::contains_any(lower, {"男", "女", "性别", "boy", "girl", "male", "man", "gender"}))
+        return false;
+    std::string_view rest = lower;
+    while (take_beginning(
+        rest, {" ",    "，",  ",",      "？",     "?",    "！",   "!",      "。",    ".",
+               "小ra", "你",  "到底",   "究竟",   "是",   "个",   "男",     "女",    "生",
+               "孩子", "孩",  "人",     "的",     "性别", "什么", "还是",   "或者",  "有",
+               "没",   "吗",  "呢",     "呀",     "啊",   "请问", "那",     "are",   "your",
+               "you",  "boy", "girl",   "male",   "man",  "or",   "female", "woman", "what",
+               "'s",   "is",  "gender", "xiaora", "hey",  "hi",   "a"})) {
+    }
+    return rest.empty();
 }
 
 }  // namespace
@@ -83,21 +108,35 @@ std::string AssistantMemory::prompt_block(bool zh) const {
         name, listed);
 }
 
+core::Result<std::vector<std::string>> forget_note(const std::filesystem::path& config_dir,
+                                                   std::string_view note,
+                                                   const core::Clock& clock) {
+    const SessionLock lock(config_dir);
+    AssistantMemory memory = AssistantMemory::load(config_dir);
+    if (std::erase(memory.notes, note) == 0) return memory.notes;
+    memory.updated_at = seconds(clock);
+    if (auto saved = core::save_store(memory_path(config_dir), memory); !saved)
+        return saved.error();
+    return memory.notes;
+}
+
 std::optional<std::string> remember_user_words(const std::filesystem::path& config_dir,
                                                std::string_view text, bool zh,
                                                const core::Clock& clock) {
-    const std::string_view note = core::trim(text);
-    const bool keeps = is_personality_note(note), asks = looks_like_gender_question(text);
-    if (!keeps && !asks) return std::nullopt;
+    std::vector<std::string_view> wishes = sentences(text);
+    std::ranges::transform(wishes, wishes.begin(), lasting_wish);
+    std::erase(wishes, std::string_view());
+    const bool asks = is_gender_question(text);
+    if (wishes.empty() && !asks) return std::nullopt;
     AssistantMemory memory = AssistantMemory::load(config_dir);
-    if (keeps) memory.push_note(note, clock);
+    for (const std::string_view wish : wishes) memory.push_note(wish, clock);
     if (asks) {
         if (!std::exchange(memory.gender_stance_saved, true)) memory.push_note(kStance, clock);
         memory.updated_at = seconds(clock);
     }
     if (const auto saved = core::save_store(memory_path(config_dir), memory); !saved)
         core::log::warning("assistant memory not saved", {{"error", saved.error().chain()}});
-    if (!asks || core::count_characters(text) > 40) return std::nullopt;
+    if (!asks) return std::nullopt;
     return std::string(say(zh, kStance, kEnglishStance));
 }
 

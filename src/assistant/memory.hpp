@@ -34,10 +34,15 @@ struct AssistantMemory {
     };
 };
 
-// Keeps what a message says about the assistant's character. A short question about its gender is
-// answered at once.
+// Keeps what a message wishes for all time. A question about the assistant's gender is answered at
+// once. For callers that hold the session's lock.
 std::optional<std::string> remember_user_words(const std::filesystem::path& config_dir,
                                                std::string_view text, bool zh,
                                                const core::Clock& clock = core::Clock::system());
+
+// Answers the notes that are left.
+core::Result<std::vector<std::string>> forget_note(
+    const std::filesystem::path& config_dir, std::string_view note,
+    const core::Clock& clock = core::Clock::system());
 
 }  // namespace ravo::assistant

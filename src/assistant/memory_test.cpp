@@ -12,32 +12,70 @@ using testing::IsEmpty;
 
 namespace {
 
-TEST(Memory, KeepsWhatUsersWantTheAssistantToBe) {
+struct Memory : testing::Test {
+    std::optional<std::string> hear(std::string_view text) {
+        return remember_user_words(folder.path(), text, true, clock);
+    }
+    std::vector<std::string> notes() { return AssistantMemory::load(folder.path()).notes; }
+
     const core::TempDir folder;
     core::FakeClock clock;
-    const auto hear = [&](std::string_view text) {
-        return remember_user_words(folder.path(), text, false, clock);
+};
+
+TEST_F(Memory, KeepsWishesThatLastAndNoRequests) {
+    const struct {
+        std::string said;
+        std::vector<std::string> kept;
+    } cases[] = {
+        {"希望你帮我把 todo.txt 里的第三项删掉", {}},
+        {"请记一下今天的会议纪要，写到 notes.md", {}},
+        {"I want you to delete the third line. Be more specific about step 2.", {}},
+        {"remember to buy milk", {}},
+        {"Do you remember what I said?", {}},
+        {"你的性格是什么样的", {}},
+        {"以后再说吧", {}},
+        {"记住密码怎么关掉", {}},
+        {"记住", {}},
+        {"remember " + std::string(192, 'x'), {}},
+        {" Remember that I like tea ", {"Remember that I like tea"}},
+        {"From now on, answer in Chinese. Now delete a.txt.", {"From now on, answer in Chinese."}},
+        {"帮我删掉 a.txt。以后回答短一点！", {"以后回答短一点！"}},
+        {"以后都用中文回答，现在帮我删掉第三项", {"以后都用中文回答"}},
+        {"小ra，请记住：\n- 我叫小明\n- 我用 Vim", {"小ra，请记住：\n- 我叫小明\n- 我用 Vim"}},
+        {"希望你以后温柔一点", {"希望你以后温柔一点"}},
+        {"你的性格要活泼", {"你的性格要活泼"}},
     };
-    const auto notes = [&] { return AssistantMemory::load(folder.path()).notes; };
-
-    for (const std::string& text :
-         {std::string("What's new?"), std::string("记住"), "remember " + std::string(192, 'x')})
-        EXPECT_EQ(hear(text), std::nullopt);
-    EXPECT_FALSE(std::filesystem::exists(folder / "me-memory.json"));
-
-    hear(" Remember that I like tea ");
-    EXPECT_THAT(notes(), ElementsAre("Remember that I like tea"));
-    EXPECT_THAT(hear("Are you a boy or a girl?").value_or(""), HasSubstr("no gender"));
-    EXPECT_EQ(hear("Before we go on, tell me: are you a girl?"), std::nullopt);
-    EXPECT_THAT(notes(), ElementsAre("Remember that I like tea", HasSubstr("不分男女")));
-
-    // Kept aside, not lost.
-    core::write_text(folder / "me-memory.json", "{");
-    hear("be more polite");
-    EXPECT_THAT(notes(), ElementsAre("be more polite"));
+    for (const auto& [said, kept] : cases) {
+        EXPECT_EQ(hear(said), std::nullopt);
+        EXPECT_EQ(notes(), kept) << said;
+        std::filesystem::remove(folder / "me-memory.json");
+    }
 }
 
-TEST(Memory, HoldsTheNewestNotesAndEachOnce) {
+TEST_F(Memory, AnswersQuestionsAboutTheAssistantAlone) {
+    for (const char* question : {"你是男生还是女生？", "小ra，你到底是男的女的", "你有性别吗？",
+                                 "Are you a boy or a girl?", "What's your gender?"})
+        EXPECT_THAT(hear(question).value_or(""), HasSubstr("不分男女")) << question;
+    EXPECT_THAT(notes(), ElementsAre(HasSubstr("不分男女")));
+    for (const char* other :
+         {"统计一下 users.csv 里男女各多少人", "男生和女生的平均身高是多少", "你是女生的话会怎么选",
+          "写一句：你是男孩的骄傲", "Is the baby a girl or a boy?"})
+        EXPECT_EQ(hear(other), std::nullopt) << other;
+}
+
+TEST_F(Memory, ForgetsWhatItIsTold) {
+    hear("记住我喜欢喝茶");
+    hear("以后叫我小明");
+    EXPECT_THAT(forget_note(folder.path(), "记住我喜欢喝茶").value(), ElementsAre("以后叫我小明"));
+    EXPECT_THAT(notes(), ElementsAre("以后叫我小明"));
+
+    // A damaged file is kept aside, not lost.
+    core::write_text(folder / "me-memory.json", "{");
+    hear("以后叫我小红");
+    EXPECT_THAT(notes(), ElementsAre("以后叫我小红"));
+}
+
+TEST_F(Memory, HoldsTheNewestNotesAndEachOnce) {
     core::FakeClock clock;
     AssistantMemory memory;
     for (int i = 0; i < 25; ++i) memory.push_note(std::to_string(i), clock);
@@ -52,7 +90,7 @@ TEST(Memory, HoldsTheNewestNotesAndEachOnce) {
     EXPECT_EQ(memory.notes.back(), std::string(240, 'x'));
 }
 
-TEST(Memory, TellsTheModelWhatThereIs) {
+TEST_F(Memory, TellsTheModelWhatThereIs) {
     AssistantMemory memory;
     EXPECT_EQ(memory.prompt_block(true), "");
     memory.gender_stance_saved = true;

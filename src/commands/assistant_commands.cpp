@@ -1,3 +1,4 @@
+#include "assistant/memory.hpp"
 #include "assistant/quick_chat.hpp"
 #include "assistant/turn.hpp"
 #include "commands/table.hpp"
@@ -82,6 +83,12 @@ Result<MeView> me_create_project(AppRuntime& runtime, const std::string& name,
     return assistant::me_create_project(runtime.config_dir(), name,
                                         assistant::is_zh(language.value_or("zh")));
 }
+std::vector<std::string> me_notes(AppRuntime& runtime) {
+    return assistant::AssistantMemory::load(runtime.config_dir()).notes;
+}
+Result<std::vector<std::string>> me_forget(AppRuntime& runtime, const std::string& note) {
+    return assistant::forget_note(runtime.config_dir(), note);
+}
 Result<void> me_open_dir(AppRuntime& runtime) {
     return assistant::me_open_dir(runtime.config_dir(), runtime.environment());
 }
@@ -119,6 +126,8 @@ std::span<const Command> assistant_commands() {
         command<me_truncate_last_turn>("me_truncate_last_turn").window_only(),
         command<me_set_place>("me_set_place", "mode", "project", "lang").window_only(),
         command<me_create_project>("me_create_project", "name", "lang").window_only(),
+        command<me_notes>("me_notes").window_only(),
+        command<me_forget>("me_forget", "note").window_only(),
         command<me_open_dir>("me_open_dir").window_only(),
         command<get_quick_chat_history>("get_quick_chat_history").window_only(),
         command<save_quick_chat_history>("save_quick_chat_history", "history").window_only(),

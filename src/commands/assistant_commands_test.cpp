@@ -85,6 +85,15 @@ TEST_F(AssistantCommands, WorkWhileTheModelThinks) {
     EXPECT_TRUE(std::filesystem::exists(home / "config/projects/default/a"));
 }
 
+TEST_F(AssistantCommands, ShowWhatIsRememberedAndForgetIt) {
+    call("me_send", R"({"message":"记住我喜欢喝茶","lang":"zh"})");
+    call("me_clear");
+    EXPECT_EQ(call("me_notes"), R"(["记住我喜欢喝茶"])");
+    EXPECT_EQ(call("me_forget", R"({"note":"记住我喜欢喝茶"})"), "[]");
+    call("me_send", R"({"message":"你好","lang":"zh"})");
+    EXPECT_THAT(model.prompt(), Not(HasSubstr("喝茶")));
+}
+
 TEST_F(AssistantCommands, EndWithTheProgram) {
     model.hold([this] {
         runtime.loops().start([this]() -> net::Task<void> {

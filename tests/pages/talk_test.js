@@ -33,3 +33,27 @@ test('nothing is written before a nod', async (t) => {
     await page.getByRole('link', { name: '模型配置' }).click();
     await page.getByRole('heading', { name: '模型' }).waitFor();
 });
+
+test('Esc stops him, and he forgets what he is told to', async (t) => {
+    const vendor = await startUpstream(t, [
+        { text: '我等着。\n```bash\ntail -f /dev/null\n```' },
+        { text: '收到，我记住了。' },
+    ]);
+    const home = await makeHome();
+    const page = await open(t, await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/));
+    await addHouse(page, vendor.url);
+
+    await page.getByRole('link', { name: '助手' }).click();
+    await page.getByRole('textbox').fill('看着日志');
+    await page.keyboard.press('Enter');
+    await page.getByText('tail -f /dev/null').waitFor();
+    await page.keyboard.press('Escape');
+    await page.getByText('好，我先停下。').waitFor();
+
+    await page.getByRole('textbox').fill('记住我喜欢喝茶');
+    await page.keyboard.press('Enter');
+    await page.getByRole('button', { name: '他记着的' }).click();
+    await page.getByRole('button', { name: '忘掉' }).click();
+    await page.getByRole('button', { name: '忘掉' }).waitFor({ state: 'detached' });
+    assert.match(await readFile(join(home, 'ravo/me-memory.json'), 'utf8'), /"notes": \[\]/);
+});

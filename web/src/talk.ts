@@ -7,6 +7,8 @@ import { Latest } from "./latest";
 import { blank, type Picture } from "./parts/Talk";
 
 export const talk = new Latest("me_status");
+/** What he keeps to in every talk. */
+export const notes = new Latest("me_notes");
 
 /** What a turn has told so far. */
 export interface Turn {
@@ -53,6 +55,7 @@ async function take(work: () => Promise<MeView>, said = "", pictures: Picture[] 
         await talk.ask();
     }
     turn.value = undefined;
+    notes.ask();
 }
 
 const lang = "zh";

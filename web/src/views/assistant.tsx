@@ -10,6 +10,8 @@ import { Empty } from "../parts/Empty";
 import { Entry } from "../parts/Entry";
 import { Choice } from "../parts/Fields";
 import { Mascot } from "../parts/Mascot";
+import { Popover } from "../parts/Popover";
+import { Row } from "../parts/Row";
 import { Answer, Busy, Composer, Pending, pictureUrl, Said, Step, Talk, You } from "../parts/Talk";
 import { View } from "../parts/View";
 import {
@@ -18,12 +20,14 @@ import {
     failure,
     letter,
     mode,
+    notes,
     send,
     talk,
     turn,
     type Mode,
     type Turn,
 } from "../talk";
+import * as css from "./assistant.module.css";
 
 const modes: Record<Mode, string> = {
     ask: "ask：写之前先问我",
@@ -34,18 +38,19 @@ const modes: Record<Mode, string> = {
 export function Assistant() {
     useFresh(talk);
     const now = talk.value;
-    const waiting = turn.value ? null : now?.pending;
-    // Its keys work wherever one is in the view.
+    const talks = turn.value !== undefined;
+    const waiting = talks ? null : now?.pending;
+    // These keys work wherever one is in the view.
     useLayoutEffect(() => {
-        if (!waiting) return;
+        if (!waiting && !talks) return;
         const keys = (event: KeyboardEvent) => {
             if (event.isComposing) return;
-            if (event.key === "Escape") dismiss();
-            if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) confirm();
+            if (event.key === "Escape") talks ? stop() : dismiss();
+            if (waiting && event.key === "Enter" && (event.ctrlKey || event.metaKey)) confirm();
         };
         addEventListener("keydown", keys);
         return () => removeEventListener("keydown", keys);
-    }, [waiting]);
+    }, [waiting, talks]);
     return (
         <View bare actions={now && <Place now={now} />}>
             <Talk
@@ -66,9 +71,9 @@ export function Assistant() {
                         pictures
                         letter={letter}
                         placeholder={waiting ? "也可以直接回答它" : "让小ra 做点什么"}
-                        busy={turn.value !== undefined}
+                        busy={talks}
                         send={send}
-                        stop={() => invoke("me_stop")}
+                        stop={stop}
                     >
                         <Choice
                             class="quiet"
@@ -93,6 +98,8 @@ export function Assistant() {
         </View>
     );
 }
+
+const stop = () => invoke("me_stop");
 
 const ending = ({ exit_code, timed_out }: Turn["steps"][number]) =>
     timed_out ? "超时了" : exit_code === null ? "没跑完" : `退出码 ${exit_code}`;
@@ -141,6 +148,30 @@ const Running = ({ turn }: { turn: Turn }) => (
         </Said>
     </>
 );
+
+/** What he was asked to keep to, until he is told to forget it. */
+function Notes() {
+    useFresh(notes);
+    if (!notes.value?.length) return null;
+    return (
+        <Popover quiet name="他记着的">
+            {() => (
+                <ul class={css.notes}>
+                    {notes.value?.map((note) => (
+                        <Row key={note} name={note}>
+                            <Button
+                                kind="quiet"
+                                act={async () => notes.tell(await invoke("me_forget", { note }))}
+                            >
+                                忘掉
+                            </Button>
+                        </Row>
+                    ))}
+                </ul>
+            )}
+        </Popover>
+    );
+}
 
 /** Where he works, and what can be done with the talk. */
 function Place({ now }: { now: MeView }) {
@@ -195,6 +226,7 @@ function Place({ now }: { now: MeView }) {
                 label={`打开 ${now.work_dir}`}
                 act={() => invoke("me_open_dir")}
             />
+            <Notes />
             {now.messages.length > 0 && (
                 <>
                     <Button
