@@ -54,8 +54,32 @@ TEST_F(QuickChatTest, AsksTheProviderItself) {
     const auto request = upstream.requests().at(0);
     EXPECT_EQ(request.path, "/v1/chat/completions");
     EXPECT_EQ(request.headers.get("authorization"), "Bearer key-a");
-    EXPECT_EQ(request.body, R"({"max_tokens":1024,"messages":[{"content":"one","role":"user"},)"
-                            R"({"content":"hi","role":"user"}],"model":"up-a","stream":false})");
+    EXPECT_EQ(core::write_sorted(core::parsed(request.body)),
+              R"({"max_tokens":1024,"messages":[{"content":"one","role":"user"},)"
+              R"({"content":"hi","role":"user"}],"model":"up-a","stream":false})");
+}
+
+TEST_F(QuickChatTest, AsksEveryUpstreamInItsOwnWay) {
+    // One that wants another member, and streams whatever it is asked for.
+    upstream.answers(
+        {{.status = 400,
+          .body = R"({"error":{"message":"Unsupported parameter: 'max_tokens'. Use )"
+                  R"('max_completion_tokens' instead."}})"},
+         Answer::events({"data: {\"choices\":[{\"delta\":{\"content\":\"hello\"}}]}\n\n",
+                         "data: [DONE]\n\n"})});
+    EXPECT_THAT(chat("hi"), HasSubstr(R"("content":"hello")"));
+    EXPECT_THAT(upstream.requests().at(1).body, HasSubstr(R"("max_completion_tokens":1024)"));
+
+    store
+        ->edit_config([](settings::AppConfig& config) {
+            config.providers[0].protocol = settings::ProviderProtocol::Anthropic;
+        })
+        .value();
+    upstream.answers({{.body = R"({"content":[{"type":"thinking","thinking":"x"},)"
+                               R"({"type":"text","text":"hello"}]})"}});
+    EXPECT_THAT(chat("hi"), HasSubstr(R"("content":"hello")"));
+    EXPECT_EQ(upstream.requests().back().path, "/v1/messages");
+    EXPECT_EQ(upstream.requests().back().headers.get("x-api-key"), "key-a");
 }
 
 TEST_F(QuickChatTest, SaysWhatIsMissing) {

@@ -1,4 +1,4 @@
-// One short question to an upstream, for all probes.
+// One question to an upstream, for probes and short talks.
 #pragma once
 
 #include <chrono>
@@ -16,6 +16,7 @@ struct Reply {
     int status = 0;
     std::string text;        // empty when it broke off: whoever sent a status has answered
     core::SteadyTime asked;  // when the question went out that this answers
+    core::SteadyTime began;  // when the answer did
 
     bool ok() const { return status >= 200 && status <= 299; }
 };
