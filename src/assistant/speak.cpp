@@ -13,6 +13,7 @@
 #include "gateway/find_gateway.hpp"
 #include "gateway/request/upstreams.hpp"
 #include "platform/logging.hpp"
+#include "platform/opener.hpp"
 #include "skills/repos.hpp"
 
 namespace ravo::assistant {
@@ -23,13 +24,13 @@ using core::Result;
 
 // "✓" or what went wrong: the user has agreed to this command and wants to know about it first.
 std::string confirmed_line(bool zh, const MeStep& step, const fs::path& work_dir) {
+    const bool mac = platform::host_system() == "macOS";
     if (step.succeeded())
-        return fmt::format(fmt::runtime(say(zh,
-                                            "✓ 已写入当前目录：\n{}\n点上面「打开目录」可在访达里"
-                                            "查看。",
-                                            "✓ Wrote under:\n{}\nUse Open folder above to view in "
-                                            "Finder.")),
-                           work_dir.string());
+        return fmt::format(
+            fmt::runtime(say(zh, "✓ 已写入当前目录：\n{}\n点上面「打开目录」可在{}里查看。",
+                             "✓ Wrote under:\n{}\nUse Open folder above to view in {}.")),
+            work_dir.string(),
+            mac ? say(zh, "访达", "Finder") : say(zh, "文件管理器", "the file manager"));
     return fmt::format(
         fmt::runtime(say(zh, "写入未成功（exit {}{}）。工作目录仍是：\n{}",
                          "Write did not succeed (exit {}{}). Working directory is still:\n{}")),

@@ -50,6 +50,11 @@ TEST_F(Opener, RunsAScriptInATerminalWhateverThePathsHold) {
     ASSERT_TRUE(platform::launch_in_terminal(folder / "run '1'", folder / odd, environment));
     EXPECT_EQ(core::read_text(folder / "run '1'.ran"), in_folder(odd.c_str()) + "\n");
 
+    install("xdg-terminal-exec", "exec sleep 2");
+    const auto before = std::chrono::steady_clock::now();
+    EXPECT_TRUE(platform::launch_in_terminal("/a", "/", environment));
+    EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::milliseconds(1500));
+
     install("xdg-terminal-exec", "exit 1");
     EXPECT_FALSE(platform::launch_in_terminal("/a", "/", environment));
     EXPECT_EQ(platform::launch_in_terminal("/a", "/", {{"PATH", "/nowhere"}}).error().message,
