@@ -201,9 +201,32 @@ TEST_F(ChatProxy, OtherPathsOfAnUpstreamAreRelayed) {
     const auto requests = first.requests();
     ASSERT_EQ(requests.size(), 3u);
     EXPECT_EQ(requests[0].path + requests[0].query, "/v1/audio/speech?a=b");
-    EXPECT_EQ(requests[0].body, R"({"model":"up-a"})");
+    EXPECT_EQ(requests[0].body, R"({"model":"m"})");
     EXPECT_EQ(requests[1].method + requests[1].path, "GET/v1/files/7/content");
     EXPECT_EQ(requests[1].body, "");
+}
+
+TEST_F(ChatProxy, OnlyModelsOfConversationsAreTranslated) {
+    gateway.set([](auto& config) { config.providers[0].model_alias = "house"; });
+    policy::StrategyBox box;
+    box.id = box.public_model_id = "box";
+    box.members = {{"a", "member"}};
+    edit(gateway.state->stores->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
+    const struct {
+        const char *path, *model, *upstream;
+    } cases[] = {
+        {"/v1/embeddings", "text-embedding-3-small", "text-embedding-3-small"},
+        {"/v1/embeddings", "house", "up-a"},
+        {"/v1/embeddings", "box", "member"},
+        {"/v1/completions", "m", "up-a"},
+    };
+    for (const auto& c : cases) {
+        const std::string model = R"({"model":")";
+        first.answers({{200, model + c.upstream + "\"}"}});
+        const auto answer = gateway.post(c.path, model + c.model + "\"}");
+        EXPECT_EQ(first.requests().back().body, model + c.upstream + "\"}");
+        EXPECT_EQ(answer.body, model + c.model + "\"}");
+    }
 }
 
 TEST_F(ChatProxy, SoundIsHeardWhileTheRestIsStillMade) {

@@ -10,6 +10,7 @@
 #include "gateway/protocol/messages_request.hpp"
 #include "gateway/protocol/messages_stream.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
+#include "gateway/protocol/tool_calls.hpp"
 #include "gateway/request/bodies.hpp"
 #include "gateway/upstream/answer_forms.hpp"
 #include "gateway/upstream/chat_body.hpp"
@@ -92,7 +93,8 @@ ChatBody chat_body(const ProxyRequest& request, const settings::ProviderConfig& 
     const protocol::RequestBody chat(json::value(
         protocol::messages_to_chat(request.body.json(), provider.model_name,
                                    request.effects.default_max_tokens, dialect.keeps_thoughts())));
-    return {finish_chat_body(request, provider, chat, dialect), request.declares_tools};
+    return {finish_chat_body(request, provider, chat, dialect),
+            protocol::request_declares_tools(chat.json())};
 }
 
 net::BodyPtr to_messages_stream(net::BodyPtr chat, const ProxyRequest& request) {

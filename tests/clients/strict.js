@@ -99,7 +99,7 @@ function isChatContent(content) {
 // ---- Messages
 
 // Members that an endpoint knows only with the `anthropic-beta` header that belongs to them.
-const kBetaMembers = ['context_management', 'output_config', 'mcp_servers', 'container', 'speed'];
+const kBetaMembers = ['context_management', 'mcp_servers', 'container', 'speed'];
 
 export function messagesFault(body, headers) {
     if (!headers['anthropic-version']) return 'no anthropic-version';

@@ -148,6 +148,8 @@ json::object chat_to_messages(const json::value& chat, bool keep_thoughts) {
     for (const char* key : {"max_tokens", "max_completion_tokens"})
         if (const auto* value = member(key)) request["max_tokens"] = *value;
     if (!core::trim(system).empty()) request["system"] = system;
+    if (const json::value* schema = find(member("response_format"), "json_schema", "schema"))
+        request["output_config"] = {{"format", {{"schema", *schema}, {"type", "json_schema"}}}};
     // Chat goes up to 2.
     if (const auto* heat = member("temperature"); heat && heat->is_number())
         if (heat->to_number<double>() > 1) request["temperature"] = 1;

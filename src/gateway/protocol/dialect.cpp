@@ -14,6 +14,7 @@ constexpr std::string_view kDispensable[] = {"context_management",
                                              "parallel_tool_calls",
                                              "prompt_cache_key",
                                              "reasoning_effort",
+                                             "response_format",
                                              "safety_identifier",
                                              "service_tier",
                                              "stream_options",
@@ -156,6 +157,7 @@ std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view ref
     for (const std::string_view key : kDispensable)
         if (names({key})) unwanted.insert(key);
     if (names({"thinking.type", "adaptive"})) unwanted.insert("thinking");
+    if (names({"output_config"})) unwanted.insert("response_format");  // what it is made of
     propose(&Dialect::unwanted, std::move(unwanted));
     if (names({"role", "system message", "角色"})) propose(&Dialect::plain_roles, true);
     return dialects;

@@ -21,7 +21,8 @@ Dialect with_limit(std::uint64_t highest) {
 
 TEST(Dialect, ARefusalNamesWhatToWriteOtherwise) {
     const Dialect usual, kept{Thoughts::WithCalls}, demanded{Thoughts::Demanded};
-    Dialect plain_roles, without;
+    Dialect plain_roles, without, without_format;
+    without_format.unwanted = {"output_config", "response_format"};
     plain_roles.plain_roles = true;
     without.unwanted = {"temperature", "top_p"};
     const Dialect messages{Thoughts::WithCalls, false, true};
@@ -57,6 +58,10 @@ TEST(Dialect, ARefusalNamesWhatToWriteOtherwise) {
          "'max_tokens' or 'max_completion_tokens' is too large: 32000. This model's maximum "
          "context length is 32768 tokens and your request has 5000 input tokens",
          {with_limit(0)}},
+        {"a form of the answer, which goes by another name before it is converted",
+         usual,
+         "output_config: Extra inputs are not permitted",
+         {without_format}},
         {"a conversation that is too long",
          usual,
          "maximum context length is 8192 tokens: leave out some roles",

@@ -162,13 +162,22 @@ json::array convert_messages(const json::value& body, bool keep_thoughts) {
     return messages;
 }
 
+// Tools of the vendor have a type with a date and no schema. A few of them are run by clients.
+bool is_run_by_vendor(const json::value& tool) {
+    const auto type = as_text(find(&tool, "type")).value_or("");
+    const bool has_date = !type.empty() && type.back() >= '0' && type.back() <= '9';
+    if (!has_date || find(&tool, "input_schema")) return false;
+    constexpr std::string_view kRunByClients[] = {"bash_", "computer_", "memory_", "text_editor_"};
+    return std::ranges::none_of(kRunByClients, [&](auto start) { return type.starts_with(start); });
+}
+
 json::value convert_tools(const json::value& tools) {
     const auto* list = core::as_array(&tools);
     if (!list) return tools;
     json::array converted;
     for (const auto& tool : *list) {
         const auto name = as_text(find(&tool, "name"));
-        if (!name) continue;
+        if (!name || is_run_by_vendor(tool)) continue;
         const json::value* schema = find(&tool, "input_schema");
         json::object function{
             {"description", as_text(find(&tool, "description")).value_or("")},
@@ -188,6 +197,22 @@ json::value convert_tool_choice(const json::value& choice) {
     if (type != "tool" || choice.is_string()) return choice;
     const auto name = as_text(find(&choice, "name")).value_or("");
     return json::object{{"function", {{"name", fit_tool_name(name)}}}, {"type", "function"}};
+}
+
+bool offers(const json::value& tools, const json::value& choice) {
+    const auto name = as_text(find(&choice, "function", "name"));
+    const auto* list = core::as_array(&tools);
+    return !name || !list || std::ranges::any_of(*list, [&](const json::value& tool) {
+        return as_text(find(&tool, "function", "name")) == name;
+    });
+}
+
+// The one thing that both protocols know of an answer's form.
+json::value convert_format(const json::value& format) {
+    const json::value* schema = find(&format, "schema");
+    if (as_text(find(&format, "type")) != "json_schema" || !schema) return nullptr;
+    return json::object{{"json_schema", {{"name", "answer"}, {"schema", *schema}}},
+                        {"type", "json_schema"}};
 }
 
 const json::value* not_null(const json::value* value) {
@@ -217,13 +242,20 @@ json::object messages_to_chat(const json::value& request, std::string_view upstr
     if (const auto* value = not_null(member("top_p"))) chat["top_p"] = *value;
     if (const auto* value = not_null(member("stop_sequences"))) chat["stop"] = *value;
 
+    const json::value* format = find(&request, "output_config", "format");
+    if (!format) format = member("output_format");  // as older clients call it
+    if (json::value converted = format ? convert_format(*format) : nullptr; !converted.is_null())
+        chat["response_format"] = std::move(converted);
+
     const json::value* tools = member("tools");
     if (tools) chat["tools"] = convert_tools(*tools);
     // Upstreams refuse an empty list of tools, and a choice among none.
     if (tools && chat["tools"] == json::array())
         chat.erase("tools");
-    else if (const json::value* choice = member("tool_choice"))
-        chat["tool_choice"] = convert_tool_choice(*choice);
+    else if (const json::value* given = member("tool_choice"))
+        if (json::value choice = convert_tool_choice(*given);
+            !tools || offers(chat["tools"], choice))
+            chat["tool_choice"] = std::move(choice);
     return chat;
 }
 

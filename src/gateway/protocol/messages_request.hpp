@@ -1,6 +1,7 @@
 // Anthropic Messages requests for upstreams that only speak Chat Completions.
 //
-// Nothing is refused; what Chat Completions has no place for is left out.
+// Nothing is refused; what Chat Completions has no place for is left out, and so are tools that
+// only the vendor could run: the model says that it can't, where a call would come to nothing.
 #pragma once
 
 #include <cstdint>

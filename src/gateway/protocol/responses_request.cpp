@@ -57,6 +57,19 @@ void copy_settings(const json::object& request, json::object& chat) {
         if (const auto* value = request.if_contains(key)) chat[key] = *value;
 }
 
+// The same members, but one level deeper.
+void set_format(const json::value& request, json::object& chat) {
+    const auto* format = core::as_object(find(&request, "text", "format"));
+    const auto type = format ? as_text(format->if_contains("type")) : std::nullopt;
+    if (!type || type == "text") return;
+    json::object converted{{"type", *type}};
+    if (type == "json_schema") {
+        converted["json_schema"] = *format;
+        core::erase_member(converted["json_schema"].get_object(), "type");
+    }
+    chat["response_format"] = std::move(converted);
+}
+
 void set_max_tokens(const json::object& request, std::optional<std::uint64_t> default_max_tokens,
                     json::object& chat) {
     if (chat.contains("max_tokens")) return;
@@ -88,8 +101,11 @@ void sanitize_tool_choice(json::value& choice, const ChatToolMeta& tools) {
     const auto type = as_text(find(&choice, "type"));
     const bool nested =
         !core::trim(as_text(find(&choice, "function", "name")).value_or("")).empty();
-    // Custom tools are functions upstream.
-    if (!nested && type != "function" && type != "custom") return;
+    // Custom tools are functions upstream. Others are the vendor's own, or a choice among several.
+    if (!nested && type != "function" && type != "custom") {
+        choice = as_text(find(&choice, "mode")) == "required" ? "required" : "auto";
+        return;
+    }
     const std::string name(non_empty_name(nested ? *find(&choice, "function") : choice));
     if (name.empty()) {
         log::warning("dropping tool_choice with empty function.name");
@@ -150,6 +166,7 @@ ChatRequest responses_to_chat(const json::value& request, std::string_view upstr
     const json::object none;
     if (const auto* members = request.is_null() ? &none : request.if_object()) {
         copy_settings(*members, chat);
+        set_format(request, chat);
         set_max_tokens(*members, default_max_tokens, chat);
         report_degraded_fields(*members);
         if (chat_tools.empty()) {

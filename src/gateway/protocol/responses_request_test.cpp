@@ -46,7 +46,8 @@ TEST(ResponsesRequest, ToolChoiceNamesTheToolAsTheUpstreamKnowsIt) {
         {R"({"type":"function","function":{"name":" patch "}})",
          R"({"function":{"name":" patch "},"type":"function"})"},
         {R"({"type":"function","function":{}})", R"("auto")"},
-        {R"({"type":"allowed_tools"})", R"({"type":"allowed_tools"})"},
+        {R"({"type":"allowed_tools","mode":"required","tools":[]})", R"("required")"},
+        {R"({"type":"web_search"})", R"("auto")"},
     };
     for (const auto& c : cases) {
         const auto body =
@@ -81,6 +82,23 @@ TEST(ResponsesRequest, ThoughtsGoBackWithTheCallThatTheyLedTo) {
     };
     EXPECT_EQ(thoughts(true), "hm;-;");
     EXPECT_EQ(thoughts(false), "-;-;");
+}
+
+TEST(ResponsesRequest, TheFormOfTheAnswerIsSaidAsChatSaysIt) {
+    const struct {
+        const char *format, *upstream;
+    } cases[] = {
+        {R"({"type":"json_schema","name":"n","strict":true,"schema":{"type":"object"}})",
+         R"({"json_schema":{"name":"n","schema":{"type":"object"},"strict":true},"type":"json_schema"})"},
+        {R"({"type":"json_object"})", R"({"type":"json_object"})"},
+        {R"({"type":"text"})", "none"},
+    };
+    for (const auto& c : cases) {
+        const auto body =
+            core::parsed(chat(R"({"text":{"format":)" + std::string(c.format) + "}}"));
+        const auto* format = core::find(&body, "response_format");
+        EXPECT_EQ(format ? core::write_sorted(*format) : "none", c.upstream);
+    }
 }
 
 TEST(ResponsesRequest, WordsBehindCallsGoInFrontOfThem) {

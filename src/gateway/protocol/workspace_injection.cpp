@@ -77,17 +77,24 @@ bool is_tool_result(const json::value& part) {
 }
 
 // The nudge comes first, but after the results of tools: the Messages API wants those at the very
-// beginning and refuses the request otherwise.
+// beginning and refuses the request otherwise. It joins the text that stands there, because clients
+// send a text first as a part and in later requests as it is.
 void prepend_content(json::object& message, std::string_view text, std::string_view part_type) {
     json::value& content = message["content"];
-    if (auto* parts = content.if_array()) {
-        const auto last_result =
-            std::find_if(std::make_reverse_iterator(parts->end()),
-                         std::make_reverse_iterator(parts->begin()), is_tool_result);
-        parts->insert(last_result.base(), text_part(part_type, text));
-    } else {
+    auto* parts = content.if_array();
+    if (!parts) {
         content = prepend_text(as_text(&content).value_or(""), text);
+        return;
     }
+    const auto last_result =
+        std::find_if(std::make_reverse_iterator(parts->end()),
+                     std::make_reverse_iterator(parts->begin()), is_tool_result);
+    const auto place = last_result.base();
+    json::value* first = place == parts->end() ? nullptr : find(place, "text");
+    if (const auto words = as_text(first))
+        *first = prepend_text(*words, text);
+    else
+        parts->insert(place, text_part(part_type, text));
 }
 
 bool holds_only_tool_results(const json::value& message) {
@@ -95,59 +102,34 @@ bool holds_only_tool_results(const json::value& message) {
     return parts && !parts->empty() && std::all_of(parts->begin(), parts->end(), is_tool_result);
 }
 
-// Puts the nudge into the last message that `is_users` accepts and that says something itself.
-template <class IsUsers>
-bool nudge_last(json::array& messages, IsUsers is_users, std::string_view nudge,
-                std::string_view part_type) {
-    for (std::size_t i = messages.size(); i-- > 0;) {
-        json::value& message = messages[i];
-        if (!is_users(message) || holds_only_tool_results(message)) continue;
+// Puts the nudge into every message in which the user says something. The latest would do for the
+// model, but what an upstream has read before must not change: it would be paid for again.
+bool nudge_user(json::value* messages, std::string_view nudge, std::string_view part_type) {
+    bool nudged = false;
+    auto* list = messages ? messages->if_array() : nullptr;
+    for (std::size_t i = 0; list && i < list->size(); ++i) {
+        json::value& message = (*list)[i];
+        // Only Responses know messages without a role.
+        const auto speaker = as_text(find(&message, find(&message, "role") ? "role" : "type"));
+        const bool is_users = speaker == "user" || speaker == "message";
+        if (!is_users || holds_only_tool_results(message)) continue;
         prepend_content(message.get_object(), nudge, part_type);
-        return true;
+        nudged = true;
     }
-    return false;
-}
-
-bool nudge_last_user_message(json::object& body, std::string_view nudge) {
-    auto* messages = body.contains("messages") ? body["messages"].if_array() : nullptr;
-    const auto is_users = [](const json::value& message) {
-        return as_text(find(&message, "role")) == "user";
-    };
-    return messages && nudge_last(*messages, is_users, nudge, "text");
-}
-
-// Whether an input item belongs to an exchange with tools, or to the model's own reasoning.
-bool responses_item_is_tool_loop(const json::value& item) {
-    static constexpr std::string_view kTypes[] = {
-        "reasoning",        "function_call",           "function_call_output",
-        "custom_tool_call", "custom_tool_call_output", "local_shell_call",
-        "mcp_call",         "local_shell_call_output", "mcp_call_output",
-        "tool_search_call", "tool_search_output",      "item_reference"};
-    if (const auto type = as_text(find(&item, "type"));
-        type && std::find(std::begin(kTypes), std::end(kTypes), *type) != std::end(kTypes))
-        return true;
-    return find(&item, "call_id") && (find(&item, "output") || find(&item, "arguments"));
-}
-
-bool is_users_item(const json::value& item) {
-    auto kind = as_text(find(&item, "role"));
-    if (!kind) kind = as_text(find(&item, "type"));
-    return kind == "user" || kind == "message";
+    return nudged;
 }
 
 bool nudge_responses_input(json::object& body, std::string_view nudge) {
     json::value* input = body.if_contains("input");
-    if (!input) return false;
     if (const auto text = as_text(input)) {
         *input = prepend_text(*text, nudge);
         return true;
     }
-    auto* items = input->if_array();
-    if (!items || std::any_of(items->begin(), items->end(), responses_item_is_tool_loop))
-        return false;
-    if (!nudge_last(*items, is_users_item, nudge, "input_text"))
+    if (auto* items = input ? input->if_array() : nullptr; items && items->empty()) {
         items->push_back({{"content", nudge}, {"role", "user"}});
-    return true;
+        return true;
+    }
+    return nudge_user(input, nudge, "input_text");
 }
 
 void inject_into_chat(json::object& body, std::string_view text) {
@@ -165,10 +147,10 @@ bool inject(json::object& body, ClientProtocol protocol, std::string_view text,
     switch (protocol) {
         case ClientProtocol::Chat:
             inject_into_chat(body, text);
-            return nudge && nudge_last_user_message(body, *nudge);
+            return nudge && nudge_user(body.if_contains("messages"), *nudge, "text");
         case ClientProtocol::Messages:
             append_field(body, "system", text);
-            return nudge && nudge_last_user_message(body, *nudge);
+            return nudge && nudge_user(body.if_contains("messages"), *nudge, "text");
         case ClientProtocol::Responses:
             body["instructions"] =
                 append_text(as_text(body.if_contains("instructions")).value_or(""), text);

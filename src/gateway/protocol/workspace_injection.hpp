@@ -1,7 +1,7 @@
 // Writes the user's working rules into the requests of every agent.
 //
 // The rules text and the list of documents go into the system part of a request; a reminder of the
-// documents, the nudge, goes into the latest turn of the user.
+// documents, the nudge, goes into each message of the user.
 #pragma once
 
 #include <optional>

@@ -69,8 +69,7 @@ TEST(WorkspaceInjection, FindsItsPlaceInEveryProtocol) {
         {chat, R"({"messages":[{"role":"system","content":[{"type":"text","text":"a"}]},
                    {"role":"user","content":[{"type":"text","text":"b"}]}]})",
          R"({"messages":[{"content":[{"text":"a","type":"text"},{"text":"RULES","type":"text"}],)"
-         R"("role":"system"},{"content":[{"text":"NUDGE","type":"text"},)"
-         R"({"text":"b","type":"text"}],"role":"user"}]})"},
+         R"("role":"system"},{"content":[{"text":"NUDGE\n\nb","type":"text"}],"role":"user"}]})"},
         {chat, R"({"messages":[]})", R"({"messages":[{"content":"RULES","role":"system"}]})"},
         {chat, R"({"z":1,"a":2})", R"({"a":2,"z":1})"},
         {messages, R"({"messages":"?","system":[]})",
@@ -82,7 +81,7 @@ TEST(WorkspaceInjection, FindsItsPlaceInEveryProtocol) {
          R"({"messages":[{"role":"user","content":[{"type":"tool_result"},{"type":"tool_result"},
              {"type":"text","text":"reminder"}]}]})",
          R"({"messages":[{"content":[{"type":"tool_result"},{"type":"tool_result"},)"
-         R"({"text":"NUDGE","type":"text"},{"text":"reminder","type":"text"}],"role":"user"}],)"
+         R"({"text":"NUDGE\n\nreminder","type":"text"}],"role":"user"}],)"
          R"("system":"RULES"})"},
         {messages,
          R"({"messages":[{"role":"user","content":"go"},{"role":"assistant","content":[]},
@@ -96,16 +95,65 @@ TEST(WorkspaceInjection, FindsItsPlaceInEveryProtocol) {
          R"({"input":[{"content":"NUDGE","role":"user"}],"instructions":"RULES"})"},
         {responses, R"({"input":[{"role":"user","content":[{"type":"input_text","text":"a"}]},
                         {"type":"message","role":"assistant","content":[]}]})",
-         R"({"input":[{"content":[{"text":"NUDGE","type":"input_text"},)"
-         R"({"text":"a","type":"input_text"}],"role":"user"},)"
+         R"({"input":[{"content":[{"text":"NUDGE\n\na","type":"input_text"}],"role":"user"},)"
          R"({"content":[],"role":"assistant","type":"message"}],"instructions":"RULES"})"},
         {responses, R"({"input":[{"role":"user","content":"a"},{"type":"function_call_output"}]})",
-         R"({"input":[{"content":"a","role":"user"},{"type":"function_call_output"}],)"
+         R"({"input":[{"content":"NUDGE\n\na","role":"user"},{"type":"function_call_output"}],)"
          R"("instructions":"RULES"})"},
-        {responses, R"({"input":[{"role":"user"},{"call_id":"1","output":null}]})",
-         R"({"input":[{"role":"user"},{"call_id":"1","output":null}],"instructions":"RULES"})"},
+        {responses,
+         R"({"input":[{"role":"user","content":[{"type":"input_image"}]},{"role":"developer"}]})",
+         R"({"input":[{"content":[{"text":"NUDGE","type":"input_text"},{"type":"input_image"}],)"
+         R"("role":"user"},{"role":"developer"}],"instructions":"RULES"})"},
+        {responses, R"({"input":[{"call_id":"1","output":null}]})",
+         R"({"input":[{"call_id":"1","output":null}],"instructions":"RULES"})"},
     };
     for (const auto& c : cases) EXPECT_EQ(injected(c.protocol, c.request), c.sent) << c.request;
+}
+
+TEST(WorkspaceInjection, WhatAnUpstreamHasReadStaysTheSame) {
+    // Three requests of a conversation. Clients mark the latest text for the cache, as a part.
+    const struct {
+        ClientProtocol protocol;
+        const char *history, *first, *call, *result, *answer, *second;
+    } cases[] = {
+        {ClientProtocol::Chat, "messages", R"({"role":"user","content":"a"})",
+         R"({"role":"assistant","tool_calls":[{}]})", R"({"role":"tool","content":"r"})",
+         R"({"role":"assistant","content":"x"})", R"({"role":"user","content":"b"})"},
+        {ClientProtocol::Messages, "messages",
+         R"({"role":"user","content":[{"type":"text","text":"a"}]})",
+         R"({"role":"assistant","content":[{"type":"tool_use"}]})",
+         R"({"role":"user","content":[{"type":"tool_result"}]})",
+         R"({"role":"assistant","content":"x"})", R"({"role":"user","content":"b"})"},
+        {ClientProtocol::Responses, "input", R"({"role":"user","content":"a"})",
+         R"({"type":"function_call","call_id":"1"})",
+         R"({"type":"function_call_output","call_id":"1"})",
+         R"({"role":"assistant","content":"x"})", R"({"role":"user","content":"b"})"},
+    };
+    for (const auto& c : cases) {
+        std::string sent, before;
+        for (const auto* more : {&c.first, &c.call, &c.result, &c.answer, &c.second}) {
+            sent += (sent.empty() ? "" : ",") + std::string(*more);
+            json::value body =
+                parsed("{\"" + std::string(c.history) + "\":[" + sent + "],\"system\":\"s\"}");
+            inject_workspace_rules(body, rules("rule", {{true, "A.md", ""}}), c.protocol);
+            std::string read = write_sorted(body.at(c.history));
+            read.pop_back();
+            EXPECT_TRUE(read.starts_with(before)) << read << "\n" << before;
+            before = std::move(read);
+        }
+        EXPECT_TRUE(core::contains(before.substr(before.rfind(R"("x")")), "[RAVO] 文档")) << before;
+    }
+}
+
+TEST(WorkspaceInjection, TextThatBecomesAPartStaysTheSame) {
+    const auto text_of = [](const char* content) {
+        json::value body =
+            parsed(R"({"messages":[{"role":"user","content":)" + std::string(content) + "}]}");
+        inject_workspace_rules(body, rules("rule", {{true, "A.md", ""}}), ClientProtocol::Messages);
+        const json::value& sent = body.at("messages").at(0).at("content");
+        return write_sorted(sent.is_array() ? sent.at(0).at("text") : sent);
+    };
+    EXPECT_EQ(text_of(R"("a")"), text_of(R"([{"type":"text","text":"a"}])"));
 }
 
 TEST(WorkspaceInjection, LeavesARequestAloneWhenThereIsNothingToSay) {

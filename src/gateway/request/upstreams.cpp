@@ -100,6 +100,7 @@ Route request_route(GatewayState& state, const AppConfig& config, std::string_vi
         route.providers = expand_box_chain(state, config, *box);
         if (!route.providers.empty()) {
             route.box_id = box->id;
+            route.names_box = core::trim(box->public_model_id) == core::trim(model);
             route.cooldown_ms = box->cooldown_ms;
         }
     }

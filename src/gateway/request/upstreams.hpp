@@ -19,6 +19,7 @@ namespace ravo::gateway {
 struct Route {
     std::vector<settings::ProviderConfig> providers;  // with the model that they get
     std::optional<std::string> box_id;
+    bool names_box = false;                    // the request does; else the active model led there
     std::optional<std::uint64_t> cooldown_ms;  // of the box
 };
 

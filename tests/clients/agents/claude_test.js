@@ -80,3 +80,17 @@ test('Claude Code goes on with another vendor, who never saw the thoughts of the
     assert.equal((await claude('--continue', 'Say it again.')).result, 'Heron, as I said.');
     assert.equal((await claude('--continue', 'Sure?')).result, 'Yes.');
 });
+
+test('Claude Code hears that a vendor of Chat Completions searches nothing', async (t) => {
+    const search = { name: 'WebSearch', input: { query: 'herons in Norway' } };
+    // Claude Code searches in a request of its own, with a tool that only its vendor can run.
+    const upstream = await startUpstream(t, ({ tools, messages }) => {
+        if (JSON.stringify(messages).includes('Perform a web search'))
+            return { text: tools ? 'I call what I am given.' : 'I have no way to search.' };
+        return messages.at(-1).role === 'tool' ? { text: 'No luck.' } : { calls: [search] };
+    });
+    const { claude } = await open(await startGateway(t, [upstream]));
+    await claude('--allowedTools=WebSearch', 'Are there herons in Norway?');
+    const { messages } = upstream.requests.at(-1).body;
+    assert.match(messages.at(-1).content, /I have no way to search\./);
+});

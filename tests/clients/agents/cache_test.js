@@ -1,0 +1,68 @@
+// Vendors charge little for the beginning of a request that they have read before. A long
+// conversation must not lose that on its way through the gateway.
+
+import assert from 'node:assert/strict';
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { startGateway, workingRules } from '../gateway.js';
+import { startUpstream } from '../upstream.js';
+import { openClaude } from './claude.js';
+import { openCodex } from './codex.js';
+
+// Marks for the cache move on with the conversation and are not read. A text reads the same as such
+// and as a part.
+const asRead = ({ tools, system, messages }) =>
+    JSON.stringify([tools, system, messages], (key, value) => {
+        if (key === 'cache_control') return undefined;
+        return key === 'content' && typeof value === 'string' ? [{ text: value, type: 'text' }] : value;
+    });
+
+function sharedStart(one, other) {
+    let end = 0;
+    while (end < one.length && one[end] === other[end]) ++end;
+    return end;
+}
+
+// The share of each request that the vendor had read before.
+function knownShares({ requests }) {
+    const texts = requests.map(({ body }) => asRead(body));
+    return texts.map((text, place) => {
+        const starts = texts.slice(0, place).map((before) => sharedStart(before, text));
+        return Math.max(0, ...starts) / text.length;
+    });
+}
+
+const agents = {
+    'Claude Code': {
+        open: openClaude,
+        call: (path) => ({ name: 'Read', input: { file_path: path } }),
+        again: ['--continue'],
+    },
+    Codex: {
+        open: openCodex,
+        call: (path) => ({ name: 'exec_command', input: { cmd: `cat ${path}` } }),
+        again: ['resume', '--last'],
+    },
+};
+
+for (const [name, { open, call, again }] of Object.entries(agents)) {
+    for (const protocol of ['openai', 'anthropic']) {
+        if (name === 'Codex' && protocol === 'anthropic') continue;
+        test(`${name} pays once for what the vendor has read, over ${protocol}`, async (t) => {
+            const replies = [];
+            const upstream = await startUpstream(t, replies);
+            const gateway = await startGateway(t, [upstream], { protocol, rules: workingRules });
+            const { run, folder } = await open(gateway);
+            const note = join(folder, 'note.txt');
+            await writeFile(note, 'The secret word is heron.\n'.repeat(50));
+            for (let turn = 0; turn < 5; ++turn) {
+                replies.push({ text: 'Let me look.', calls: [call(note)] }, { text: 'Heron.' });
+                await run(...(turn ? again : []), `What is the secret word? (${turn})`);
+            }
+            const shares = knownShares(upstream).map((share) => Math.round(share * 100));
+            t.diagnostic(`known before, in percent: ${shares.join(' ')}`);
+            assert.ok(Math.min(...shares.slice(2)) > 90);
+        });
+    }
+}
