@@ -16,6 +16,7 @@
 #include "gateway/relay.hpp"
 #include "gateway/request/keep_alive.hpp"
 #include "gateway/request/proxy.hpp"
+#include "gateway/request/wait.hpp"
 #include "gateway/responses_proxy.hpp"
 
 namespace ravo::gateway {
@@ -116,7 +117,10 @@ bool leans_on_stored_answer(const ProxyRequest& request) {
     return !has_it && protocol::leans_on_stored_answer(request.body.json());
 }
 
-net::Task<net::BodyPtr> serve(ProxyRequest request) {
+net::Task<net::BodyPtr> serve(ProxyRequest request, std::shared_ptr<EarlyWords> early_words) {
+    Wait wait(request);
+    request.wait = &wait;
+    early_words->lasts_long = [&wait] { wait.lasts_long(); };
     if (const auto rest = rest_after_notices(request.body); rest > 0s) {
         log::warning("上一次回复是网关提示，等待后再转发",
                      {{"request_id", request.request_id}, {"wait_s", rest.count()}});
@@ -127,6 +131,7 @@ net::Task<net::BodyPtr> serve(ProxyRequest request) {
                 : request.protocol == ClientProtocol::Responses ? proxy_responses(request)
                                                                 : proxy_chat(request);
     auto answer = co_await work;
+    wait.end();
     if (answer) co_return std::move(*answer);
     log::warning(failure_text(request.protocol),
                  {{"request_id", request.request_id}, {"error", answer.error().message}});
@@ -211,7 +216,7 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
     if (protocol == ClientProtocol::Responses && proxied.wants_stream)
         proxied.streamed_response =
             std::make_shared<StreamedResponse>(proxied.model, state.clock, early_words);
-    auto response = hold_until_ready(serve(std::move(proxied)), form, early_words);
+    auto response = hold_until_ready(serve(std::move(proxied), early_words), form, early_words);
     response.body = std::make_unique<CountedBody>(std::move(response.body), std::move(in_flight));
     co_return response;
 }

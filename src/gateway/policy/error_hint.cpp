@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <charconv>
+
 #include "core/text.hpp"
 
 namespace ravo::policy {
@@ -74,6 +76,48 @@ std::string classify_http_error(std::uint16_t status, std::string_view body) {
     if (status >= 500 && status <= 599)
         return fmt::format("上游服务异常 (HTTP {})：请稍后重试或切换备用模型", status);
     return fmt::format("上游返回 HTTP {}：{}", status, truncate_body(body));
+}
+
+Refusal refusal_in_brief(std::string_view failure) {
+    if (failure.empty()) return {0, "答到一半断了"};
+    const std::string text = core::ascii_lower(failure);
+    constexpr std::string_view kHttp = "http ";
+    std::uint32_t status = 0;
+    if (text.starts_with(kHttp))
+        std::from_chars(text.data() + kHttp.size(), text.data() + text.size(), status);
+    const bool about_money =
+        core::contains_any(text, {"quota", "insufficient balance", "balance is", "billing",
+                                  "credit", "余额", "额度", "欠费"});
+    const auto reason = [&]() -> std::string_view {
+        switch (status) {
+            case 0:
+                if (core::contains_any(text, {"timed out", "timeout"})) return "超时没有回音";
+                if (core::contains_any(text, {"connect", "resolve"})) return "连不上";
+                if (core::contains(text, "网页")) return "返回的是网页，不是回答";
+                return "没有回音";
+            case 401:
+                return "密钥无效或已过期";
+            case 402:
+                return "额度用完";
+            case 403:
+                return about_money ? "额度用完" : "密钥没有权限";
+            case 404:
+                return core::contains(text, "model") ? "没有这个模型" : "地址不对";
+            case 408:
+            case 504:
+                return "超时没有回音";
+            case 429:
+                return about_money ? "额度用完" : "请求太频繁，被限流";
+            case 502:
+            case 503:
+            case 529:
+                return "服务忙不过来";
+        }
+        if (status >= 500) return "服务出错";
+        if (status >= 300 && status < 400) return "地址不对";
+        return about_money ? "额度用完" : "不接受这个请求";
+    }();
+    return {status, std::string(reason)};
 }
 
 std::string classify_request_error(const core::Error& error) {

@@ -59,6 +59,33 @@ TEST(ErrorHint, ExplainsWhatAnUpstreamAnswered) {
     for (const auto& c : cases) EXPECT_EQ(classify_http_error(c.status, c.body), c.text);
 }
 
+TEST(ErrorHint, SaysInBriefWhyAnUpstreamDoesNotAnswer) {
+    const struct {
+        const char* failure;
+        std::uint32_t status;
+        const char* reason;
+    } cases[] = {
+        {R"(HTTP 429 {"error":{"code":"insufficient_quota"}})", 429, "额度用完"},
+        {"HTTP 429 slow down", 429, "请求太频繁，被限流"},
+        {"HTTP 400 Your credit balance is too low", 400, "额度用完"},
+        {"HTTP 403 the load balancer says no", 403, "密钥没有权限"},
+        {"HTTP 404 The model `x` does not exist", 404, "没有这个模型"},
+        {"HTTP 500 ", 500, "服务出错"},
+        {"HTTP 302 ", 302, "地址不对"},
+        {"Failed to connect to 127.0.0.1 port 9 after 0 ms: Couldn't connect to server", 0,
+         "连不上"},
+        {"Could not resolve host: api.exampel.com", 0, "连不上"},
+        {"Connection timed out after 10001 milliseconds", 0, "超时没有回音"},
+        {"Empty reply from server", 0, "没有回音"},
+        {"", 0, "答到一半断了"},
+    };
+    for (const auto& c : cases) {
+        const Refusal refusal = refusal_in_brief(c.failure);
+        EXPECT_EQ(refusal.status, c.status) << c.failure;
+        EXPECT_EQ(refusal.reason, c.reason) << c.failure;
+    }
+}
+
 TEST(ErrorHint, ExplainsWhyThereIsNoAnswer) {
     EXPECT_TRUE(core::contains(classify_request_error(core::system_error(ETIMEDOUT)), "连接超时"));
     EXPECT_TRUE(

@@ -1,6 +1,7 @@
 #include "gateway/policy/traffic_stats.hpp"
 
 #include <algorithm>
+#include <tuple>
 
 #include "core/saturate.hpp"
 #include "core/text.hpp"
@@ -108,8 +109,34 @@ void GatewayStatsCollector::record(const RequestRecord& request) {
         };
         count(client);
         count(channel);
+        if (request.success && !state.troubles.empty())
+            if (const auto over = state.troubles.find(channel_name); over != state.troubles.end())
+                state.troubles.erase(over);
         keep_latest(state.clients, kMostClients);
         keep_latest(state.channels, kMostChannels);
+    });
+}
+
+void GatewayStatsCollector::record_trouble(std::string_view provider_name, Refusal refusal) {
+    state_.write([&](State& state) {
+        auto& trouble = entry_of(state.troubles, provider_name);
+        trouble.last_at = clock_.utc();
+        if (trouble.times++ == 0) trouble.since = trouble.last_at;
+        trouble.provider_name = provider_name;
+        trouble.reason = std::move(refusal.reason);
+        trouble.status = refusal.status;
+        for (auto& [name, other] : state.troubles)
+            if (other.stand_in == provider_name) other.stand_in.clear();
+        keep_latest(state.troubles, kMostChannels);
+    });
+}
+
+void GatewayStatsCollector::record_stand_in(std::string_view provider_name,
+                                            const std::vector<std::string>& others) {
+    state_.write([&](State& state) {
+        for (const auto& name : others)
+            if (const auto trouble = state.troubles.find(name); trouble != state.troubles.end())
+                trouble->second.stand_in = provider_name;
     });
 }
 
@@ -161,6 +188,11 @@ TrafficStatsView GatewayStatsCollector::snapshot(std::uint64_t active_requests) 
     view.recent_channels = best_of<ChannelActivityView>(
         state.channels, kShownChannels,
         [](const auto& a, const auto& b) { return a.request_count > b.request_count; });
+    view.troubles =
+        best_of<TroubleView>(state.troubles, kShownChannels, [](const auto& a, const auto& b) {
+            return std::tuple(a.stand_in.empty(), a.times) >
+                   std::tuple(b.stand_in.empty(), b.times);
+        });
     return view;
 }
 

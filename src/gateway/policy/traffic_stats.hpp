@@ -16,6 +16,7 @@
 #include "core/guarded.hpp"
 #include "core/record.hpp"
 #include "core/token_usage.hpp"
+#include "gateway/policy/error_hint.hpp"
 
 namespace ravo::policy {
 
@@ -80,6 +81,45 @@ struct ChannelActivityView {
     };
 };
 
+// A channel that has not answered since it failed.
+struct TroubleView {
+    std::string provider_name;
+    std::string reason;        // in a few words: "额度用完"
+    std::uint32_t status = 0;  // 0 when nothing came
+    std::uint32_t times = 0;   // how often it has failed since
+    core::UtcTime since{};
+    core::UtcTime last_at{};
+    std::string stand_in;  // the channel that answers in its place, if one does
+
+    static constexpr std::string_view record_name = "TroubleView";
+    static constexpr auto fields = core::Fields{
+        core::required("provider_name", &TroubleView::provider_name),
+        core::required("reason", &TroubleView::reason),
+        core::required("status", &TroubleView::status),
+        core::required("times", &TroubleView::times),
+        core::required("since", &TroubleView::since),
+        core::required("last_at", &TroubleView::last_at),
+        core::required("stand_in", &TroubleView::stand_in),
+    };
+};
+
+// A client that waits for the first word of its answer: for a quarter of a minute, or since an
+// attempt has failed.
+struct WaitingClientView {
+    std::string label;
+    std::string provider_name;  // asked last; empty when none was
+    core::UtcTime since{};
+    bool failed = false;  // an attempt has failed meanwhile
+
+    static constexpr std::string_view record_name = "WaitingClientView";
+    static constexpr auto fields = core::Fields{
+        core::required("label", &WaitingClientView::label),
+        core::required("provider_name", &WaitingClientView::provider_name),
+        core::required("since", &WaitingClientView::since),
+        core::required("failed", &WaitingClientView::failed),
+    };
+};
+
 struct TrafficStatsView {
     std::uint64_t total_requests = 0;
     std::uint64_t today_requests = 0;
@@ -96,6 +136,8 @@ struct TrafficStatsView {
     std::vector<ClientActivityView> recent_clients;    // at most 8, the latest first
     std::vector<ChannelActivityView> recent_channels;  // at most 12, the busiest first
     std::uint64_t active_requests = 0;                 // being served right now
+    std::vector<WaitingClientView> waiting_clients;    // at most 8, the longest wait first
+    std::vector<TroubleView> troubles;                 // the one that stops most requests first
 
     static constexpr std::string_view record_name = "TrafficStatsView";
     static constexpr auto fields = core::Fields{
@@ -114,6 +156,8 @@ struct TrafficStatsView {
         core::required("recent_clients", &TrafficStatsView::recent_clients),
         core::required("recent_channels", &TrafficStatsView::recent_channels),
         core::defaulted("active_requests", &TrafficStatsView::active_requests),
+        core::defaulted("waiting_clients", &TrafficStatsView::waiting_clients),
+        core::defaulted("troubles", &TrafficStatsView::troubles),
     };
 };
 
@@ -135,6 +179,11 @@ public:
 
     // A request that was answered, refused or given up.
     void record(const RequestRecord& request);
+    // An attempt failed, whatever becomes of its request. Until the channel answers it is in
+    // trouble.
+    void record_trouble(std::string_view provider_name, Refusal refusal);
+    // That channel answered a request for which these had been chosen first.
+    void record_stand_in(std::string_view provider_name, const std::vector<std::string>& others);
     // Tokens of a request that was recorded before. Either name may be empty.
     void record_tokens_attributed(const core::TokenUsage& usage, std::string_view client_name,
                                   std::string_view provider_name);
@@ -155,6 +204,7 @@ private:
         std::array<Minute, 60> minutes;   // a minute's place is its number modulo 60
         std::map<std::string, ClientActivityView, std::less<>> clients;
         std::map<std::string, ChannelActivityView, std::less<>> channels;
+        std::map<std::string, TroubleView, std::less<>> troubles;
 
         void enter_day(core::UtcTime now);
     };

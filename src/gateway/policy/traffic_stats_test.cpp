@@ -52,7 +52,8 @@ TEST_F(TrafficStatsTest, IsAJsonObjectThatReadsBack) {
               R"("output_tokens":5,"last_path":"v1/x","last_at":"2026-01-05T09:30:00Z"}],)"
               R"("recent_channels":[{"provider_name":"p","request_count":3,"failed_count":1,)"
               R"("input_tokens":10,"output_tokens":5,"last_model":"m",)"
-              R"("last_at":"2026-01-05T09:30:00Z"}],"active_requests":2})");
+              R"("last_at":"2026-01-05T09:30:00Z"}],"active_requests":2,"waiting_clients":[],)"
+              R"("troubles":[]})");
 
     const auto read = core::read_json<TrafficStatsView>(text);
     ASSERT_TRUE(read) << read.error().message;
@@ -61,6 +62,31 @@ TEST_F(TrafficStatsTest, IsAJsonObjectThatReadsBack) {
         text.substr(0, text.find(",\"active_requests\"")) + ",\"more\":1}");
     ASSERT_TRUE(old) << old.error().message;
     EXPECT_EQ(old->active_requests, 0u);
+}
+
+TEST_F(TrafficStatsTest, AChannelIsInTroubleUntilItAnswers) {
+    const auto troubles = [&] {
+        std::string text;
+        for (const auto& one : view().troubles)
+            text += one.provider_name + " " + one.reason + " " + std::to_string(one.times) + " " +
+                    core::format_time(one.since).substr(14, 2) + " " + one.stand_in + ";";
+        return text;
+    };
+    stats.record_trouble("a", {429, "quota"});
+    clock.advance(2min);
+    stats.record_trouble("a", {503, "busy"});
+    stats.record_stand_in("b", {"a", "never failed"});
+    request("x", "b");
+    EXPECT_EQ(troubles(), "a busy 2 30 b;");
+    stats.record_trouble("b", {500, "broken"});
+    EXPECT_EQ(troubles(), "a busy 2 30 ;b broken 1 32 ;") << "b stands in no longer";
+    stats.record_stand_in("c", {"a"});
+    EXPECT_EQ(troubles(), "b broken 1 32 ;a busy 2 30 c;") << "b stops requests";
+    request("x", "a", false);
+    request("x", "b");
+    EXPECT_EQ(troubles(), "a busy 2 30 c;");
+    request("x", "a");
+    EXPECT_EQ(troubles(), "");
 }
 
 TEST_F(TrafficStatsTest, ShowsTheLastSixtyMinutes) {

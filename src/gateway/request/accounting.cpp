@@ -4,10 +4,12 @@
 #include "core/text.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 #include "gateway/protocol/usage_meter.hpp"
+#include "gateway/request/wait.hpp"
 
 namespace ravo::gateway {
 
 namespace log = core::log;
+using policy::NoticeKind;
 using settings::ProviderConfig;
 
 namespace {
@@ -78,6 +80,7 @@ AnswerReport::Listener listener(const ProxyRequest& request, const Attempt& atte
     const auto note_break = [&state, id = request.request_id, provider = attempt.provider.name,
                              record = member_recorder(request, attempt),
                              cooldown = request.route.cooldown_ms](const core::Error& error) {
+        state.stats.record_trouble(provider, policy::refusal_in_brief(""));
         log::warning("读取上游回复失败",
                      {{"request_id", id}, {"provider", provider}, {"error", error.message}});
         record([&](auto& runtime, const auto& member) {
@@ -86,6 +89,15 @@ AnswerReport::Listener listener(const ProxyRequest& request, const Attempt& atte
         });
     };
     return {charge, note_break};
+}
+
+void note_stand_in(const ProxyRequest& request, const ProviderConfig& provider) {
+    std::vector<std::string> others;
+    for (const auto& chosen : request.route.providers) {
+        if (chosen.id == provider.id) break;
+        others.push_back(chosen.name);
+    }
+    request.state.stats.record_stand_in(provider.name, others);
 }
 
 }  // namespace
@@ -132,6 +144,7 @@ void count_unserved(GatewayState& state, const Client& client, std::string path,
 }
 
 void count_asked(const ProxyRequest& request, const Attempt& attempt) {
+    if (request.wait) request.wait->asks(attempt.provider);
     if (!attempt.has_key()) return;
     const ProviderConfig& provider = attempt.provider;
     log::info("upstream key selected", {{"request_id", request.request_id},
@@ -175,12 +188,17 @@ void count_answer(const ProxyRequest& request, const Attempt& attempt, core::Ste
         state.clock.utc(), failover,      request.workspace_rules};
     state.last_hit.write([&](auto& last) { last = std::move(hit); });
     state.stats.record({client, provider.name, provider.model_name, request.path, latency, true});
+    if (failover) note_stand_in(request, provider);
     // The statistics know a client by its requests, so its tokens come behind.
     answer.report->tell(listener(request, attempt));
 }
 
 void count_failure(const ProxyRequest& request, const Attempt& attempt, const Failed& failed) {
     if (!failed.key_error.empty()) count_key_error(request, attempt, failed.key_error);
+    if (failed.failure != policy::FailureClass(policy::Terminal{NoticeKind::ContextTooLong}))
+        request.state.stats.record_trouble(attempt.provider.name,
+                                           policy::refusal_in_brief(failed.key_error));
+    if (request.wait) request.wait->sees_failure();
     if (failed.member_error.empty()) return;
     member_recorder(request, attempt)([&](auto& runtime, const auto& member) {
         runtime.record_failure(member, failed.member_error, request.route.cooldown_ms,

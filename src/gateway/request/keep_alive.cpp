@@ -22,7 +22,10 @@ public:
             auto pause = early_words_->wait(sleep_(kKeepAliveEvery));
             const bool ready = co_await job_->wait_beside(std::move(pause));
             if (auto words = early_words_->take(); !words.empty()) co_return words;
-            if (!ready) co_return std::string(keep_alive_);
+            if (!ready) {
+                if (early_words_->lasts_long) early_words_->lasts_long();
+                co_return std::string(keep_alive_);
+            }
             answer_ = job_->take();
             job_.reset();
         }

@@ -5,6 +5,7 @@
 // then on is said in the body.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -27,6 +28,9 @@ net::Response answer(AnswerForm form, net::BodyPtr body);
 // What the work has to say before its answer is ready. It goes out at once.
 class EarlyWords {
 public:
+    // Called with each of the bytes that mean nothing.
+    std::function<void()> lasts_long;
+
     void say(std::string words);
     std::string take();
     // Until there are words, or the pause is over.

@@ -50,8 +50,10 @@ TEST(KeepAlive, FillsTheTimeUntilTheAnswer) {
             co_await pause;
             co_return net::text_body("answer");
         };
-        const auto response =
-            hold_until_ready(work(), c.form, std::make_shared<EarlyWords>(), sleepers.sleep);
+        const auto early_words = std::make_shared<EarlyWords>();
+        std::size_t pauses = 0;
+        early_words->lasts_long = [&] { ++pauses; };
+        const auto response = hold_until_ready(work(), c.form, early_words, sleepers.sleep);
         EXPECT_EQ(response.status, 200);
         EXPECT_EQ(response.headers.get("content-type"), c.type);
         EXPECT_EQ(begun, 0);
@@ -59,6 +61,7 @@ TEST(KeepAlive, FillsTheTimeUntilTheAnswer) {
         while (!reading.done()) sleepers.wake_next();
         EXPECT_EQ(reading.take().value(), c.body);
         EXPECT_EQ(begun, 1);
+        EXPECT_EQ(pauses, std::size_t(c.work / 15s));
         EXPECT_EQ(sleepers.count(), 0u);
     }
 }

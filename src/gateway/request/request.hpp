@@ -14,6 +14,8 @@
 
 namespace ravo::gateway {
 
+class Wait;
+
 struct ProxyRequest {
     GatewayState& state;
     settings::ConfigSnapshot config;
@@ -36,6 +38,7 @@ struct ProxyRequest {
     policy::RuleEffects effects{};
     Route route{};
     core::SteadyTime started{};
+    Wait* wait = nullptr;  // of a conversation, until there is an answer
 };
 
 // The rest of a request's record, from its body and the settings.

@@ -1,5 +1,7 @@
 #include "gateway/request/state.hpp"
 
+#include <algorithm>
+
 #include "core/log.hpp"
 
 namespace ravo::gateway {
@@ -13,6 +15,24 @@ constexpr auto kCircuitOpenFor = 30s;
 
 std::string dialect_key(const settings::ProviderConfig& provider, std::string_view endpoint) {
     return (provider.id + "|" + provider.model_name + "|").append(endpoint);
+}
+
+// Of each client the longest.
+std::vector<policy::WaitingClientView> longest_waits(
+    const std::map<const Wait*, policy::WaitingClientView>& waits) {
+    constexpr std::size_t kShown = 8;
+    std::map<std::string_view, policy::WaitingClientView> clients;
+    for (const auto& [wait, view] : waits) {
+        auto& longest = clients.try_emplace(view.label, view).first->second;
+        const bool failed = longest.failed || view.failed;
+        if (view.since < longest.since) longest = view;
+        longest.failed = failed;
+    }
+    std::vector<policy::WaitingClientView> list;
+    for (auto& [label, view] : clients) list.push_back(std::move(view));
+    std::ranges::sort(list, {}, &policy::WaitingClientView::since);
+    if (list.size() > kShown) list.resize(kShown);
+    return list;
 }
 
 }  // namespace
@@ -118,7 +138,9 @@ void GatewayState::remember_dialect(const settings::ProviderConfig& provider,
 }
 
 policy::TrafficStatsView GatewayState::traffic_stats() const {
-    return stats.snapshot(active_requests.load());
+    auto view = stats.snapshot(active_requests.load());
+    view.waiting_clients = waits.read(longest_waits);
+    return view;
 }
 
 }  // namespace ravo::gateway

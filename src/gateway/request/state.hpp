@@ -36,6 +36,8 @@ struct ProxyHit {
     bool workspace_rules = false;  // with the user's rules in it
 };
 
+class Wait;
+
 class GatewayState {
 public:
     GatewayState(std::shared_ptr<settings::ConfigStore> config_store,
@@ -82,6 +84,7 @@ public:
     policy::GatewayStatsCollector stats;
     core::Guarded<std::optional<ProxyHit>> last_hit;
     std::atomic<std::uint64_t> active_requests{0};
+    core::Guarded<std::map<const Wait*, policy::WaitingClientView>> waits;  // worth telling
     core::Sparingly refusals;  // of clients, as the log tells them
 
 private:
