@@ -29,6 +29,9 @@ enum class RepeatedKeys {
 // texts anywhere send half of a character that takes two escapes: it is read as U+FFFD.
 Result<json::value> parse_json(std::string_view text,
                                RepeatedKeys repeated = RepeatedKeys::LastWins);
+// The same for a long text that is used as a whole, such as a request: it is read and forgotten
+// faster. A part that is kept keeps the memory of all.
+Result<json::value> parse_long_json(std::string_view text);
 // The value that `text` begins with, which is taken off it together with the white space around.
 Result<json::value> take_json(std::string_view& text);
 

@@ -49,6 +49,20 @@ TEST(Json, TextsOfAnyLengthKeepTheirCharacters) {
     EXPECT_EQ(parsed(R"("\ud83d\ude00\u00e9\/\b")"), json::value("😀é/\b"));
 }
 
+TEST(Json, PartsOfALongTextOutliveIt) {
+    std::string text = R"({"kept":["a text that needs memory"],"rest":[)";
+    for (int i = 0; i < 5000; ++i) text += "\"" + std::string(i % 50, 'x') + "\",";
+    auto whole = parse_long_json(text + "0]}").value();
+    EXPECT_EQ(whole, parsed(text + "0]}"));
+    json::value kept = *find(&whole, "kept");
+    json::value moved = std::move(*find(&whole, "rest"));
+    whole = nullptr;
+    for (int i = 0; i < 100; ++i) kept.get_array().push_back(moved.get_array().at(i));
+    EXPECT_EQ(kept.get_array().size(), 101);
+    EXPECT_EQ(as_text(&kept.get_array().front()), "a text that needs memory");
+    EXPECT_FALSE(parse_long_json("{"));
+}
+
 TEST(Json, HalfACharacterIsReplaced) {
     for (const char* text : {R"("a\ud83d")", R"("a\ude00")"})
         EXPECT_EQ(parsed(text), json::value("a\uFFFD")) << text;
