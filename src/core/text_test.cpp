@@ -35,6 +35,37 @@ TEST(Text, RepairsWhatIsNotUtf8) {
     EXPECT_TRUE(is_utf8("端口🙂"));
 }
 
+// Many characters are looked at together, so a sequence must count the same wherever it stands.
+TEST(Text, KnowsUtf8AtAnyPlace) {
+    const struct {
+        const char* bytes;
+        bool valid;
+    } cases[] = {
+        {"\xc2\x80", true},
+        {"\xc1\xbf", false},
+        {"\xe0\xa0\x80", true},
+        {"\xe0\x9f\xbf", false},
+        {"\xed\x9f\xbf", true},
+        {"\xed\xa0\x80", false},
+        {"\xf0\x90\x80\x80", true},
+        {"\xf0\x8f\xbf\xbf", false},
+        {"\xf4\x8f\xbf\xbf", true},
+        {"\xf4\x90\x80\x80", false},
+        {"\xe7\xab\xaf\x80", false},
+        {"\xe7\xab", false},
+        {"\x80", false},
+        {"\xff", false},
+    };
+    for (const auto& c : cases)
+        for (std::size_t before = 0; before < 130; ++before)
+            for (const std::size_t after : {0, 1, 70}) {
+                const std::string text =
+                    std::string(before, 'a') + c.bytes + std::string(after, 'b');
+                EXPECT_EQ(is_utf8(text), c.valid) << testing::PrintToString(c.bytes) << before;
+                EXPECT_EQ(to_utf8(text) == text, c.valid);
+            }
+}
+
 TEST(Text, MakesTextHarmlessToTerminals) {
     EXPECT_EQ(printable("a\x1b[2J\tb\r\n\u009b1m é\x7f\xc2"), "a [2J\tb   1m é \xc2");
 }
