@@ -5,8 +5,8 @@
 //     keys.count([&](ClientKeysFile& file) { return record_request(file.keys, ...); });
 //     auto stored = keys.edit([&](ClientKeysFile& file) -> Result<ClientKey> { ... });
 //
-// Reading is never out of date: it costs a look at the file's time, and reads the file when that
-// differs. An edit is a function, applied to the newest content whoever wrote it: no edit undoes
+// Reading is never out of date: it asks whether the file has changed, and reads the file when it
+// has. An edit is a function, applied to the newest content whoever wrote it: no edit undoes
 // another one, and usage that is counted meanwhile stays. Counted usage reaches the file with the
 // next edit or sync(), which is to be called every few seconds and before the program ends. Only
 // edit() and sync() wait, for the disk and for other programs: keep them off the network loops.
@@ -26,6 +26,7 @@
 
 #include "core/guarded.hpp"
 #include "core/store.hpp"
+#include "core/watched_file.hpp"
 
 namespace ravo::core {
 
@@ -33,8 +34,9 @@ template <class Content>
 class SharedStore {
 public:
     // Without a directory the content lives in memory alone.
-    explicit SharedStore(const std::optional<std::filesystem::path>& directory) {
-        if (directory) path_ = *directory / Content::file_name;
+    explicit SharedStore(const std::optional<std::filesystem::path>& directory)
+        : path_(directory ? *directory / Content::file_name : std::filesystem::path()),
+          file_(path_) {
         follow_file();
     }
 
@@ -107,7 +109,9 @@ private:
         std::optional<FileStamp> unreadable;  // one that the system could not read
         bool saving = false;                  // the file is being replaced by `content`
     };
-    enum class Look { Once, Again };  // at a file that could not be read before
+    // Whether a file that could not be read before is tried again. What will be written must start
+    // from what the disk holds, whatever the system has told of it.
+    enum class Look { Once, Again };
 
     Result<std::optional<FileLock>> lock_file(std::chrono::milliseconds patience) const {
         if (path_.empty()) return std::optional<FileLock>();
@@ -120,8 +124,9 @@ private:
     Result<void> follow_file(Look look = Look::Once) const {
         Result<void> newest;
         if (path_.empty()) return newest;
+        const bool will_write = look == Look::Again;
         for (;; look = Look::Once) {
-            const auto stamp = FileStamp::of(path_);
+            const auto stamp = will_write ? FileStamp::of(path_) : file_.stamp();
             const auto [known, seen] = state_.read([&](const State& state) {
                 const bool given_up = stamp == state.unreadable && look == Look::Once;
                 return std::pair(stamp == state.seen || given_up || state.saving, state.seen);
@@ -183,7 +188,8 @@ private:
         return result;
     }
 
-    std::filesystem::path path_;
+    const std::filesystem::path path_;
+    const WatchedFile file_;
     mutable Guarded<State> state_;  // never held while anybody waits
     std::mutex edits_;              // where there are no locks on files
 };

@@ -88,11 +88,12 @@ core::Result<std::shared_ptr<ConfigStore>> ConfigStore::load_or_init_config(
 
 ConfigStore::ConfigStore(AppPaths paths, FreeRoutes free_routes, AppConfig config)
     : paths_(std::move(paths)),
+      file_(paths_.config_file),
       free_routes_(std::move(free_routes)),
       newest_({std::make_shared<const AppConfig>(std::move(config)), std::nullopt}) {}
 
 ConfigSnapshot ConfigStore::config() {
-    auto stamp = core::FileStamp::of(paths_.config_file);
+    auto stamp = file_.stamp();
     return newest_.write([&](Newest& newest) {
         // Every request comes here, and hardly any finds a new file: they don't wait for each other
         // while they look.

@@ -17,6 +17,7 @@
 
 #include "core/files.hpp"
 #include "core/guarded.hpp"
+#include "core/watched_file.hpp"
 #include "settings/config.hpp"
 #include "settings/free_routes.hpp"
 #include "settings/paths.hpp"
@@ -41,9 +42,9 @@ public:
     const AppPaths& paths() const { return paths_; }
     const FreeRoutes& free_routes() const { return free_routes_; }
 
-    // The newest configuration: the same object until something changes it. Costs a look at the
-    // file's time, and reads the file when that differs. A file that can't be read or understood
-    // changes nothing.
+    // The newest configuration: the same object until something changes it. Costs a question
+    // whether the file has changed, and reads the file when it has. A file that can't be read or
+    // understood changes nothing.
     ConfigSnapshot config();
 
     // Changes the configuration, normalises it and saves it when it is another one. `change` takes
@@ -71,6 +72,7 @@ private:
     core::Result<ConfigSnapshot> edit(const std::function<core::Result<void>(AppConfig&)>& change);
 
     const AppPaths paths_;
+    const core::WatchedFile file_;
     const FreeRoutes free_routes_;
     core::Guarded<Newest> newest_;
     std::mutex editing_;

@@ -1,0 +1,89 @@
+#include "core/watched_file.hpp"
+
+#include <errno.h>
+#include <sys/inotify.h>
+#include <unistd.h>
+
+#include <mutex>
+
+#include "core/descriptor.hpp"
+
+namespace ravo::core {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr auto kLookAnyway = std::chrono::seconds(1);
+
+// What the system tells of all watched files.
+class Changes {
+public:
+    // Stays the same as long as no watched file has changed.
+    std::uint64_t count() {
+        const std::lock_guard lock(mutex_);
+        const auto now = std::chrono::steady_clock::now();
+        char events[4096];
+        if (now >= next_look_ || ::read(*events_, events, sizeof events) > 0) {
+            ++count_;
+            next_look_ = now + kLookAnyway;
+        }
+        return count_;
+    }
+
+    // False when the system can't tell. To be called before the file is looked at.
+    bool watch(const fs::path& file) {
+        // The file itself may be changed by another name, or be what a link leads to. Its folder
+        // tells when another file takes its place.
+        constexpr auto kOfFile = IN_MODIFY | IN_CLOSE_WRITE | IN_ATTRIB;
+        constexpr auto kOfFolder = IN_CREATE | IN_DELETE | IN_MOVE | IN_MOVE_SELF;
+        const fs::path folder = file.has_parent_path() ? file.parent_path() : ".";
+        return ::inotify_add_watch(*events_, folder.c_str(), kOfFolder) >= 0 &&
+               (::inotify_add_watch(*events_, file.c_str(), kOfFile) >= 0 || errno == ENOENT);
+    }
+
+private:
+    const Descriptor events_{::inotify_init1(IN_NONBLOCK | IN_CLOEXEC)};
+    std::mutex mutex_;
+    std::uint64_t count_ = 0;
+    std::chrono::steady_clock::time_point next_look_;
+};
+
+Changes& changes() {
+    static auto* const changes = new Changes;  // files are asked after until the very end
+    return *changes;
+}
+
+struct Question {
+    int holders = 0;
+    std::optional<std::uint64_t> answer;
+};
+thread_local Question question;
+
+std::uint64_t count_changes() {
+    if (question.holders == 0) return changes().count();
+    if (!question.answer) question.answer = changes().count();
+    return *question.answer;
+}
+
+}  // namespace
+
+std::optional<FileStamp> WatchedFile::stamp() const {
+    const auto count = count_changes();
+    const auto seen = seen_.copy();
+    if (seen.changes == count) return seen.stamp;
+    Seen now;
+    if (changes().watch(path_)) now.changes = count;
+    now.stamp = FileStamp::of(path_);
+    seen_.write([&](Seen& seen) { seen = now; });
+    return now.stamp;
+}
+
+OneQuestion::OneQuestion() {
+    ++question.holders;
+}
+
+OneQuestion::~OneQuestion() {
+    if (--question.holders == 0) question.answer.reset();
+}
+
+}  // namespace ravo::core
