@@ -70,8 +70,9 @@ TEST_F(ResponsesProxy, ANativeFailureIsFollowedByChatOrEndsThePass) {
         bool asks_chat;
         const char* answer;
     } cases[] = {
-        {{503, "busy"}, true, "Hello"},
+        // On a connection that had been open, it would be taken for idle too long, and asked again.
         {Answer::hang_up(), true, "Hello"},
+        {{503, "busy"}, true, "Hello"},
         {{429, "slow down"}, false, "额度不足"},
         {{400, "what?"}, false, "上游拒绝了这次请求"},
     };

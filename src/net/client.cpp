@@ -13,9 +13,15 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kConnectLimit = 15s;
-constexpr long kKeepAliveSeconds = 30;
+// When a connection has been silent for so long, and how often then, the system asks the other side
+// whether it is still there.
+constexpr long kSilentSeconds = 30, kAskEverySeconds = 15;
 // All heads of an answer together, and what follows its body in the same form.
 constexpr std::size_t kLongestHead = 256 * 1024;
+// libcurl sends a request in portions and comes back to the loop after each: a long one leaves in
+// larger portions.
+constexpr std::size_t kUsualPortion = 64 * 1024;
+constexpr long kLargePortion = 256 * 1024;
 // What is kept of an answer while its reader is busy; beyond it the upstream has to wait.
 constexpr std::size_t kBuffered = 256 * 1024;
 
@@ -130,8 +136,8 @@ core::Result<void> Exchange::prepare() {
         curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS,
                          std::max(1L, long(call_.time_limit->count())));  // 0 would be none
     curl_easy_setopt(easy, CURLOPT_TCP_KEEPALIVE, 1L);
-    curl_easy_setopt(easy, CURLOPT_TCP_KEEPIDLE, kKeepAliveSeconds);
-    curl_easy_setopt(easy, CURLOPT_TCP_KEEPINTVL, kKeepAliveSeconds);
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPIDLE, kSilentSeconds);
+    curl_easy_setopt(easy, CURLOPT_TCP_KEEPINTVL, kAskEverySeconds);
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
     // Without it, dropping a call whose name is still being looked up would block the loop until
     // the resolver answers.
@@ -175,6 +181,8 @@ void Exchange::prepare_method() {
     if (!call_.body->empty() || usually_has_body) {
         curl_easy_setopt(easy, CURLOPT_POSTFIELDSIZE_LARGE, curl_off_t(call_.body->size()));
         curl_easy_setopt(easy, CURLOPT_POSTFIELDS, call_.body->data());
+        if (call_.body->size() > kUsualPortion)
+            curl_easy_setopt(easy, CURLOPT_UPLOAD_BUFFERSIZE, kLargePortion);
     }
     curl_easy_setopt(easy, CURLOPT_CUSTOMREQUEST, call_.method.c_str());
 }

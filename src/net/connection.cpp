@@ -12,6 +12,7 @@
 #include "core/clock.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "core/watched_file.hpp"
 
 namespace ravo::net {
 
@@ -130,18 +131,28 @@ private:
     std::shared_ptr<Connection> connection_;
 };
 
-Connection::Connection(asio::ip::tcp::socket socket, const Handler& handler)
-    : socket_(std::move(socket)), peer_(peer_of(socket_)), handler_(handler) {
+Connection::Connection(asio::ip::tcp::socket socket, const Handler& handler,
+                       boost::beast::flat_buffer input, Place place)
+    : socket_(std::move(socket)),
+      peer_(peer_of(socket_)),
+      handler_(handler),
+      place_(std::move(place)),
+      input_(std::move(input)) {
     error_code ignored;
     socket_.non_blocking(true, ignored);
     socket_.set_option(asio::ip::tcp::no_delay(true), ignored);
     socket_.set_option(asio::socket_base::keep_alive(true), ignored);
 }
 
-void Connection::start(std::function<void()> closed) {
+void Connection::start(std::function<void()> closed, std::function<Place()> find_place) {
     closed_ = std::move(closed);
+    find_place_ = std::move(find_place);
     job_.emplace(serve());
     job_->when_done([this] { close(); });
+}
+
+std::pair<int, boost::beast::flat_buffer> Connection::release() {
+    return {socket_.release(), std::move(input_)};
 }
 
 void Connection::finish() {
@@ -161,6 +172,7 @@ void Connection::close() {
     const auto self = shared_from_this();
     const auto closed = std::exchange(closed_, nullptr);
     job_.reset();
+    place_ = {};
     input_ended_ = true;
     error_code ignored;
     socket_.close(ignored);
@@ -177,17 +189,22 @@ Task<void> Connection::serve() {
         // A body that was taken elsewhere and is still being read can't be told to stop.
         if (!whole || arrived_.has_waiter()) co_return;
         request_body_ = nullptr;
+        place_ = {};
         last_ = last_ || !parser_->is_done();
     }
     if (!parser_->is_done() || input_.size() > 0) co_await let_client_finish();
 }
 
-// False when no further request comes.
+// False when no further request comes here.
 Task<bool> Connection::read_head() {
     parser_.emplace();
     for (;;) {
         // What may be half of an empty line is no request yet.
         const bool asks = skip_empty_lines();
+        if (asks && input_.size() > 0 && !place_) {
+            place_ = find_place_();
+            if (!place_) co_return false;
+        }
         const auto error = asks ? parse() : error_code();
         if (error || parser_->is_header_done()) expect(Due::Nothing);
         if (!error && parser_->is_header_done()) co_return true;
@@ -214,7 +231,12 @@ Task<Response> Connection::ask_handler() {
     parser_->eager(true);
     watch();
     try {
-        Response response = co_await handler_(std::move(request));
+        auto answer = handler_(std::move(request));
+        {
+            const core::OneQuestion about_files;
+            answer.start();  // up to its first wait
+        }
+        Response response = co_await answer;
         co_return response;
     } catch (const std::exception& error) {
         core::log::error("request handler failed", {{"path", path}, {"error", error.what()}});

@@ -5,6 +5,7 @@
 // is dropped where it waits, and with it the handler, the body and the upstream calls in it.
 #pragma once
 
+#include <atomic>
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/http/basic_parser.hpp>
@@ -19,12 +20,36 @@
 
 namespace ravo::net {
 
+// A request's place among those that a loop is busy with.
+class Place {
+public:
+    Place() = default;
+    explicit Place(std::atomic<std::size_t>& taken) : taken_(&taken) { ++taken; }
+    Place(Place&& other) noexcept : taken_(std::exchange(other.taken_, nullptr)) {}
+    Place& operator=(Place&& other) noexcept {
+        std::swap(taken_, other.taken_);
+        return *this;
+    }
+    ~Place() {
+        if (taken_) --*taken_;
+    }
+    explicit operator bool() const { return taken_ != nullptr; }
+
+private:
+    std::atomic<std::size_t>* taken_ = nullptr;
+};
+
 class Connection : public std::enable_shared_from_this<Connection> {
 public:
-    Connection(boost::asio::ip::tcp::socket socket, const Handler& handler);
+    // A connection on which a request has begun comes with its bytes and its place.
+    Connection(boost::asio::ip::tcp::socket socket, const Handler& handler,
+               boost::beast::flat_buffer input = {}, Place place = {});
 
-    // `closed` is called once, when nothing of the connection runs any more.
-    void start(std::function<void()> closed);
+    // `closed` is called once, when nothing of the connection runs any more. `find_place` is called
+    // when a request begins; without a place, the connection has been released for another loop.
+    void start(std::function<void()> closed, std::function<Place()> find_place);
+    // The socket, and what has been read from it.
+    std::pair<int, boost::beast::flat_buffer> release();
     // Ends after the answer that it is in, at once if there is none.
     void finish();
     void close();
@@ -93,6 +118,8 @@ private:
     const Peer peer_;
     const Handler& handler_;
     std::function<void()> closed_;
+    std::function<Place()> find_place_;
+    Place place_;
 
     boost::beast::flat_buffer input_;
     bool watching_ = false;

@@ -89,6 +89,7 @@ private:
     void open();
     void count_transfers(int change);
     void close_when_idle();
+    std::chrono::seconds longest_idle();
 
     boost::asio::io_context& io_;
     CurlShare& share_;
@@ -100,6 +101,8 @@ private:
     boost::asio::steady_timer idle_timer_;
     bool idle_timer_runs_ = false;
     Clock::time_point last_used_;
+    std::chrono::seconds slept_;  // until `woke_`
+    Clock::time_point woke_;
     long transfers_ = 0;  // that run
     bool starting_ = false;
     std::vector<Transfer*> to_wake_;

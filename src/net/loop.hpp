@@ -1,9 +1,9 @@
 // The threads that carry requests.
 //
-// A loop is one thread with its own sockets, timers and upstream connections. A connection and
-// everything done for it stay on one loop from accept to close, so code on a loop needs no locks
-// among itself. Nothing on a loop may block: files, child processes and anything else that can
-// wait for the system go through run_blocking.
+// A loop is one thread with its own sockets, timers and upstream connections. A request and
+// everything done for it stay on one loop, so code on a loop needs no locks among itself. Nothing
+// on a loop may block: files, child processes and anything else that can wait for the system go
+// through run_blocking.
 #pragma once
 
 #include <chrono>

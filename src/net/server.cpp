@@ -26,6 +26,8 @@ namespace {
 
 constexpr auto kPauseWithoutFiles = 100ms;
 constexpr int kLooksAtAHead = 6;  // within the time that it may take
+// A loop with so many requests gives new ones to a loop that has clearly less to do.
+constexpr std::size_t kMany = 8, kClearly = 4;
 
 // A listening socket that child processes don't inherit. Asio can't make one.
 core::Result<int> open_listener(std::string host, std::uint16_t port) {
@@ -88,27 +90,31 @@ struct Server::State : std::enable_shared_from_this<State> {
 
     // The connections of one loop; only that loop touches them.
     struct Share {
-        Loop* loop;
-        std::set<std::shared_ptr<Connection>> connections = {};
+        explicit Share(Loop* loop) : loop(loop) {}
+        Loop* const loop;
+        std::atomic<std::size_t> requests = 0;  // for all loops to see
+        std::set<std::shared_ptr<Connection>> connections;
         Phase phase = Phase::Serving;
-        std::optional<Timer> next_look = {};  // while there are connections
+        std::optional<Timer> next_look;  // while there are connections
     };
 
     State(Loops& loops, int listener, Handler handler, ServerLimits limits)
         : handler(std::move(handler)),
           limits(limits),
-          loop(loops.next()),
+          loop(*loops.all().front()),
           acceptor(loop.parts().io, protocol_of(listener), listener) {
         for (auto* loop : loops.all()) shares.emplace_back(loop);
     }
 
     void accept();
     int take_waiting();
-    void deal_out(int connection);
+    void welcome(int connection);
+    Share& best_for_request(Share& here);
+    Place find_place(Share& here, Connection& connection);
     void make_room();
     void look_after(Share& share);
     void end_overdue(Share& share, bool crowded);
-    void take(Share& share, int connection);
+    void take(Share& share, int connection, boost::beast::flat_buffer input = {}, Place place = {});
     void leave();
     void close_listener();
     void enter(Share& share, Phase phase);
@@ -119,13 +125,13 @@ struct Server::State : std::enable_shared_from_this<State> {
     std::deque<Share> shares;
     // Connections, and one for the listener.
     std::atomic<std::size_t> open = 1;
+    std::atomic<bool> only_local = false;
 
     // Only on this loop.
     Loop& loop;
     tcp::acceptor acceptor;
     std::optional<Timer> pause;
     std::optional<Timer> patience;  // with what still runs after a stop
-    std::size_t turn = 0;
     core::SteadyTime made_room;
     core::Sparingly complaints;
     std::function<void()> drained;
@@ -151,16 +157,46 @@ int Server::State::take_waiting() {
     int connection;
     while ((connection = accept4(acceptor.native_handle(), nullptr, nullptr,
                                  SOCK_CLOEXEC | SOCK_NONBLOCK)) >= 0)
-        deal_out(connection);
+        welcome(connection);
     return errno;
 }
 
-void Server::State::deal_out(int connection) {
+void Server::State::welcome(int connection) {
     const std::size_t with_this = open++;  // the listener counts as one
-    auto& share = shares[turn++ % shares.size()];
-    share.loop->post(
-        [self = shared_from_this(), &share, connection] { self->take(share, connection); });
+    loop.post(
+        [self = shared_from_this(), connection] { self->take(self->shares.front(), connection); });
     if (with_this > limits.connections) make_room();
+}
+
+// Each loop has its own connections to upstreams, and opening one takes longer than all the work on
+// a request. So the first loop answers everybody as long as it has time.
+Server::State::Share& Server::State::best_for_request(Share& here) {
+    const std::size_t requests = here.requests;
+    if (requests == 0)
+        for (auto& share : shares)
+            if (share.requests < kClearly) return share;
+    if (requests < kMany) return here;
+    auto& least = *std::min_element(shares.begin(), shares.end(), [](auto& one, auto& other) {
+        return one.requests < other.requests;
+    });
+    return least.requests + kClearly < requests ? least : here;
+}
+
+Place Server::State::find_place(Share& here, Connection& connection) {
+    Share& share = best_for_request(here);
+    Place place(share.requests);
+    if (&share == &here) return place;
+    struct Move {
+        std::pair<int, boost::beast::flat_buffer> connection;
+        Place place;
+    };
+    ++open;
+    share.loop->post([self = shared_from_this(), &share,
+                      move = std::make_shared<Move>(connection.release(), std::move(place))] {
+        self->take(share, move->connection.first, std::move(move->connection.second),
+                   std::move(move->place));
+    });
+    return {};
 }
 
 // Connections that ask for nothing cost their owner nothing either, and could keep out everybody
@@ -189,14 +225,19 @@ void Server::State::end_overdue(Share& share, bool crowded) {
         if (connection->is_overdue(now, limits, crowded)) connection->close();
 }
 
-void Server::State::take(Share& share, int id) {
+void Server::State::take(Share& share, int id, boost::beast::flat_buffer input, Place place) {
     tcp::socket socket(share.loop->parts().io, protocol_of(id), id);
     if (share.phase == Phase::Closed) return leave();
-    const auto connection = std::make_shared<Connection>(std::move(socket), handler);
+    const auto connection = std::make_shared<Connection>(std::move(socket), handler,
+                                                         std::move(input), std::move(place));
+    if (only_local && !connection->peer().loopback) return leave();
     share.connections.insert(connection);
-    connection->start([self = shared_from_this(), &share, connection = connection.get()] {
+    const auto closed = [self = shared_from_this(), &share, connection = connection.get()] {
         share.connections.erase(connection->shared_from_this());
         self->leave();
+    };
+    connection->start(closed, [this, &share, connection = connection.get()] {
+        return find_place(share, *connection);
     });
     if (share.phase == Phase::Finishing) connection->finish();
     if (!share.next_look) look_after(share);
@@ -275,6 +316,7 @@ void Server::stop(std::function<void()> drained, std::chrono::nanoseconds longes
 }
 
 void Server::close_remote() {
+    state_->only_local = true;  // some may be on their way to another loop
     for (auto& share : state_->shares)
         run_on(*share.loop, [&] {
             const auto connections = share.connections;

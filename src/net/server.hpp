@@ -43,7 +43,7 @@ public:
     // called on a loop when the last one has closed.
     void stop(std::function<void()> drained = {},
               std::chrono::nanoseconds longest = std::chrono::minutes(30));
-    // Ends the connections of other machines, also in the middle of an answer.
+    // Ends the connections of other machines, also in the middle of an answer, and takes no more.
     void close_remote();
 
 private:

@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 
 #include <atomic>
+#include <map>
 #include <random>
 
 #include "core/testing.hpp"
@@ -203,6 +204,44 @@ TEST_F(NetServer, TakesAndGivesBodiesOfAnySize) {
     upstream.answers(
         [](const ScriptedUpstream::Request& request) { return Answer{.body = request.body}; });
     EXPECT_TRUE(ask(port, "POST", "/", {}, big).body == big);
+}
+
+// Where few ask, the next one finds the connection to its upstream open.
+TEST_F(NetServer, FewRequestsShareALoopAndManyUseAll) {
+    constexpr int kClients = 32, kLoops = 3;
+    core::Guarded<std::map<Loop*, int>> waiting;
+    std::atomic<bool> go_on = false;
+    const auto port = serve(
+        [&](Request request) -> Task<Response> {
+            Loop* const loop = &Loop::current();
+            if (request.path == "/wait") {
+                waiting.write([&](auto& waiting) { ++waiting[loop]; });
+                while (!go_on) co_await sleep(1ms);
+            }
+            co_return text_response(200, "", std::to_string(std::uintptr_t(loop)));
+        },
+        kLoops);
+    const std::string shared = ask(port, "GET", "/").body;
+    for (int i = 0; i < kLoops; ++i) EXPECT_EQ(ask(port, "GET", "/").body, shared);
+
+    std::vector<std::unique_ptr<Wire>> clients;
+    for (int i = 0; i < kClients; ++i) clients.emplace_back(new Wire(Wire::to(port)));
+    for (const char* part : {"GET /wa", "it HTTP/1.1\r\n\r\n"})
+        for (auto& client : clients) client->send(part);
+    EXPECT_TRUE(eventually([&] {
+        int all = 0;
+        for (const auto& [loop, count] : waiting.copy()) all += count;
+        return all == kClients;
+    }));
+    EXPECT_EQ(waiting.copy().size(), kLoops);
+    for (const auto& [loop, count] : waiting.copy()) EXPECT_GE(count, kClients / kLoops / 2);
+
+    go_on = true;
+    for (auto& client : clients) EXPECT_EQ(client->read_message().status(), 200);
+    for (auto& client : clients) {
+        client->send("GET / HTTP/1.1\r\n\r\n");
+        EXPECT_EQ(client->read_message().body, shared);
+    }
 }
 
 TEST_F(NetServer, KnowsItsPeer) {
