@@ -1,5 +1,7 @@
 #include "gateway/request/bodies.hpp"
 
+#include <cstring>
+
 #include "gateway/protocol/model_rewriter.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 
@@ -31,8 +33,9 @@ public:
     net::Task<core::Result<std::string>> next() override {
         auto piece = co_await body_->next();
         if (!piece) co_return piece;
-        const auto line_end = piece->rfind('\n');
-        line_ = line_end == piece->npos ? line_ + piece->size() : piece->size() - line_end - 1;
+        const char* const end = piece->data() + piece->size();
+        const void* const line_end = ::memrchr(piece->data(), '\n', piece->size());
+        line_ = line_end ? end - static_cast<const char*>(line_end) - 1 : line_ + piece->size();
         all_ += piece->size();
         if (line_ > protocol::kLongestLine || all_ > kLongestAnswer)
             co_return core::Error{"上游回复过长"};
