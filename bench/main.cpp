@@ -72,6 +72,17 @@ std::vector<double> time_one_at_a_time(const Target& target) {
     return {median(whole.answers), median(stream.first_events)};
 }
 
+// What programs wait for that have just started, one after another. The first may find nothing
+// open; the slowest of the others counts.
+std::vector<double> ask_from_far_away(const Target& target) {
+    const std::string request = far_request();
+    ask(target.port, request, 1, times(1));
+    double slowest = 0;
+    for (int i = 0; i < 10; ++i)
+        slowest = std::max(slowest, ask(target.port, request, 1, times(1)).answers.front());
+    return {slowest};
+}
+
 std::vector<double> ask_on_32_connections(const Target& target) {
     constexpr int kThreads = 4;
     const std::string request = small_request();
@@ -147,6 +158,8 @@ std::vector<Row> rows(int requests) {
     };
     return {
         {{{"idle: memory in MB", "25", 0}}, 1, measure_memory},
+        // Before the others: they leave connections open.
+        {{{"vendor 100 ms away, new client: ms", "105", 0}}, 1, ask_from_far_away},
         {{{"small request: ms added", "2 ×", 3, true},
           {"first event of a stream: ms added", "1.5 ×", 3, true}},
          15,

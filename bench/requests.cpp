@@ -4,6 +4,7 @@
 
 #include "core/json.hpp"
 #include "settings/config.hpp"
+#include "upstream.hpp"
 
 namespace bench {
 namespace {
@@ -128,6 +129,10 @@ std::string stream_request(Protocol protocol, int events) {
     body["stream"] = true;
     limit_tokens(protocol, body, events);
     return post(protocol, body);
+}
+
+std::string far_request() {
+    return post(Protocol::Chat, conversation(Protocol::Chat, {message("user", kFromFarAway)}));
 }
 
 std::string agent_request(Protocol protocol) {

@@ -11,6 +11,8 @@ enum class Protocol { Chat, Messages, Responses };
 std::string small_request();
 // The same, answered with so many events.
 std::string stream_request(Protocol protocol, int events);
+// The same to a vendor whose machine is far away.
+std::string far_request();
 // What a coding agent sends after an hour of work: 400 messages and 40 tools, 0.7 MB.
 std::string agent_request(Protocol protocol);
 

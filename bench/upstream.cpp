@@ -5,9 +5,11 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <deque>
 #include <map>
+#include <utility>
 
 #include "wire.hpp"
 
@@ -16,6 +18,8 @@ namespace {
 
 constexpr int kThreads = 2;
 constexpr std::int64_t kEventEvery = 20'000;  // microseconds
+constexpr std::int64_t kRoundTrip = 100'000;  // to a vendor that is far away
+constexpr int kHandshakes = 2;  // round trips before a new connection carries anything
 
 constexpr std::string_view kEnvelope =
     R"("id":"chatcmpl-bench-0123456789","created":1767225600,"model":"upstream-model")";
@@ -91,6 +95,7 @@ public:
                     read(ready[i].data.fd);
             }
             send_due_events();
+            send_from_far_away();
         }
     }
 
@@ -99,6 +104,7 @@ private:
         Message message;
         std::string request;
         std::uint64_t events_left = 0;
+        bool is_new = true;
     };
     // All streams have the same pace, so the one that waits longest is always the next.
     struct Due {
@@ -116,6 +122,8 @@ private:
     const timespec& wait() {
         std::int64_t time = 100'000;
         if (!due_.empty()) time = std::max<std::int64_t>(due_.front().time - now(), 0);
+        if (!travelling_.empty())
+            time = std::clamp<std::int64_t>(travelling_.begin()->first - now(), 0, time);
         wait_ = {0, time * 1000};
         return wait_;
     }
@@ -143,6 +151,12 @@ private:
         const std::string_view request = client.request;
         const bool calls_tool = has(request, "\"tools\":");
         const bool stream = has(request, "\"stream\":true") || has(request, "\"stream\": true");
+        const bool is_new = std::exchange(client.is_new, false);
+        if (has(request, kFromFarAway)) {
+            const std::int64_t time = kRoundTrip * (is_new ? 1 + kHandshakes : 1);
+            travelling_.emplace(now() + time, id);
+            return;
+        }
         if (!stream) return send(id, whole_answer(calls_tool));
         std::string first(kStreamHead);
         first += event(calls_tool ? tool_call() : content(), "null");
@@ -171,12 +185,21 @@ private:
         }
     }
 
+    void send_from_far_away() {
+        while (!travelling_.empty() && travelling_.begin()->first <= now()) {
+            const int client = travelling_.begin()->second;
+            travelling_.erase(travelling_.begin());
+            send(client, whole_answer(false));
+        }
+    }
+
     void send(int id, std::string_view bytes) {
         const auto sent = ::send(id, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
         if (sent != ssize_t(bytes.size())) drop(id);  // it reads nothing any more
     }
 
     void drop(int id) {
+        std::erase_if(travelling_, [&](const auto& answer) { return answer.second == id; });
         clients_.erase(id);
         close(id);
     }
@@ -185,6 +208,8 @@ private:
     const int listener_;
     std::map<int, Client> clients_;
     std::deque<Due> due_;
+    std::multimap<std::int64_t, int>
+        travelling_;  // when an answer from far away arrives, and where
     timespec wait_{};
     std::array<char, 256 * 1024> buffer_;
 };

@@ -4,6 +4,9 @@
 // A request with `"stream":true` gets events, 50 a second, as many as its `max_tokens`; any other
 // gets one JSON answer. Where tools are offered, the model calls one. Every answer carries marks
 // (wire.hpp).
+//
+// Asked with certain words, it plays a vendor that is 100 ms away and speaks TLS: the first answer
+// on a connection comes two round trips later than the others.
 #pragma once
 
 #include <cstdint>
@@ -11,6 +14,8 @@
 #include <vector>
 
 namespace bench {
+
+inline constexpr char kFromFarAway[] = "Greet me from far away.";
 
 class Upstream {
 public:
