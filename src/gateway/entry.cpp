@@ -109,12 +109,17 @@ std::chrono::seconds rest_after_notices(const protocol::RequestBody& body) {
     return std::min(2s * (1 << std::min(notices - 1, kMostDoublings)), 60s);
 }
 
-// Whether the answer would have to know an earlier one that only the upstream may have.
-bool leans_on_stored_answer(const ProxyRequest& request) {
+// Refuses a request that relies on an earlier answer which neither gateway nor upstream may have.
+std::optional<net::Response> refuse_unknown_answers(ProxyRequest& request) {
+    const auto unknown_item = put_in_given_items(request);
     const auto& providers = request.route.providers;
-    const bool has_it = !request.declares_tools && !providers.empty() &&
-                        policy::provider_supports_native_responses(providers.front());
-    return !has_it && protocol::leans_on_stored_answer(request.body.json());
+    const bool upstream_stores = !request.declares_tools && !providers.empty() &&
+                                 policy::provider_supports_native_responses(providers.front());
+    if (upstream_stores) return std::nullopt;
+    if (unknown_item) return protocol::item_not_stored_error(*unknown_item);
+    if (protocol::leans_on_stored_answer(request.body.json()))
+        return protocol::response_not_stored_error();
+    return std::nullopt;
 }
 
 net::Task<net::BodyPtr> serve(ProxyRequest request, std::shared_ptr<EarlyWords> early_words) {
@@ -132,11 +137,15 @@ net::Task<net::BodyPtr> serve(ProxyRequest request, std::shared_ptr<EarlyWords> 
                                                                 : proxy_chat(request);
     auto answer = co_await work;
     wait.end();
-    if (answer) co_return std::move(*answer);
-    log::warning(failure_text(request.protocol),
-                 {{"request_id", request.request_id}, {"error", answer.error().message}});
-    count_unserved(request.state, request.client, request.path, request.started);
-    co_return notice(request, policy::NoticeKind::UpstreamDown);
+    if (!answer) {
+        log::warning(failure_text(request.protocol),
+                     {{"request_id", request.request_id}, {"error", answer.error().message}});
+        count_unserved(request.state, request.client, request.path, request.started);
+        answer = notice(request, policy::NoticeKind::UpstreamDown);
+    }
+    if (request.protocol == ClientProtocol::Responses)
+        co_return keep_given_items(std::move(*answer), request);
+    co_return std::move(*answer);
 }
 
 net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand errand,
@@ -209,8 +218,8 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
         answer.body = std::make_unique<CountedBody>(std::move(answer.body), std::move(in_flight));
         co_return answer;
     }
-    if (protocol == ClientProtocol::Responses && leans_on_stored_answer(proxied))
-        co_return protocol::response_not_stored_error();
+    if (protocol == ClientProtocol::Responses)
+        if (auto refusal = refuse_unknown_answers(proxied)) co_return std::move(*refusal);
     const AnswerForm form = proxied.wants_stream ? AnswerForm::Stream : AnswerForm::Json;
     const auto early_words = std::make_shared<EarlyWords>();
     if (protocol == ClientProtocol::Responses && proxied.wants_stream)

@@ -88,6 +88,39 @@ TEST_F(ResponsesProxy, ANativeFailureIsFollowedByChatOrEndsThePass) {
     EXPECT_EQ(gateway.waits.taken(), Waits{});
 }
 
+TEST_F(ResponsesProxy, AnAnswerIsKnownByItsIdToTheClientThatGotIt) {
+    gateway.set([&](auto& config) { config.providers[0].base_url = first.url(); });
+    first.answers({{200, kAnswer}});
+    const net::Headers owner{{"authorization", "Bearer the-key"}};
+    const auto refer_to = [](std::string_view id) {
+        return R"({"model":"mine","input":[{"type":"item_reference","id":")" + std::string(id) +
+               R"("},{"role":"user","content":"And?"}]})";
+    };
+    const auto id_in = [](const std::string& answer) {
+        const auto from = answer.find("msg_");
+        return answer.substr(from, answer.find('"', from) - from);
+    };
+    for (const char* question : {kHello, kStreamed}) {
+        const std::string id = id_in(gateway.post("/v1/responses", question, owner).body);
+        EXPECT_EQ(gateway.post("/v1/responses", refer_to(id), owner).status(), 200);
+        EXPECT_THAT(first.requests().back().body,
+                    HasSubstr(R"("messages":[{"content":"Hello","role":"assistant"},)"));
+        const auto refused = gateway.post("/v1/responses", refer_to(id));
+        EXPECT_EQ(refused.status(), 400) << "another client";
+        EXPECT_THAT(refused.body, AllOf(HasSubstr(id), HasSubstr("store: false")));
+    }
+    const std::string id =
+        id_in(gateway.post("/v1/responses", R"({"input":"hi","store":false})", owner).body);
+    EXPECT_EQ(gateway.post("/v1/responses", refer_to(id), owner).status(), 400);
+
+    // An upstream that takes Responses has items of its own, but none of ours.
+    gateway.set(
+        [&](auto& config) { config.providers[0].base_url = first.url("/volcengine/api/v3"); });
+    first.answers({{200, kNativeAnswer}});
+    gateway.post("/v1/responses", refer_to("msg_theirs"), owner);
+    EXPECT_THAT(first.requests().back().body, HasSubstr(R"({"id":"msg_theirs","type":"item_ref)"));
+}
+
 TEST_F(ResponsesProxy, CodexGetsRoomForItsAnswer) {
     const auto limit = [&](std::string_view body) {
         ask(body);

@@ -12,6 +12,42 @@ const weather = ai.tool({
     execute: ({ city }) => `rain in ${city}`,
 });
 
+for (const stream of [false, true])
+    test(`a chatbot remembers what it said, ${stream ? 'streamed' : 'whole'}`, async (t) => {
+        const upstream = await startUpstream(t, [
+            { thoughts: 'Rain?', calls: [{ name: 'weather', input: { city: 'Bern' } }] },
+            { text: 'It rains.' },
+            { text: 'Take an umbrella.' },
+            { text: 'The blue one.' },
+        ]);
+        const gateway = await startGateway(t, [upstream]);
+        const vendor = ai.createOpenAI({ baseURL: `${gateway}/v1`, apiKey: clientKey });
+        const messages = [];
+        for (const question of ['How is the weather?', 'What do I do?', 'Which?']) {
+            messages.push({ role: 'user', content: question });
+            const answer = await (stream ? ai.streamText : ai.generateText)({
+                model: vendor(model),
+                tools: { weather },
+                stopWhen: ai.stepCountIs(3),
+                messages,
+                maxRetries: 0,
+            });
+            messages.push(...(await answer.response).messages);
+        }
+        assert.deepEqual(
+            upstream.requests.at(-1).body.messages.map(({ role, content }) => [role, content]),
+            [
+                ['user', 'How is the weather?'],
+                ['assistant', null],
+                ['tool', 'rain in Bern'],
+                ['assistant', 'It rains.'],
+                ['user', 'What do I do?'],
+                ['assistant', 'Take an umbrella.'],
+                ['user', 'Which?'],
+            ],
+        );
+    });
+
 for (const wish of [undefined, 'Messages only']) {
     test(`a loop with a tool and a notice, over ${wish ?? 'Chat'}`, async (t) => {
         const replies = [];

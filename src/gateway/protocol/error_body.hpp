@@ -19,6 +19,8 @@ net::Response threads_unsupported_error();
 // The same for Responses clients that lean on a stored answer, in the words of the vendor. Some
 // clients know them and send the whole conversation.
 net::Response response_not_stored_error();
+// And for those that refer to an item of one.
+net::Response item_not_stored_error(std::string_view id);
 // For requests about a stored answer itself.
 inline constexpr std::string_view kNothingStored = "网关不保存回复";
 

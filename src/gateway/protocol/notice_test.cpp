@@ -25,7 +25,7 @@ std::string notice(ClientProtocol protocol, bool stream) {
               stream ? "text/event-stream; charset=utf-8" : "application/json");
     EXPECT_EQ(response.headers.get("cache-control"), "no-cache");
     const std::string body = core::replace_all(net::body_text(response), kAuthText, "TEXT");
-    return std::regex_replace(body, std::regex("msg_[0-9a-f]{32}_0"), "ID");
+    return std::regex_replace(body, std::regex("msg_ravo_[0-9a-f]{32}_0"), "ID");
 }
 
 TEST(Notice, IsAnAnswerOfChatCompletions) {

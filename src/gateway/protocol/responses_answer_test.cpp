@@ -30,7 +30,7 @@ TEST(ResponsesAnswer, IsAWholeResponseWithSortedMembers) {
             R"({"choices":[{"message":{"content":[{"annotations":[],"text":"a"},{"text":"b"}]}}],
                 "usage":{"input_tokens":3,"prompt_tokens":9,"completion_tokens":18446744073709551615}})",
             "m", {}, kClock, ResponseIds("1")),
-        R"({"created_at":7,"error":null,"id":"ravo-resp-1","incomplete_details":null,"model":"m","object":"response","output":[{"content":[{"annotations":[],"text":"ab","type":"output_text"}],"id":"msg_1_0","role":"assistant","status":"completed","type":"message"}],"output_text":"ab","parallel_tool_calls":false,"status":"completed","store":false,"tool_choice":"auto","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":18446744073709551615,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":18446744073709551615}})");
+        R"({"created_at":7,"error":null,"id":"ravo-resp-1","incomplete_details":null,"model":"m","object":"response","output":[{"content":[{"annotations":[],"text":"ab","type":"output_text"}],"id":"msg_ravo_1_0","role":"assistant","status":"completed","type":"message"}],"output_text":"ab","parallel_tool_calls":false,"status":"completed","store":false,"tool_choice":"auto","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":18446744073709551615,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":18446744073709551615}})");
 }
 
 TEST(ResponsesAnswer, HoldsWhatTheMessageHolds) {
@@ -38,15 +38,15 @@ TEST(ResponsesAnswer, HoldsWhatTheMessageHolds) {
         const char *message, *output;
     } cases[] = {
         {R"({"content":null})",
-         R"([{"content":[{"annotations":[],"text":"","type":"output_text"}],"id":"msg_1_0","role":"assistant","status":"completed","type":"message"}])"},
+         R"([{"content":[{"annotations":[],"text":"","type":"output_text"}],"id":"msg_ravo_1_0","role":"assistant","status":"completed","type":"message"}])"},
         {R"({"reasoning":"Hm"})",
-         R"([{"id":"rs_1_0","summary":[{"text":"Hm","type":"summary_text"}],"type":"reasoning"},{"content":[{"annotations":[],"text":"Hm","type":"output_text"}],"id":"msg_1_1","role":"assistant","status":"completed","type":"message"}])"},
+         R"([{"id":"rs_ravo_1_0","summary":[{"text":"Hm","type":"summary_text"}],"type":"reasoning"},{"content":[{"annotations":[],"text":"Hm","type":"output_text"}],"id":"msg_ravo_1_1","role":"assistant","status":"completed","type":"message"}])"},
         {R"({"tool_calls":[{"function":{"name":"f","arguments":{"b":1,"a":2}}},{"function":{"name":"g","arguments":"null"}}]})",
-         R"([{"arguments":"{\"a\":2,\"b\":1}","call_id":"call_1_0","id":"fc_1_0","name":"f","status":"completed","type":"function_call"},{"arguments":"{}","call_id":"call_1_1","id":"fc_1_1","name":"g","status":"completed","type":"function_call"}])"},
+         R"([{"arguments":"{\"a\":2,\"b\":1}","call_id":"call_ravo_1_0","id":"fc_ravo_1_0","name":"f","status":"completed","type":"function_call"},{"arguments":"{}","call_id":"call_ravo_1_1","id":"fc_ravo_1_1","name":"g","status":"completed","type":"function_call"}])"},
         {R"({"tool_calls":[{"id":"c","function":{"name":"apply_patch","arguments":" *** Begin "}}]})",
-         R"([{"call_id":"c","id":"ctc_1_0","input":"*** Begin","name":"apply_patch","status":"completed","type":"custom_tool_call"}])"},
+         R"([{"call_id":"c","id":"ctc_ravo_1_0","input":"*** Begin","name":"apply_patch","status":"completed","type":"custom_tool_call"}])"},
         {R"({"tool_calls":[{"id":"c","function":{"name":"exec","arguments":"{\"input\":{\"a\":1}}"}}]})",
-         R"([{"call_id":"c","id":"ctc_1_0","input":"{\"a\":1}","name":"exec","status":"completed","type":"custom_tool_call"}])"},
+         R"([{"call_id":"c","id":"ctc_ravo_1_0","input":"{\"a\":1}","name":"exec","status":"completed","type":"custom_tool_call"}])"},
     };
     for (const auto& c : cases) EXPECT_EQ(output_of(c.message), c.output);
 }
@@ -57,15 +57,15 @@ TEST(ResponsesAnswer, WrittenCommandsCountWhenThereAreNoCalls) {
     const std::string written = R"("content":"[[RAVO_CMD]]{\"command\":\"ls\"}[[/RAVO_CMD]]")";
     const std::string notice =
         R"([{"content":[{"annotations":[],"text":")" + std::string(kCommandModeNotice) +
-        R"(","type":"output_text"}],"id":"msg_1_0","role":"assistant","status":"completed","type":"message"},)";
+        R"(","type":"output_text"}],"id":"msg_ravo_1_0","role":"assistant","status":"completed","type":"message"},)";
     EXPECT_EQ(
         output_of("{" + written + "}", meta),
         notice +
-            R"({"arguments":"{\"command\":\"ls\"}","call_id":"ravo-resp-1_cmd_0","id":"fc_1_1","name":"shell_command","status":"completed","type":"function_call"}])");
+            R"({"arguments":"{\"command\":\"ls\"}","call_id":"ravo-resp-1_cmd_0","id":"fc_ravo_1_1","name":"shell_command","status":"completed","type":"function_call"}])");
     EXPECT_EQ(
         output_of("{" + written + R"(,"tool_calls":[{"id":"c","function":{"name":"f"}}]})", meta),
         notice +
-            R"({"arguments":"{}","call_id":"c","id":"fc_1_1","name":"f","status":"completed","type":"function_call"}])");
+            R"({"arguments":"{}","call_id":"c","id":"fc_ravo_1_1","name":"f","status":"completed","type":"function_call"}])");
     const char* thought = R"({"reasoning_content":"```bash\ntouch x\n``` would be wrong"})";
     EXPECT_EQ(output_of(thought, meta), output_of(thought)) << "no command";
 }

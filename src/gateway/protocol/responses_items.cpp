@@ -8,6 +8,8 @@
 namespace ravo::protocol {
 namespace {
 
+constexpr std::string_view kOwn = "_ravo_";
+
 // Undoes what the upstream was told of custom tools: to put their text into `input`.
 std::string custom_tool_input_from_chat_arguments(std::string_view arguments) {
     const std::string_view text = core::trim(arguments);
@@ -21,11 +23,15 @@ std::string custom_tool_input_from_chat_arguments(std::string_view arguments) {
 }  // namespace
 
 std::string ResponseIds::item(std::string_view kind, std::uint64_t index) const {
-    return std::string(kind).append("_").append(random_).append("_").append(std::to_string(index));
+    return std::string(kind).append(kOwn).append(random_).append("_").append(std::to_string(index));
 }
 
 std::string ResponseIds::call(std::uint64_t number) const {
     return item("call", number);
+}
+
+bool is_own_item(std::string_view id) {
+    return core::contains(id, kOwn);
 }
 
 json::object reasoning_item(std::string_view id, std::string_view text) {

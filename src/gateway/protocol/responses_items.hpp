@@ -30,6 +30,9 @@ private:
     std::string random_;
 };
 
+// Whether the gateway made the item with this id.
+bool is_own_item(std::string_view id);
+
 json::object reasoning_item(std::string_view id, std::string_view text);
 json::object message_item(std::string_view id, std::string_view text);
 // The part of a message that holds its text.

@@ -64,25 +64,25 @@ event: response.in_progress
 data: {"response":{"created_at":0,"id":"ravo-resp-1","model":"m","object":"response","output":[],"status":"in_progress"},"sequence_number":2,"type":"response.in_progress"}
 
 event: response.output_item.added
-data: {"item":{"content":[],"id":"msg_1_0","role":"assistant","status":"in_progress","type":"message"},"output_index":0,"sequence_number":3,"type":"response.output_item.added"}
+data: {"item":{"content":[],"id":"msg_ravo_1_0","role":"assistant","status":"in_progress","type":"message"},"output_index":0,"sequence_number":3,"type":"response.output_item.added"}
 
 event: response.content_part.added
-data: {"content_index":0,"item_id":"msg_1_0","output_index":0,"part":{"annotations":[],"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
+data: {"content_index":0,"item_id":"msg_ravo_1_0","output_index":0,"part":{"annotations":[],"text":"","type":"output_text"},"sequence_number":4,"type":"response.content_part.added"}
 
 event: response.output_text.delta
-data: {"content_index":0,"delta":"Hi","item_id":"msg_1_0","output_index":0,"sequence_number":6,"type":"response.output_text.delta"}
+data: {"content_index":0,"delta":"Hi","item_id":"msg_ravo_1_0","output_index":0,"sequence_number":6,"type":"response.output_text.delta"}
 
 event: response.output_text.done
-data: {"content_index":0,"item_id":"msg_1_0","output_index":0,"sequence_number":6,"text":"Hi","type":"response.output_text.done"}
+data: {"content_index":0,"item_id":"msg_ravo_1_0","output_index":0,"sequence_number":6,"text":"Hi","type":"response.output_text.done"}
 
 event: response.content_part.done
-data: {"content_index":0,"item_id":"msg_1_0","output_index":0,"part":{"annotations":[],"text":"Hi","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
+data: {"content_index":0,"item_id":"msg_ravo_1_0","output_index":0,"part":{"annotations":[],"text":"Hi","type":"output_text"},"sequence_number":7,"type":"response.content_part.done"}
 
 event: response.output_item.done
-data: {"item":{"content":[{"annotations":[],"text":"Hi","type":"output_text"}],"id":"msg_1_0","role":"assistant","status":"completed","type":"message"},"output_index":0,"sequence_number":8,"type":"response.output_item.done"}
+data: {"item":{"content":[{"annotations":[],"text":"Hi","type":"output_text"}],"id":"msg_ravo_1_0","role":"assistant","status":"completed","type":"message"},"output_index":0,"sequence_number":8,"type":"response.output_item.done"}
 
 event: response.completed
-data: {"response":{"created_at":0,"id":"ravo-resp-1","model":"m","object":"response","output":[{"content":[{"annotations":[],"text":"Hi","type":"output_text"}],"id":"msg_1_0","role":"assistant","status":"completed","type":"message"}],"status":"completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}},"sequence_number":9,"type":"response.completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}}
+data: {"response":{"created_at":0,"id":"ravo-resp-1","model":"m","object":"response","output":[{"content":[{"annotations":[],"text":"Hi","type":"output_text"}],"id":"msg_ravo_1_0","role":"assistant","status":"completed","type":"message"}],"status":"completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}},"sequence_number":9,"type":"response.completed","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":1,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":4}}
 
 data: [DONE]
 
@@ -106,13 +106,13 @@ const Transcript kTranscripts[] = {
           R"({"delta":{},"finish_reason":"tool_calls"})"}) +
          "data: {\"usage\":{\"prompt_tokens\":9,\"completion_tokens\":4}}\n\ndata: [DONE]\n\n",
      {R"("summary":[{"text":"Hm.")", R"("text":"你好")",
-      R"("arguments":"{\"t\":1}","call_id":"a","id":"fc_1_2","name":"create","namespace":"goals")",
-      R"("call_id":"b","id":"ctc_1_3","input":"*** Begin","name":"apply_patch")"}},
+      R"("arguments":"{\"t\":1}","call_id":"a","id":"fc_ravo_1_2","name":"create","namespace":"goals")",
+      R"("call_id":"b","id":"ctc_ravo_1_3","input":"*** Begin","name":"apply_patch")"}},
     {"a search for further tools",
      chunks(
          {R"({"delta":{"tool_calls":[{"id":"s","function":{"name":"tool_search","arguments":"{\"query\":"}}]}})",
           R"({"delta":{"tool_calls":[{"function":{"arguments":"\"x\"}"}}]},"finish_reason":"tool_calls"})"}),
-     {R"({"arguments":{"query":"x"},"call_id":"s","execution":"client","id":"tsc_1_0",)"}},
+     {R"({"arguments":{"query":"x"},"call_id":"s","execution":"client","id":"tsc_ravo_1_0",)"}},
     {"thoughts and a call",
      chunks(
          {R"({"delta":{"reasoning":"Hm"}})",
@@ -213,7 +213,7 @@ TEST(ResponsesStream, NamesACallThatTheUpstreamDoesNot) {
         chunks({R"({"delta":{"tool_calls":[{"function":{"arguments":"{\"input\":\"p\"}"}}]}})"}) +
         "data: [DONE]\n\n";
     EXPECT_THAT(output_of(final_response(convert(upstream))),
-                HasSubstr(R"("call_id":"call_1_0","id":"fc_1_0","name":"unknown_tool")"));
+                HasSubstr(R"("call_id":"call_ravo_1_0","id":"fc_ravo_1_0","name":"unknown_tool")"));
 
     ChatToolMeta one_custom = declared();
     one_custom.tools.erase("goals__create");

@@ -19,6 +19,7 @@
 #include "gateway/policy/stores.hpp"
 #include "gateway/policy/traffic_stats.hpp"
 #include "gateway/protocol/dialect.hpp"
+#include "gateway/request/given_items.hpp"
 #include "net/loop.hpp"
 #include "settings/config_store.hpp"
 
@@ -80,6 +81,7 @@ public:
 
     core::Guarded<policy::StrategyRuntime> strategy_runtime;
     core::Guarded<policy::KeyCursors> key_cursors;
+    core::Guarded<GivenItems> given_items;
 
     policy::GatewayStatsCollector stats;
     core::Guarded<std::optional<ProxyHit>> last_hit;

@@ -1,0 +1,38 @@
+#include "gateway/request/given_items.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/testing.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+json::value item(const std::string& id) {
+    return {{"id", id}, {"text", "0123456789"}};
+}
+
+TEST(GivenItems, AreForTheClientThatGotThem) {
+    GivenItems items;
+    items.keep("key", item("a"));
+    EXPECT_EQ(items.find("key", "a"), item("a"));
+    EXPECT_EQ(items.find("other", "a"), json::value());
+}
+
+TEST(GivenItems, TheOneThatNobodyAskedForIsForgottenFirst) {
+    const std::size_t size = core::write_sorted(item("a")).size();
+    GivenItems items(2 * size);
+    items.keep("other", item("a"));
+    items.keep("key", item("a"));
+    items.keep("key", item("b"));
+    items.find("key", "a");
+    items.keep("key", item("c"));
+    EXPECT_EQ(items.find("key", "a"), item("a"));
+    EXPECT_EQ(items.find("key", "b"), json::value());
+    EXPECT_EQ(items.find("key", "c"), item("c"));
+    EXPECT_EQ(items.find("other", "a"), item("a")) << "each client has its own room";
+    items.keep("key", {{"id", "long"}, {"text", std::string(2 * size, 'x')}});
+    EXPECT_EQ(items.find("key", "long"), json::value());
+}
+
+}  // namespace
+}  // namespace ravo::gateway
