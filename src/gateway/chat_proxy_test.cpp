@@ -229,6 +229,26 @@ TEST_F(ChatProxy, OnlyModelsOfConversationsAreTranslated) {
     }
 }
 
+TEST_F(ChatProxy, OnePictureAtFaultIsHiddenInItsRequestOnly) {
+    first.answers([](const net::ScriptedUpstream::Request& request) {
+        if (core::contains(request.body, "BROKEN")) return Answer{400, "Could not process image"};
+        return Answer{200, kAnswer};
+    });
+    const auto sent = [&](std::initializer_list<const char*> pictures) {
+        json::array parts;
+        for (const char* url : pictures)
+            parts.push_back(json::object{{"image_url", {{"url", url}}}, {"type", "image_url"}});
+        EXPECT_THAT(chat(core::write_sorted(json::object{
+                        {"messages", json::array{json::object{{"content", std::move(parts)},
+                                                              {"role", "user"}}}}})),
+                    HasSubstr("Hello"));
+        return first.requests().back().body;
+    };
+    EXPECT_THAT(sent({"GOOD", "BROKEN"}), AllOf(HasSubstr("GOOD"), HasSubstr("[image not shown")));
+    EXPECT_THAT(sent({"BROKEN", "GOOD"}), HasSubstr("[image not shown")) << "it may be any";
+    EXPECT_THAT(sent({"GOOD"}), HasSubstr("GOOD"));
+}
+
 TEST_F(ChatProxy, SoundIsHeardWhileTheRestIsStillMade) {
     Answer sound{.headers = {{"content-type", "audio/mpeg"}}, .pieces = {"first words"}};
     sound.end = Answer::End::Silence;

@@ -46,6 +46,11 @@ export const wishes = {
                 (place > 0 && role === 'system') ||
                 (role !== 'tool' && role === messages[place - 1]?.role),
         ) && { status: 400, error: 'System message must be at the beginning.' },
+    'no pictures': (body) =>
+        /"type":"image(_url)?"/.test(JSON.stringify(body.messages)) && {
+            status: 400,
+            error: 'messages[1]: unknown variant `image_url`, expected `text`',
+        },
     'Messages only': (body, said, path) =>
         path !== '/v1/messages' && { status: 404, error: `no such path: ${path}` },
     'Messages as they once were': ({ context_management: edits, messages = [] }, said, path) => {

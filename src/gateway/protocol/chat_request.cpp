@@ -5,6 +5,7 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/pictures.hpp"
 #include "gateway/protocol/tool_history.hpp"
 
 namespace ravo::protocol {
@@ -18,13 +19,10 @@ json::object text_block(std::string_view text) {
     return {{"text", text}, {"type", "text"}};
 }
 
-json::object image_source(std::string_view url) {
-    constexpr std::string_view kData = "data:", kBase64 = ";base64,";
-    const auto base64 = url.find(kBase64);
-    if (!url.starts_with(kData) || base64 == url.npos) return {{"type", "url"}, {"url", url}};
-    return {{"data", url.substr(base64 + kBase64.size())},
-            {"media_type", url.substr(kData.size(), base64 - kData.size())},
-            {"type", "base64"}};
+json::object media_source(std::string_view url) {
+    const auto data = read_data_url(url);
+    if (!data) return {{"type", "url"}, {"url", url}};
+    return {{"data", data->base64}, {"media_type", data->media_type}, {"type", "base64"}};
 }
 
 // Empty texts are refused, so they are no blocks.
@@ -40,7 +38,11 @@ json::array content_blocks(const json::value* content) {
         if (const auto text = as_text(find(&part, "text")))
             add_text(*text);
         else if (const auto url = as_text(find(&part, "image_url", "url")))
-            blocks.push_back(json::object{{"source", image_source(*url)}, {"type", "image"}});
+            blocks.push_back(json::object{{"source", media_source(*url)}, {"type", "image"}});
+        else if (const auto data = as_text(find(&part, "file", "file_data")))
+            blocks.push_back(json::object{{"source", media_source(*data)}, {"type", "document"}});
+        else if (as_text(find(&part, "type")) == "file")
+            add_text(kHiddenDocument);
         else
             core::log::warning("dropped a part of the input that a Messages upstream cannot take",
                                {{"part", as_text(find(&part, "type")).value_or("unknown")}});

@@ -153,6 +153,8 @@ std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view ref
         propose(&Dialect::thoughts, Thoughts::Demanded);
         propose(&Dialect::thoughts, Thoughts::Elsewhere);
     }
+    if (const auto pictures = pictures_after(refused.pictures, refusal))
+        propose(&Dialect::pictures, *pictures);
     std::set<std::string_view> unwanted = refused.unwanted;
     for (const std::string_view key : kDispensable)
         if (names({key})) unwanted.insert(key);
@@ -163,14 +165,25 @@ std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view ref
     return dialects;
 }
 
-void apply_dialect(RequestEdit& body, const Dialect& dialect) {
+Dialect lasting_part(const Dialect& worked, const Dialect& known) {
+    Dialect lasting = worked;
+    const bool for_now =
+        worked.pictures == Pictures::AllButLatest || worked.pictures == Pictures::NoneNow;
+    if (for_now) lasting.pictures = known.pictures;
+    return lasting;
+}
+
+void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted) {
+    const auto set_messages = [&](json::value changed) {
+        if (!changed.is_null()) body.set("messages", std::move(changed));
+    };
+    set_messages(hide_pictures(body.find("messages"), dialect.pictures));
+    if (converted && !dialect.as_messages) set_messages(fit_for_chat(body.find("messages")));
     if (const auto* messages = core::as_array(body.find("messages"));
         messages && dialect.plain_roles)
-        body.set("messages", with_plain_roles(*messages));
+        set_messages(with_plain_roles(*messages));
     if (dialect.thoughts == Dialect::Thoughts::Demanded)
-        if (json::value changed = with_thoughts_everywhere(body.find("messages"));
-            !changed.is_null())
-            body.set("messages", std::move(changed));
+        set_messages(with_thoughts_everywhere(body.find("messages")));
     if (dialect.highest_limit) lower_limits(body, *dialect.highest_limit);
     if (const json::value* limit = body.find("max_tokens");
         limit && dialect.max_completion_tokens) {

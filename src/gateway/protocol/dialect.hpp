@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "gateway/protocol/pictures.hpp"
 #include "gateway/protocol/request_body.hpp"
 
 namespace ravo::protocol {
@@ -29,6 +30,7 @@ struct Dialect {
     std::set<std::string_view> unwanted{};  // members that can be left out
     // The highest limit that the upstream takes, in tokens. With 0, it sets the limit itself.
     std::optional<std::uint64_t> highest_limit = std::nullopt;
+    Pictures pictures = Pictures::All;
 
     bool operator==(const Dialect&) const = default;
     bool keeps_thoughts() const { return thoughts != Thoughts::Elsewhere; }
@@ -37,7 +39,11 @@ struct Dialect {
 // The dialects to try after this error message, the likeliest first; often none.
 std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view refusal);
 
-// Rewrites a body that is otherwise complete.
-void apply_dialect(RequestEdit& body, const Dialect& dialect);
+// What to remember of a dialect that worked: the rest counts for one request.
+Dialect lasting_part(const Dialect& worked, const Dialect& known);
+
+// Rewrites a body that is otherwise complete. One that was `converted` from another protocol may
+// have pictures where Chat Completions don't take them.
+void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted = false);
 
 }  // namespace ravo::protocol

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/text.hpp"
+#include "gateway/protocol/pictures.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -76,59 +77,74 @@ void convert_assistant_blocks(const json::array& blocks, bool keep_thoughts,
     messages.push_back(std::move(message));
 }
 
-std::optional<std::string> image_url(const json::value& block) {
-    const json::value* source = find(&block, "source");
-    const auto type = as_text(find(source, "type"));
-    if (type == "url")
-        if (const auto url = as_text(find(source, "url"))) return std::string(*url);
+std::string source_url(const json::value* source) {
+    if (as_text(find(source, "type")) == "url")
+        return std::string(as_text(find(source, "url")).value_or(""));
     const auto media_type = as_text(find(source, "media_type"));
     const auto data = as_text(find(source, "data"));
-    if (type != "base64" || !media_type || !data) return std::nullopt;
-    return "data:" + std::string(*media_type) + ";base64," + std::string(*data);
+    if (as_text(find(source, "type")) != "base64" || !media_type || !data) return "";
+    return write_data_url({*media_type, *data});
 }
 
-// Images and documents have no place in a tool's result, but an empty one would tell the model that
-// there was nothing.
-std::string tool_result_text(const json::value& content) {
-    std::string text = messages_content_to_text(content);
+// A picture or a document as a part of a Chat message. Null for every other block.
+json::value media_part(const json::value& block) {
+    const auto type = as_text(find(&block, "type"));
+    const json::value* source = find(&block, "source");
+    if (type == "image") return picture_part(source_url(source));
+    if (type != "document") return nullptr;
+    std::string text(
+        as_text(find(source, "type")) == "text" ? as_text(find(source, "data")).value_or("") : "");
+    if (const json::value* content = find(source, "content"))
+        text = messages_content_to_text(*content);
+    if (!text.empty()) return json::object{{"text", text}, {"type", "text"}};
+    const std::string url = source_url(source);
+    return document_part(url.starts_with("data:") ? url : "",
+                         as_text(find(&block, "title")).value_or("document.pdf"));
+}
+
+// An empty result would tell the model that there was nothing.
+json::value tool_result_content(const json::value& content) {
+    const std::string text = messages_content_to_text(content);
+    json::array parts;
+    if (!text.empty()) add_part(parts, json::object{{"text", text}, {"type", "text"}});
     const auto* blocks = core::as_array(&content);
-    if (!text.empty() || !blocks) return text;
-    for (const auto& block : *blocks)
-        if (const auto type = as_text(find(&block, "type")); type && type != "text")
-            text += "[" + std::string(*type) + "]";
-    return text;
+    for (std::size_t i = 0; blocks && i < blocks->size(); ++i)
+        if (json::value part = media_part((*blocks)[i]); !part.is_null())
+            add_part(parts, std::move(part));
+    std::string others;
+    if (blocks && parts.empty())
+        for (const auto& block : *blocks)
+            if (const auto type = as_text(find(&block, "type")); type && type != "text")
+                others += "[" + std::string(*type) + "]";
+    return parts.empty() ? json::value(others) : as_content(std::move(parts));
 }
 
 void convert_user_blocks(const json::array& blocks, json::array& messages) {
     std::vector<std::string> texts;
-    json::array images;
+    json::array media;
     for (const auto& block : blocks) {
         const auto type = as_text(find(&block, "type"));
         if (type == "tool_result") {
             // Chat upstreams want the results right behind the calls, in front of any new text.
             const json::value* content = find(&block, "content");
             messages.push_back(json::object{
-                {"content", content ? tool_result_text(*content) : ""},
+                {"content", content ? tool_result_content(*content) : ""},
                 {"role", "tool"},
                 {"tool_call_id", as_text(find(&block, "tool_use_id")).value_or("")},
             });
         } else if (type == "text") {
             if (const auto text = as_text(find(&block, "text"))) texts.emplace_back(*text);
-        } else if (type == "image") {
-            if (const auto url = image_url(block))
-                images.push_back(
-                    json::object{{"image_url", {{"url", *url}}}, {"type", "image_url"}});
+        } else if (json::value part = media_part(block); !part.is_null()) {
+            media.push_back(std::move(part));
         }
     }
-    const std::string text = core::join(texts, kLineFeed);
-    if (images.empty()) {
-        if (!texts.empty()) messages.push_back(plain_message("user", text));
-        return;
-    }
     json::array parts;
-    if (!texts.empty()) parts.push_back(json::object{{"text", text}, {"type", "text"}});
-    for (auto& image : images) parts.push_back(std::move(image));
-    messages.push_back(json::object{{"content", std::move(parts)}, {"role", "user"}});
+    if (!texts.empty())
+        parts.push_back(json::object{{"text", core::join(texts, kLineFeed)}, {"type", "text"}});
+    for (auto& part : media) add_part(parts, std::move(part));
+    if (!parts.empty())
+        messages.push_back(
+            json::object{{"content", as_content(std::move(parts))}, {"role", "user"}});
 }
 
 void convert_blocks(std::string_view role, const json::array& blocks, bool keep_thoughts,

@@ -198,7 +198,7 @@ TEST(MessagesRequest, BlocksBecomeMessages) {
         {"results come before the text of the same message",
          R"({"messages":[{"role":"user","content":[
               {"type":"text","text":"and"},
-              {"type":"tool_result","tool_use_id":"c1","content":[{"type":"text","text":"r"},{"type":"image"}]},
+              {"type":"tool_result","tool_use_id":"c1","content":[{"type":"text","text":"r"},{"type":"x"}]},
               {"type":"tool_result","tool_use_id":"c2","is_error":true},
               {"type":"text","text":"go on"}]}]})",
          R"([{"role":"tool","tool_call_id":"c1","content":"r"},{"role":"tool","tool_call_id":"c2","content":""},
@@ -209,9 +209,9 @@ TEST(MessagesRequest, BlocksBecomeMessages) {
          R"([{"role":"tool","tool_call_id":"s","content":"Loaded tool: WebFetch\nLoaded tool: Edit"}])"},
         {"a result without a text is not shown as an empty one",
          R"({"messages":[{"role":"user","content":[
-              {"type":"tool_result","tool_use_id":"a","content":[{"type":"image","source":{}}]},
+              {"type":"tool_result","tool_use_id":"a","content":[{"type":"chart"}]},
               {"type":"tool_result","tool_use_id":"b","content":[{"type":"text","text":""}]}]}]})",
-         R"([{"role":"tool","tool_call_id":"a","content":"[image]"},{"role":"tool","tool_call_id":"b","content":""}])"},
+         R"([{"role":"tool","tool_call_id":"a","content":"[chart]"},{"role":"tool","tool_call_id":"b","content":""}])"},
         {"images",
          R"({"messages":[{"role":"user","content":[
               {"type":"image","source":{"type":"base64","media_type":"image/png","data":"QQ=="}},
@@ -220,7 +220,17 @@ TEST(MessagesRequest, BlocksBecomeMessages) {
               {"type":"image","source":{"type":"url","url":"http://a/b"}}]}]})",
          R"([{"role":"user","content":[{"type":"text","text":"look"},
               {"type":"image_url","image_url":{"url":"data:image/png;base64,QQ=="}},
+              {"type":"text","text":"[image not shown to this model]"},
               {"type":"image_url","image_url":{"url":"http://a/b"}}]}])"},
+        {"pictures and documents that a tool shows",
+         R"({"messages":[{"role":"user","content":[{"type":"tool_result","tool_use_id":"a","content":[
+              {"type":"text","text":"r"},{"type":"image","source":{"type":"url","url":"http://a/b"}},
+              {"type":"document","source":{"type":"text","media_type":"text/plain","data":"words"}},
+              {"type":"document","title":"t","source":
+                {"type":"base64","media_type":"application/pdf","data":"QQ=="}}]}]}]})",
+         R"([{"role":"tool","tool_call_id":"a","content":[{"type":"text","text":"r"},
+              {"type":"image_url","image_url":{"url":"http://a/b"}},{"type":"text","text":"words"},
+              {"type":"file","file":{"filename":"t","file_data":"data:application/pdf;base64,QQ=="}}]}])"},
         {"other roles keep their text",
          R"({"messages":[{"role":"system","content":[{"type":"text","text":"a"},{"type":"x","text":"b"}]}]})",
          R"([{"role":"system","content":"a"}])"},

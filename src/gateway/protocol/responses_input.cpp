@@ -5,6 +5,7 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/pictures.hpp"
 #include "gateway/protocol/tool_history.hpp"
 #include "gateway/protocol/tool_names.hpp"
 
@@ -30,20 +31,31 @@ void warn_of_dropped(const json::value& part) {
                  {{"part", as_text(find(&part, "type")).value_or("unknown")}});
 }
 
-// Texts in parts become one text.
+// A picture or a document as a part of a Chat message. Null for every other part.
+json::value media_part_of(const json::value& part) {
+    const auto type = as_text(find(&part, "type"));
+    if (type == "input_image") return picture_part(as_text(find(&part, "image_url")));
+    if (type == "input_file")
+        return document_part(as_text(find(&part, "file_data")),
+                             as_text(find(&part, "filename")).value_or("document.pdf"));
+    return nullptr;
+}
+
+// Texts that follow each other become one.
 json::value normalize_message_content(const json::value* content) {
     if (!content) return "";
-    const auto* parts = as_array(content);
-    if (!parts) return *content;
-    std::vector<std::string> texts;
-    for (const auto& part : *parts) {
-        const auto text = as_text(part.is_string() ? &part : find(&part, "text"));
-        if (text)
-            texts.emplace_back(*text);
+    const auto* given = as_array(content);
+    if (!given) return *content;
+    json::array parts;
+    for (const auto& part : *given) {
+        if (const auto text = as_text(part.is_string() ? &part : find(&part, "text")))
+            add_part(parts, json::object{{"text", *text}, {"type", "text"}});
+        else if (json::value media = media_part_of(part); !media.is_null())
+            add_part(parts, std::move(media));
         else
             warn_of_dropped(part);
     }
-    return json::value(core::join(texts, "\n"));
+    return as_content(std::move(parts));
 }
 
 json::value chat_message(const json::value& item, std::string_view role) {
@@ -69,23 +81,28 @@ json::value tool_call(const json::value& item, std::string_view default_name,
     return converted;
 }
 
-json::value tool_result(const json::value& item, std::string_view output) {
-    json::value converted = message("tool", json::string(output));
+json::value tool_result(const json::value& item, json::value output) {
+    json::value converted = message("tool", std::move(output));
     converted.get_object()["tool_call_id"] = call_id(item);
     return converted;
 }
 
-std::string output_value_to_string(const json::value* output) {
+json::value convert_output(const json::value* output) {
     if (!output) return "";
-    if (!output->is_array()) return text_or_json(*output);
-    json::array parts = output->get_array();
-    for (auto& part : parts) {
-        if (as_text(find(&part, "type")) != "input_image") continue;
-        // As text, an image would fill the whole context.
-        core::erase_member(part.get_object(), "image_url");
-        warn_of_dropped(part);
+    if (!output->is_array()) return json::value(text_or_json(*output));
+    json::array told, media;
+    for (const auto& part : output->get_array()) {
+        told.push_back(part);
+        json::value shown = media_part_of(part);
+        if (shown.is_null()) continue;
+        // As text, a picture would fill the whole context.
+        for (const char* data : {"image_url", "file_data"})
+            core::erase_member(told.back().get_object(), data);
+        media.push_back(std::move(shown));
     }
-    return core::write_sorted(parts);
+    json::array parts{json::object{{"text", core::write_sorted(told)}, {"type", "text"}}};
+    for (auto& part : media) add_part(parts, std::move(part));
+    return as_content(std::move(parts));
 }
 
 // The upstream is told of the tools themselves where it is told of all others.
@@ -116,7 +133,7 @@ std::string plain_response_item_text(const json::value& item) {
 json::value unknown_item(const json::value& item, std::string_view type) {
     const auto* output = find(&item, "output");
     if (!output) output = find(&item, "result");
-    if (output && as_text(find(&item, "call_id"))) return tool_result(item, text_or_json(*output));
+    if (output && as_text(find(&item, "call_id"))) return tool_result(item, convert_output(output));
     if (!non_empty_name(item).empty())
         return tool_call(item, "",
                          call_arguments({find(&item, "arguments"), find(&item, "input")}));
@@ -158,9 +175,9 @@ std::optional<json::value> normalize_response_item(const json::value& item) {
         return tool_call(item, "tool_search", call_arguments({find(&item, "arguments")}));
     // One without an id answers a search of the provider's own.
     if (type == "tool_search_output" && as_text(find(&item, "call_id")))
-        return tool_result(item, loaded_tools(find(&item, "tools")));
+        return tool_result(item, json::value(loaded_tools(find(&item, "tools"))));
     if (type == "function_call_output" || type == "custom_tool_call_output")
-        return tool_result(item, output_value_to_string(find(&item, "output")));
+        return tool_result(item, convert_output(find(&item, "output")));
     if (type == "instructions" || type == "developer_message") {
         const std::string text = plain_response_item_text(item);
         if (text.empty()) return std::nullopt;

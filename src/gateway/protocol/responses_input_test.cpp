@@ -51,18 +51,33 @@ TEST(ResponsesInput, EveryItemBecomesAMessage) {
         EXPECT_FALSE(normalize_response_item(json::object{{"type", type}})) << type;
 }
 
-TEST(ResponsesInput, ImagesAreDroppedButNotInSilence) {
+TEST(ResponsesInput, PicturesAndDocumentsGoAlong) {
+    const struct {
+        const char *item, *content;
+    } cases[] = {
+        {R"({"type":"message","content":[{"type":"input_text","text":"a"},
+             {"type":"input_image","image_url":"data:1"},{"type":"input_text","text":"b"},
+             {"type":"input_image","file_id":"f"},
+             {"type":"input_file","filename":"n","file_data":"data:2"}]})",
+         R"([{"text":"a","type":"text"},{"image_url":{"url":"data:1"},"type":"image_url"},)"
+         R"({"text":"b\n[image not shown to this model]","type":"text"},)"
+         R"({"file":{"file_data":"data:2","filename":"n"},"type":"file"}])"},
+        {R"({"type":"function_call_output","call_id":"c","output":[
+             {"type":"input_image","image_url":"data:1"},{"type":"input_text","text":"a"}]})",
+         R"([{"text":"[{\"type\":\"input_image\"},{\"text\":\"a\",\"type\":\"input_text\"}]","type":"text"},)"
+         R"({"image_url":{"url":"data:1"},"type":"image_url"}])"},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(core::write_sorted(normalize_response_item(core::parsed(c.item))->at("content")),
+                  c.content);
+}
+
+TEST(ResponsesInput, WhatChatCannotTakeIsNotDroppedInSilence) {
     const core::LogCapture log;
-    EXPECT_EQ(*normalize_response_item(core::parsed(
-                  R"({"type":"message","content":[{"type":"input_image","image_url":"data:"}]})")),
+    EXPECT_EQ(*normalize_response_item(
+                  core::parsed(R"({"type":"message","content":[{"type":"input_audio"}]})")),
               core::parsed(R"({"content":"","role":"user"})"));
-    EXPECT_EQ(*normalize_response_item(core::parsed(
-                  R"({"type":"function_call_output","call_id":"c","output":[
-                      {"type":"input_image","image_url":"data:"},{"type":"input_text","text":"a"}]})")),
-              core::parsed(R"({"role":"tool","tool_call_id":"c",
-                               "content":"[{\"type\":\"input_image\"},{\"text\":\"a\",\"type\":\"input_text\"}]"})"));
-    EXPECT_EQ(log.lines().size(), 2u);
-    EXPECT_TRUE(log.has("part=input_image"));
+    EXPECT_TRUE(log.has("part=input_audio"));
 }
 
 }  // namespace

@@ -13,7 +13,7 @@ std::string finish_chat_body(const ProxyRequest& request, const settings::Provid
     if (request.protocol == protocol::ClientProtocol::Chat)
         protocol::rewrite_model(body, provider.model_name, default_max_tokens(request),
                                 request.request_id);
-    protocol::apply_dialect(body, dialect);
+    protocol::apply_dialect(body, dialect, request.protocol != protocol::ClientProtocol::Chat);
     return body.text();
 }
 

@@ -7,8 +7,14 @@
 namespace ravo::gateway {
 namespace {
 
+bool is_about_pictures(const UpstreamAnswer& refusal) {
+    return protocol::pictures_after(protocol::Pictures::All, refusal.error).has_value();
+}
+
 // Not about who asks, where, how often or how much.
 bool is_about_form(const UpstreamAnswer& refusal) {
+    // Relays look for a model that sees, and find none.
+    if (refusal.status == 404 && is_about_pictures(refusal)) return true;
     constexpr int kOthers[] = {401, 403, 404, 405, 429};
     return refusal.status >= 400 && std::ranges::find(kOthers, refusal.status) == std::end(kOthers);
 }
@@ -27,8 +33,9 @@ net::Task<core::Result<UpstreamAnswer>> RewritingCall::send() {
     if (!body_) body_ = net::share(write(dialect_));
     for (;;) {
         auto answer = co_await send_once(body_);
-        if (answer && answer->ok() && dialect_ != first)
-            request_.state.remember_dialect(attempt_.provider, endpoint_, dialect_);
+        if (answer && answer->ok())
+            if (const auto lasting = protocol::lasting_part(dialect_, first); lasting != first)
+                request_.state.remember_dialect(attempt_.provider, endpoint_, lasting);
         if (!answer || answer->ok() || !rewrite_after(*answer)) co_return answer;
     }
 }
@@ -40,9 +47,9 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
         rewrite(*other);
         return true;
     }
-    // The same refusal again is the answer.
-    if (!is_about_form(refused) || refused.error == latest_refusal_ || rewrites_ == kMostRewrites)
-        return false;
+    // The same refusal again is the answer, unless another picture may be at fault.
+    const bool is_answer = refused.error == latest_refusal_ && !is_about_pictures(refused);
+    if (!is_about_form(refused) || is_answer || rewrites_ == kMostRewrites) return false;
     const auto dialects = protocol::dialects_after(dialect_, refused.error);
     if (std::ranges::none_of(dialects, [&](const auto& dialect) { return rewrite(dialect); }))
         return false;

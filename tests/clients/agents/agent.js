@@ -5,6 +5,12 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
 
+// A red dot.
+export const picture = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
+    'base64',
+);
+
 const installed = new URL('../cache/agents/node_modules/.bin/', import.meta.url);
 const nowhere = 'http://127.0.0.1:9';
 

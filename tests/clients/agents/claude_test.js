@@ -5,7 +5,8 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startGateway, workingRules } from '../gateway.js';
-import { startUpstream } from '../upstream.js';
+import { startUpstream, wishes } from '../upstream.js';
+import { picture } from './agent.js';
 import { openClaude } from './claude.js';
 
 async function open(gateway) {
@@ -13,7 +14,7 @@ async function open(gateway) {
     const claude = async (...options) => JSON.parse(await run(...options));
     await writeFile(join(folder, 'note.txt'), 'The secret word is heron.\n');
     const look = { name: 'Read', input: { file_path: join(folder, 'note.txt') } };
-    return { claude, look };
+    return { claude, look, folder };
 }
 
 for (const protocol of ['openai', 'anthropic']) {
@@ -94,3 +95,33 @@ test('Claude Code hears that a vendor of Chat Completions searches nothing', asy
     const { messages } = upstream.requests.at(-1).body;
     assert.match(messages.at(-1).content, /I have no way to search\./);
 });
+
+for (const protocol of ['openai', 'anthropic'])
+    for (const wish of [undefined, 'no pictures'])
+        test(`Claude Code opens a picture on a vendor that wants ${wish ?? 'all'}, over ${protocol}`, async (t) => {
+            const refusals = [];
+            const refuse = (body) => {
+                const refusal = wishes[wish]?.(body);
+                if (refusal) refusals.push(refusal);
+                return refusal;
+            };
+            // It describes what it is shown.
+            const upstream = await startUpstream(
+                t,
+                ({ messages }) => {
+                    const conversation = JSON.stringify(messages);
+                    if (/"type":"image(_url)?"/.test(conversation)) return { text: 'A red dot.' };
+                    if (conversation.includes('[image not shown to this model]'))
+                        return { text: 'I was not shown it.' };
+                    return { calls: [look] };
+                },
+                refuse,
+            );
+            const { claude, folder } = await open(await startGateway(t, [upstream], { protocol }));
+            const look = { name: 'Read', input: { file_path: join(folder, 'picture.png') } };
+            await writeFile(join(folder, 'picture.png'), picture);
+            const expected = wish ? 'I was not shown it.' : 'A red dot.';
+            assert.equal((await claude('What is in picture.png?')).result, expected);
+            assert.equal((await claude('--continue', 'Really?')).result, expected);
+            assert.equal(refusals.length, wish ? 1 : 0, 'a refusal is remembered');
+        });

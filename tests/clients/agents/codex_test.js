@@ -1,11 +1,12 @@
 // Codex, on an upstream that only knows Chat Completions.
 
 import assert from 'node:assert/strict';
-import { readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startGateway, workingRules } from '../gateway.js';
 import { startUpstream } from '../upstream.js';
+import { picture } from './agent.js';
 import { openCodex } from './codex.js';
 
 const lastOf = (upstream) => upstream.requests.at(-1).body.messages;
@@ -32,6 +33,18 @@ test('Codex uses tools of every kind, goes on with what it remembers and hears t
     assert.match(await codex('resume', '--last', 'And now?'), /Nothing more to do\./);
     assert.equal(lastOf(upstream).filter((message) => message.role === 'tool').length, 5);
     assert.match(lastOf(upstream)[0].content, /Whisper\.[^]*AGENTS\.md/);
+});
+
+test('Codex shows a picture to a vendor of Chat Completions', async (t) => {
+    const upstream = await startUpstream(t, ({ messages }) =>
+        JSON.stringify(messages).includes('"image_url"')
+            ? { text: 'A red dot.' }
+            : { calls: [{ name: 'view_image', input: { path: 'picture.png' } }] },
+    );
+    const { run: codex, folder } = await openCodex(await startGateway(t, [upstream]), 'gpt-5.5');
+    await writeFile(join(folder, 'picture.png'), picture);
+    assert.match(await codex('What is in picture.png?'), /A red dot\./);
+    assert.equal(lastOf(upstream).at(-1).role, 'user');
 });
 
 test('Codex runs a command for a model without tools', async (t) => {

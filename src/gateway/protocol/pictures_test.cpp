@@ -1,0 +1,98 @@
+#include "gateway/protocol/pictures.hpp"
+
+#include <gtest/gtest.h>
+
+#include "core/testing.hpp"
+#include "core/text.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+using core::parsed;
+
+// PIC stands for a picture, TEXT for the words in its place.
+std::string written(std::string_view messages) {
+    const std::string hidden = R"({"text":")" + std::string(kHiddenPicture) + R"(","type":"text"})";
+    return core::replace_all(
+        core::replace_all(std::string(messages), "PIC",
+                          R"({"image_url":{"url":"data:"},"type":"image_url"})"),
+        "TEXT", hidden);
+}
+
+TEST(Pictures, WordsStandWhereOneIsNotShown) {
+    const std::string two = written(
+        R"([{"role":"tool","content":[PIC]},{"role":"user","content":[PIC,{"cache_control":{},"text":"a","type":"text"}]}])");
+    const std::string words = core::quoted(kHiddenPicture);
+    const struct {
+        Pictures shown;
+        std::string messages;
+    } cases[] = {
+        {Pictures::AllButLatest,
+         written(
+             R"([{"role":"tool","content":[PIC]},{"role":"user","content":[TEXT,{"cache_control":{},"text":"a","type":"text"}]}])")},
+        {Pictures::NoneOfTools,
+         written(
+             R"([{"role":"tool","content":)" + words +
+             R"(},{"role":"user","content":[PIC,{"cache_control":{},"text":"a","type":"text"}]}])")},
+        {Pictures::None,
+         written(
+             R"([{"role":"tool","content":)" + words +
+             R"(},{"role":"user","content":[TEXT,{"cache_control":{},"text":"a","type":"text"}]}])")},
+    };
+    const json::value messages = parsed(two);
+    for (const auto& c : cases) EXPECT_EQ(hide_pictures(&messages, c.shown), parsed(c.messages));
+    EXPECT_TRUE(hide_pictures(&messages, Pictures::All).is_null());
+
+    const json::value of_messages = parsed(
+        R"([{"content":[{"type":"tool_result","content":[{"type":"image","source":{}}]}]}])");
+    EXPECT_EQ(hide_pictures(&of_messages, Pictures::None),
+              parsed(written(R"([{"content":[{"type":"tool_result","content":[TEXT]}]}])")));
+    const json::value without = parsed(R"([{"role":"user","content":"a"}])");
+    EXPECT_TRUE(hide_pictures(&without, Pictures::None).is_null());
+}
+
+TEST(Pictures, OfToolsStandBehindTheResults) {
+    const struct {
+        const char *messages, *sent;
+    } cases[] = {
+        {R"([{"role":"assistant","content":null},{"role":"tool","content":[{"text":"a","type":"text"},PIC]},
+             {"role":"tool","content":[PIC]},{"role":"user","content":"b"},{"role":"user","content":"c"}])",
+         R"([{"role":"assistant","content":null},{"role":"tool","content":"a"},
+             {"role":"tool","content":"[image]"},
+             {"role":"user","content":[PIC,PIC,{"text":"b","type":"text"}]},{"role":"user","content":"c"}])"},
+        {R"([{"role":"tool","content":[PIC]},{"role":"assistant","content":"b"},{"role":"tool","content":[PIC]}])",
+         R"([{"role":"tool","content":"[image]"},{"role":"user","content":[PIC]},
+             {"role":"assistant","content":"b"},
+             {"role":"tool","content":"[image]"},{"role":"user","content":[PIC]}])"},
+        {R"([{"role":"user","content":[{"type":"file","file":{}},{"text":"b","type":"text"}]}])",
+         R"([{"role":"user","content":"[document not shown to this model]\nb"}])"},
+    };
+    for (const auto& c : cases) {
+        const json::value messages = parsed(written(c.messages));
+        EXPECT_EQ(fit_for_chat(&messages), parsed(written(c.sent)));
+    }
+}
+
+TEST(Pictures, ARefusalTellsWhichOnesToHide) {
+    const struct {
+        const char* refusal;
+        std::optional<Pictures> then;
+    } cases[] = {
+        {"messages[1]: unknown variant `image_url`, expected `text`", Pictures::None},
+        {"Invalid content type. image_url is only supported by certain models.", Pictures::None},
+        {"No endpoints found that support image input", Pictures::None},
+        {"At most 0 image(s) may be provided in one request.", Pictures::None},
+        {"messages[1].content must be a string", Pictures::None},
+        {"messages.3.content.1.image.source.base64: image exceeds 5 MB maximum",
+         Pictures::AllButLatest},
+        {"Could not process image", Pictures::AllButLatest},
+        {"Unexpected role 'user' after role 'tool'", Pictures::NoneOfTools},
+        {"temperature: must be at most 1", std::nullopt},
+    };
+    for (const auto& c : cases) EXPECT_EQ(pictures_after(Pictures::All, c.refusal), c.then);
+    EXPECT_EQ(pictures_after(Pictures::AllButLatest, "Could not process image"), Pictures::NoneNow);
+    EXPECT_EQ(pictures_after(Pictures::None, "Could not process image"), std::nullopt);
+}
+
+}  // namespace
+}  // namespace ravo::protocol
