@@ -167,9 +167,8 @@ std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view ref
 
 Dialect lasting_part(const Dialect& worked, const Dialect& known) {
     Dialect lasting = worked;
-    const bool for_now =
-        worked.pictures == Pictures::AllButLatest || worked.pictures == Pictures::NoneNow;
-    if (for_now) lasting.pictures = known.pictures;
+    if (worked.pictures != Pictures::None && worked.pictures != Pictures::NoneOfTools)
+        lasting.pictures = known.pictures;
     return lasting;
 }
 

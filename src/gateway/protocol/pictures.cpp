@@ -125,6 +125,7 @@ json::value hide_pictures(const json::value* messages, Pictures shown) {
     each_picture_of(changed, [&](json::value& part, bool of_tool) {
         const bool is_latest = ++at == count;
         if (shown == Pictures::AllButLatest && !is_latest) return;
+        if (shown == Pictures::OnlyLatest && is_latest) return;
         if (shown == Pictures::NoneOfTools && !of_tool) return;
         for_chat = for_chat || as_text(find(&part, "type")) == "image_url";
         part = text_part_of(kHiddenPicture);
@@ -180,17 +181,18 @@ std::optional<Pictures> pictures_after(Pictures refused, std::string_view refusa
     if (refused >= Pictures::NoneNow) return std::nullopt;
     if (names({"after role 'tool'", "after role \"tool\"", "after tool"}))
         return refused == Pictures::NoneOfTools ? Pictures::NoneNow : Pictures::NoneOfTools;
-    if (!names({"image", "picture", "vision", "multimodal", "multi-modal", "图片", "图像",
-                "content must be a string", "expected `text`", "content.type"}))
+    const bool takes_text_only = names({"must be a string", "expected `text`", "content.type"});
+    if (!takes_text_only &&
+        !names({"image", "picture", "vision", "multimodal", "multi-modal", "图片", "图像"}))
         return std::nullopt;
-    const bool is_one_at_fault =
-        names({"too large",  "too big", "too small",     "exceed",   "dimension",
-               "pixels",     "process", "invalid image", "corrupt",  "decode",
-               "download",   "fetch",   "format",        "mime",     "media_type",
-               "media type", "base64",  "truncated",     "too many", "at most"}) &&
-        !names({"at most 0"});
-    if (!is_one_at_fault) return Pictures::None;
-    return refused == Pictures::All ? Pictures::AllButLatest : Pictures::NoneNow;
+
+    const bool at_fault = names({"too large", "too big", "too small", "exceed", "dimension",
+                                 "invalid image", "format", "media_type", "media type"});
+    const bool takes_none =
+        names({"support", "at most 0", "not a multi", "not enabled", "accept", "不支持"});
+    if (takes_text_only || (takes_none && !at_fault)) return Pictures::None;
+    if (refused != Pictures::All) return Pictures::NoneNow;
+    return names({"too many", "at most"}) ? Pictures::OnlyLatest : Pictures::AllButLatest;
 }
 
 }  // namespace ravo::protocol

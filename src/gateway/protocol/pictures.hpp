@@ -36,6 +36,7 @@ json::value as_content(json::array parts);
 enum class Pictures {
     All,
     AllButLatest,  // that is too large or broken
+    OnlyLatest,    // there are too many
     NoneOfTools,   // no message may follow a tool's result, where they would stand
     NoneNow,
     None  // the upstream takes none
@@ -50,7 +51,8 @@ json::value hide_pictures(const json::value* messages, Pictures shown);
 // changes.
 json::value fit_for_chat(const json::value* messages);
 
-// The latest of a conversation is the likeliest to be at fault.
+// What to try when a refusal is about pictures. Of those in a conversation the latest is the
+// likeliest to be at fault.
 std::optional<Pictures> pictures_after(Pictures refused, std::string_view refusal);
 
 }  // namespace ravo::protocol

@@ -86,6 +86,10 @@ TEST(Pictures, ARefusalTellsWhichOnesToHide) {
         {"messages.3.content.1.image.source.base64: image exceeds 5 MB maximum",
          Pictures::AllButLatest},
         {"Could not process image", Pictures::AllButLatest},
+        {"You uploaded an unsupported image. Please use one of the following formats",
+         Pictures::AllButLatest},
+        {"the vision service is overloaded", Pictures::AllButLatest},
+        {"At most 1 image(s) may be provided in one request.", Pictures::OnlyLatest},
         {"Unexpected role 'user' after role 'tool'", Pictures::NoneOfTools},
         {"temperature: must be at most 1", std::nullopt},
     };
