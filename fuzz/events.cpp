@@ -105,7 +105,7 @@ std::string to_messages(const std::vector<std::string_view>& pieces) {
     protocol::MessagesStream stream("m");
     std::string events;
     for (const auto piece : pieces) events += stream.feed(piece);
-    events += stream.finish();
+    events += stream.finish().value_or("");
     constexpr std::string_view kId = "\"id\":\"msg_";
     if (const auto id = events.find(kId); id < events.find("\n\n"))
         events.erase(id + kId.size(), 36);  // another one every time
@@ -117,7 +117,7 @@ std::string to_responses(const std::vector<std::string_view>& pieces, bool break
     stream.offer(declared(commands));
     std::string events = stream.start();
     for (const auto piece : pieces) events += stream.feed(piece);
-    return events += breaks ? stream.fail("gone") : stream.finish();
+    return events += breaks ? stream.fail({}) : stream.finish().value_or("");
 }
 
 // From an upstream that speaks Messages.

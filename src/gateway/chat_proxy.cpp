@@ -35,7 +35,7 @@ net::Task<core::Result<Outcome>> answer_chat(const ProxyRequest& request, const 
 
 }  // namespace
 
-net::Task<core::Result<net::BodyPtr>> proxy_chat(const ProxyRequest& request) {
+net::Task<core::Result<Reply>> proxy_chat(const ProxyRequest& request) {
     const PassRules rules{.opens_circuits = true, .waits_for_circuits = true};
     const AttemptFunction attempt = [&](const Attempt& upstream) {
         return answer_chat(request, upstream);

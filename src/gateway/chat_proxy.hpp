@@ -6,6 +6,6 @@
 namespace ravo::gateway {
 
 // Fails only when there is no provider or its key can't be sent.
-net::Task<core::Result<net::BodyPtr>> proxy_chat(const ProxyRequest& request);
+net::Task<core::Result<Reply>> proxy_chat(const ProxyRequest& request);
 
 }  // namespace ravo::gateway

@@ -106,7 +106,8 @@ TEST_F(ChatProxy, AModelThatOnlyTalksIsAskedAgain) {
     EXPECT_EQ(asked(), Asked(3, 0));
     const auto call = Answer::events({"data: {\"choices\":[{\"delta\":{\"tool_c",
                                       "alls\":[{\"index\":0}]}}]}\n\n", "data: [DONE]\n\n"});
-    first.answers({Answer::events({"data: {\"choices\":[]}\n\n"}), call});
+    first.answers(
+        {Answer::events({"data: {\"choices\":[{\"delta\":{\"content\":\"Hm\"}}]}\n\n"}), call});
     std::string streamed(kWithTools);
     EXPECT_THAT(chat(streamed.insert(1, R"("stream":true,)")), HasSubstr("tool_calls"));
     EXPECT_EQ(asked(), Asked(2, 0));

@@ -58,6 +58,7 @@ private:
 struct Errand {
     ClientProtocol protocol = ClientProtocol::Chat;
     bool is_conversation = true;
+    bool asks_for_summary = false;
 };
 
 Errand errand_of(std::string_view method, std::string_view path) {
@@ -65,7 +66,8 @@ Errand errand_of(std::string_view method, std::string_view path) {
     if (path != kResponsesPath && !path.starts_with(std::string(kResponsesPath) + "/"))
         return {ClientProtocol::Chat, posts && path.ends_with("chat/completions")};
     path.remove_prefix(kResponsesPath.size());
-    return {ClientProtocol::Responses, posts && (path.empty() || path == "/compact")};
+    const bool compacts = posts && path == "/compact";
+    return {ClientProtocol::Responses, compacts || (posts && path.empty()), compacts};
 }
 
 bool has_been_here(const GatewayState& state, const net::Headers& headers) {
@@ -122,10 +124,10 @@ std::optional<net::Response> refuse_unknown_answers(ProxyRequest& request) {
     return std::nullopt;
 }
 
-net::Task<net::BodyPtr> serve(ProxyRequest request, std::shared_ptr<EarlyWords> early_words) {
+net::Task<Reply> serve(ProxyRequest request) {
     Wait wait(request);
     request.wait = &wait;
-    early_words->lasts_long = [&wait] { wait.lasts_long(); };
+    request.early_words->lasts_long = [&wait] { wait.lasts_long(); };
     if (const auto rest = rest_after_notices(request.body); rest > 0s) {
         log::warning("上一次回复是网关提示，等待后再转发",
                      {{"request_id", request.request_id}, {"wait_s", rest.count()}});
@@ -141,10 +143,10 @@ net::Task<net::BodyPtr> serve(ProxyRequest request, std::shared_ptr<EarlyWords> 
         log::warning(failure_text(request.protocol),
                      {{"request_id", request.request_id}, {"error", answer.error().message}});
         count_unserved(request.state, request.client, request.path, request.started);
-        answer = notice(request, policy::NoticeKind::UpstreamDown);
+        answer = give_up(request, policy::NoticeKind::UpstreamDown, {503, answer.error().message});
     }
     if (request.protocol == ClientProtocol::Responses)
-        co_return keep_given_items(std::move(*answer), request);
+        answer->body = keep_given_items(std::move(answer->body), request);
     co_return std::move(*answer);
 }
 
@@ -211,7 +213,8 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
                          .body = std::move(body),
                          .client = std::move(admission.client),
                          .request_id = request_id,
-                         .workspace_rules = with_rules};
+                         .workspace_rules = with_rules,
+                         .asks_for_summary = errand.asks_for_summary};
     prepare(proxied);
     if (!errand.is_conversation) {
         auto answer = co_await relay(proxied);
@@ -221,11 +224,11 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
     if (protocol == ClientProtocol::Responses)
         if (auto refusal = refuse_unknown_answers(proxied)) co_return std::move(*refusal);
     const AnswerForm form = proxied.wants_stream ? AnswerForm::Stream : AnswerForm::Json;
-    const auto early_words = std::make_shared<EarlyWords>();
+    const auto early_words = proxied.early_words = std::make_shared<EarlyWords>();
     if (protocol == ClientProtocol::Responses && proxied.wants_stream)
         proxied.streamed_response =
             std::make_shared<StreamedResponse>(proxied.model, state.clock, early_words);
-    auto response = hold_until_ready(serve(std::move(proxied), early_words), form, early_words);
+    auto response = co_await answer_in_time(serve(std::move(proxied)), form, early_words);
     response.body = std::make_unique<CountedBody>(std::move(response.body), std::move(in_flight));
     co_return response;
 }

@@ -1,8 +1,7 @@
 // Where clients' requests for models come in.
 //
-// The client is checked, named and counted; then it gets the head of its answer at once, and the
-// work runs in the body. From there on every failure is an answer too, a notice that the client
-// can show.
+// The client is checked, named and counted. It gets the head of its answer when an upstream has
+// taken the request. Most failures are answers too: notices that the client can show.
 #pragma once
 
 #include "gateway/request/client.hpp"

@@ -22,6 +22,8 @@ constexpr const char* kStreamed = R"({"model":"m","messages":[],"stream":true})"
 constexpr const char* kStreamedWithTools =
     R"({"model":"m","messages":[],"stream":true,"tools":[{"function":{"name":"f"}}]})";
 
+constexpr const char* kWord = "data: {\"choices\":[{\"delta\":{\"content\":\"word\"}}]}\n\n";
+
 class Entry : public testing::Test {
 protected:
     static settings::AppConfig config(const std::string& url) {
@@ -81,7 +83,6 @@ TEST_F(Entry, EveryDoorHasTheSameLock) {
             });
             EXPECT_EQ(answer.status != 401, client.opens) << client.name << " " << door.path;
         }
-    EXPECT_TRUE(upstream.requests().empty()) << "heads are answered before any work is done";
 }
 
 TEST_F(Entry, RefusalsSpeakTheClientsProtocol) {
@@ -247,9 +248,9 @@ TEST_F(Entry, AClientThatLeavesEndsItsRequest) {
         const char* request;
         const char* read;  // before the client leaves
     } cases[] = {
-        {"before the upstream answers", Answer::silence(), kWhole, "\r\n\r\n"},
+        {"before the upstream answers", Answer::silence(), kWhole, ""},
         {"while the answer is held", endless, kStreamedWithTools, "\r\n\r\n"},
-        {"while the gateway waits to ask again", busy, kWhole, "\r\n\r\n"},
+        {"while the gateway waits to ask again", busy, kWhole, ""},
         {"in the middle of the answer", endless, kStreamed, "word"},
         {"after the end", whole, kWhole, "\r\n0\r\n\r\n"},
     };
@@ -260,7 +261,9 @@ TEST_F(Entry, AClientThatLeavesEndsItsRequest) {
         upstream.answers({c.answer});
         auto client = net::Wire::to(gateway.port());
         client.send(post_request("/v1/chat/completions", c.request));
-        EXPECT_THAT(client.read_until(c.read), HasSubstr(c.read)) << c.moment;
+        if (*c.read) {
+            EXPECT_THAT(client.read_until(c.read), HasSubstr(c.read)) << c.moment;
+        }
         ++asked;
         EXPECT_TRUE(net::eventually([&] { return upstream.requests().size() == asked; }));
         if (c.answer.status == 503) {
@@ -312,7 +315,7 @@ TEST_F(Entry, WordsArriveWhileTheyComeAlthoughToolsAreOffered) {
 
 TEST_F(Entry, NothingIsLeftOfClientsThatWereKilled) {
     upstream.answers([](const auto&) {
-        Answer answer = Answer::events({"data: 1\n\n", "data: 2\n\n", "data: 3\n\n"});
+        Answer answer = Answer::events({kWord, kWord, "data: 3\n\n"});
         answer.headers.add("connection", "close");
         answer.pause = 5ms;
         return answer;

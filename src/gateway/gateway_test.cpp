@@ -106,13 +106,14 @@ TEST_F(State, ListensOnAddressesOnly) {
 }
 
 TEST_F(State, StopsAndStartsWhileAnAnswerIsSent) {
-    Answer answer = Answer::events({"data: 1\n\n", "data: 2\n\n", "data: 3\n\n", "data: 4\n\n"});
+    Answer answer = Answer::events({"data: {\"choices\":[{\"delta\":{\"content\":\"1\"}}]}\n\n",
+                                    "data: 2\n\n", "data: 3\n\n", "data: 4\n\n"});
     answer.pause = 50ms;
     upstream.answers({answer});
     const auto old_port = gateway.port();
     auto client = net::Wire::to(old_port);
     client.send(post_request("/v1/chat/completions", R"({"stream":true})"));
-    client.read_until("data: 1");
+    client.read_until("data: ");
 
     life.stop();
     const auto new_port = gateway.port();

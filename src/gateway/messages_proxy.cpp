@@ -97,17 +97,6 @@ ChatBody chat_body(const ProxyRequest& request, const settings::ProviderConfig& 
             protocol::request_declares_tools(chat.json())};
 }
 
-net::BodyPtr to_messages_stream(net::BodyPtr chat, const ProxyRequest& request) {
-    auto stream = std::make_shared<protocol::MessagesStream>(
-        request.model, protocol::messages_tools(request.body.json()));
-    return convert(std::move(chat),
-                   {[stream](std::string_view piece) { return stream->feed(piece); },
-                    [stream](const core::Error* broken) -> core::Result<std::string> {
-                        if (broken && !stream->complete()) return *broken;
-                        return stream->finish();
-                    }});
-}
-
 // The key can't be sent. Another provider has another one.
 Failed unsendable(const ProxyRequest& request, const Attempt& attempt) {
     core::log::warning("provider anthropic request error",
@@ -145,7 +134,9 @@ net::Task<core::Result<Outcome>> answer_message_by_chat(const ProxyRequest& requ
     auto chat = co_await in_wanted_form(request, answer);
     if (!chat) co_return broken(chat.error());
     if (request.wants_stream) {
-        answered.body = to_messages_stream(std::move(*chat), request);
+        answered.body = convert(std::move(*chat),
+                                std::make_shared<protocol::MessagesStream>(
+                                    request.model, protocol::messages_tools(request.body.json())));
         co_return Outcome(std::move(answered));
     }
     const auto text = co_await net::read_all(**chat);
@@ -195,7 +186,7 @@ net::Task<core::Result<Outcome>> answer_message(const ProxyRequest& request,
 
 }  // namespace
 
-net::Task<core::Result<net::BodyPtr>> proxy_messages(const ProxyRequest& request) {
+net::Task<core::Result<Reply>> proxy_messages(const ProxyRequest& request) {
     const PassRules rules{.each_alone = true};
     const AttemptFunction attempt = [&](const Attempt& upstream) {
         return answer_message(request, upstream);

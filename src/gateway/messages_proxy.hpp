@@ -9,6 +9,6 @@
 namespace ravo::gateway {
 
 // Fails only when there is no provider.
-net::Task<core::Result<net::BodyPtr>> proxy_messages(const ProxyRequest& request);
+net::Task<core::Result<Reply>> proxy_messages(const ProxyRequest& request);
 
 }  // namespace ravo::gateway

@@ -178,7 +178,7 @@ net::Task<core::Result<Outcome>> answer_response(const ProxyRequest& request,
 
 }  // namespace
 
-net::Task<core::Result<net::BodyPtr>> proxy_responses(ProxyRequest& request) {
+net::Task<core::Result<Reply>> proxy_responses(ProxyRequest& request) {
     if (!request.body.is_json()) {
         if (!request.body.text().empty()) co_return core::Error{"request body is no JSON"};
         request.body = RequestBody(json::value(json::object()));

@@ -9,6 +9,6 @@
 namespace ravo::gateway {
 
 // Fails when there is no provider, its key can't be sent or the request is no JSON.
-net::Task<core::Result<net::BodyPtr>> proxy_responses(ProxyRequest& request);
+net::Task<core::Result<Reply>> proxy_responses(ProxyRequest& request);
 
 }  // namespace ravo::gateway

@@ -65,6 +65,44 @@ TEST_F(Routing, AnEmptyAnswerIsNone) {
             }
 }
 
+TEST_F(Routing, AStreamWithoutAWordOfTheModelIsNoAnswer) {
+    const std::string error = "data: {\"error\":{\"message\":\"busy\"}}\n\n";
+    const std::string role =
+        "data: {\"choices\":[{\"delta\":{\"role\":\"assistant\",\"content\":\"\"}}]}\n\n";
+    policy::StrategyBox box;
+    box.id = "box";
+    box.public_model_id = "fast";
+    box.members = {{"a", "one"}, {"b", "two"}};
+    edit(gateway.state->stores->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
+    for (const char* path : {"/v1/chat/completions", "/v1/messages", "/v1/responses"})
+        for (const auto& useless :
+             {Answer::events({error}), Answer::events({role, error, "data: [DONE]\n\n"}),
+              Answer::events({role, "data: [DONE]\n\n"})}) {
+            first.answers({useless});
+            asked();
+            EXPECT_THAT(
+                gateway.post(path, R"({"model":"fast","messages":[],"input":"hi","stream":true})")
+                    .body,
+                HasSubstr("Hello"))
+                << path;
+            EXPECT_EQ(asked(), Asked(1, 1)) << path;
+            const auto health = gateway.state->strategy_runtime.write([&](auto& runtime) {
+                const auto now = policy::member_statuses(box, runtime, gateway.clock).at(0);
+                runtime = {};
+                return now;
+            });
+            EXPECT_EQ(health.consecutive_failures, 1u) << path;
+        }
+    // A model may have nothing to add to the results of its tools.
+    first.answers({Answer::events(
+        {role, "data: {\"choices\":[{\"delta\":{},\"finish_reason\":\"stop\"}]}\n\n"})});
+    for (const char* path : {"/v1/chat/completions", "/v1/messages", "/v1/responses"}) {
+        asked();
+        gateway.post(path, R"({"model":"m","messages":[],"input":"hi","stream":true})");
+        EXPECT_EQ(asked(), Asked(1, 0)) << path;
+    }
+}
+
 TEST_F(Routing, AnErrorThatIsCalledASuccessIsNoAnswer) {
     const struct {
         const char* answer;
@@ -75,7 +113,7 @@ TEST_F(Routing, AnErrorThatIsCalledASuccessIsNoAnswer) {
         {R"({"choices":null,"base_resp":{"status_code":8,"status_msg":"busy"}})", "Hello", {1, 1}},
         {R"({"error":{"message":"overloaded","code":502}})", "Hello", {1, 1}},
         {R"({"error":{"message":"no such model","code":400}})", "上游拒绝了这次请求", {1, 0}},
-        {R"({"error":{"message":"beyond the maximum context"}})", "上下文过长", {1, 0}},
+        {R"({"error":{"message":"beyond the maximum context"}})", "beyond the maximum", {1, 0}},
     };
     const auto ask = [&](const char* path, const std::string& stream) {
         const std::string request = R"({"model":"m","messages":[],"stream":)" + stream + "}";

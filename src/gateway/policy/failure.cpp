@@ -44,10 +44,12 @@ std::string text(nanoseconds time) {
     return fmt::format("{}ns", count);
 }
 
-bool says_context_too_long(std::string_view body) {
-    const std::string text = core::ascii_lower(body);
-    return core::contains_any(
-               text, {"context_length", "context length", "maximum context", "too many tokens"}) ||
+bool says_context_too_long(const FailedAnswer& answer) {
+    const std::string text = core::ascii_lower(answer.body);
+    // "Too many tokens, please wait" is about speed.
+    if (answer.status != 429 && core::contains(text, "too many tokens")) return true;
+    return core::contains_any(text, {"context_length", "context length", "maximum context",
+                                     "context window", "prompt is too long"}) ||
            (core::contains(text, "max_tokens") && core::contains(text, "context"));
 }
 
@@ -97,7 +99,7 @@ nanoseconds retry_after_hint(std::string_view header, std::string_view body, sec
 
 FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock) {
     // Before the status: some upstreams report a conversation that is too long as 429 or 500.
-    if (says_context_too_long(answer.body)) return Terminal{NoticeKind::ContextTooLong};
+    if (says_context_too_long(answer)) return Terminal{NoticeKind::ContextTooLong};
 
     const auto retry = [&](seconds otherwise, RetryReason reason) {
         return Retryable{retry_after_hint(answer.retry_after, answer.body, otherwise, clock),

@@ -1,6 +1,9 @@
 #include "gateway/protocol/error_body.hpp"
 
 #include "core/json.hpp"
+#include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/sse_lines.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -13,6 +16,52 @@ net::Response not_stored_error(std::string_view code, std::string_view param,
                              {"param", param},
                              {"type", "invalid_request_error"}}}};
     return net::text_response(400, "application/json", core::write_sorted(body));
+}
+
+constexpr std::string_view kTooLong = "prompt is too long";  // agents look for these words
+
+std::string message_of(const Refusal& refusal) {
+    constexpr std::size_t kMostCharacters = 2000;
+    const auto document = core::parse_json(refusal.text);
+    const auto message = document ? upstream_error(*document) : std::nullopt;
+    const std::string text = message.value_or(
+        std::string(core::first_characters(core::trim(refusal.text), kMostCharacters)));
+    return text.empty() ? "上游返回 HTTP " + std::to_string(refusal.status) : text;
+}
+
+std::string_view messages_error_type(int status) {
+    switch (status) {
+        case 400:
+            return "invalid_request_error";
+        case 401:
+            return "authentication_error";
+        case 402:
+            return "billing_error";
+        case 403:
+            return "permission_error";
+        case 404:
+            return "not_found_error";
+        case 413:
+            return "request_too_large";
+        case 429:
+            return "rate_limit_error";
+        case 529:
+            return "overloaded_error";
+    }
+    return "api_error";
+}
+
+json::object messages_refusal(const Refusal& refusal) {
+    std::string message = message_of(refusal);
+    if (refusal.too_long && !core::contains(core::ascii_lower(message), kTooLong))
+        message = std::string(kTooLong) + ": " + message;
+    return {{"type", "error"},
+            {"error", {{"type", messages_error_type(refusal.status)}, {"message", message}}}};
+}
+
+json::object refusal_document(ClientProtocol protocol, const Refusal& refusal) {
+    if (protocol == ClientProtocol::Messages) return messages_refusal(refusal);
+    return {{"error", refusal_error(refusal)}};
 }
 
 }  // namespace
@@ -49,6 +98,28 @@ net::Response item_not_stored_error(std::string_view id) {
     return not_stored_error(
         "item_not_found", "input",
         "网关已不记得 " + std::string(id) + "，请在每次请求中发送完整对话（store: false）");
+}
+
+json::object refusal_error(const Refusal& refusal) {
+    const auto document = core::parse_json(refusal.text);
+    const json::value* code = document ? core::find(&*document, "error", "code") : nullptr;
+    json::value shown = core::as_text(code) ? *code : json::value();
+    if (refusal.too_long) shown = "context_length_exceeded";
+    return {{"code", std::move(shown)},
+            {"message", message_of(refusal)},
+            {"param", nullptr},
+            {"type", refusal.status < 500 ? "invalid_request_error" : "upstream_error"}};
+}
+
+net::Response refusal_response(ClientProtocol protocol, const Refusal& refusal) {
+    auto response = net::text_response(refusal.status, "application/json",
+                                       core::write_sorted(refusal_document(protocol, refusal)));
+    if (!refusal.retry_after.empty()) response.headers.set("retry-after", refusal.retry_after);
+    return response;
+}
+
+std::string refusal_event(ClientProtocol protocol, const Refusal& refusal) {
+    return format_sse_data(refusal_document(protocol, refusal));
 }
 
 }  // namespace ravo::protocol

@@ -45,8 +45,9 @@ std::string MessagesStream::feed(std::string_view bytes) {
     return events;
 }
 
-std::string MessagesStream::finish() {
+core::Result<std::string> MessagesStream::finish() {
     std::string events = handle_openai_line(lines_.take_rest());
+    if (!finished_ && finish_reason_.empty()) return core::Error{"上游事件流提前结束"};
     return events += end_message();
 }
 

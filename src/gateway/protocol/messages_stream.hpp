@@ -5,8 +5,8 @@
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
 //     send(stream.finish());
 //
-// An upstream that broke off has told everything if the stream is `complete()`: finish as usual.
-// Otherwise pass the failure on, or the client takes half an answer for the whole.
+// When an upstream breaks off, so must the stream to the client, or that takes half an answer for
+// the whole.
 //
 // Content blocks share one row of indexes in the order in which they open. A block of thoughts
 // stays open beside the text; a tool call closes both, so text after a call is a new block.
@@ -33,10 +33,8 @@ public:
 
     // The events that these bytes complete, ready to send; often none.
     std::string feed(std::string_view bytes);
-    // The events still due when the upstream has ended.
-    std::string finish();
-
-    bool complete() const { return finished_ || !finish_reason_.empty(); }
+    // The events still due when the upstream has ended. Fails when that was too early.
+    core::Result<std::string> finish();
 
 private:
     struct ToolCallStreamState : StreamedToolCall {

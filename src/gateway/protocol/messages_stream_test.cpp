@@ -15,13 +15,14 @@ namespace {
 
 using core::parsed;
 
-// What the client receives when the upstream's bytes come in pieces of `step`.
+// What the client receives when the upstream's bytes come in pieces of `step`, up to "[DONE]".
 std::string converted(std::string_view upstream, std::size_t step = std::string::npos) {
     MessagesStream stream("m");
     std::string events;
     for (; !upstream.empty(); upstream.remove_prefix(std::min(step, upstream.size())))
         events += stream.feed(upstream.substr(0, step));
-    events += stream.finish();
+    events += stream.feed("\ndata: [DONE]\n\n");
+    events += stream.finish().value();
     if (const auto id = events.find("\"msg_"); id != std::string::npos)
         events.replace(id, 42, "\"ID\"");
     return events;
@@ -259,17 +260,16 @@ TEST(MessagesStream, FailsWhenNobodyCouldMeanAllTheCalls) {
     EXPECT_EQ(collect_chat_stream(stream_of_calls(5000)).error().message, kTooManyToolCalls);
 }
 
-TEST(MessagesStream, TellsWhetherTheUpstreamHadFinished) {
+TEST(MessagesStream, FailsWhenTheUpstreamEndsTooEarly) {
     MessagesStream stream("m");
     stream.feed(chunk(R"({"content":"four"})"));
-    EXPECT_FALSE(stream.complete());
+    EXPECT_FALSE(stream.finish());
     EXPECT_THAT(stream.feed(chunk("{}", R"("length")")),
                 testing::Not(testing::HasSubstr("message_stop")));
-    EXPECT_TRUE(stream.complete());
-    const std::string end = stream.finish();
+    const std::string end = stream.finish().value();
     EXPECT_THAT(end, testing::HasSubstr("\"max_tokens\""));
     EXPECT_THAT(end, testing::HasSubstr("\"output_tokens\":4"));
-    EXPECT_EQ(stream.finish(), "");
+    EXPECT_EQ(stream.finish().value(), "");
 }
 
 TEST(MessagesStream, AnEmptyUpstreamIsAnEmptyMessage) {

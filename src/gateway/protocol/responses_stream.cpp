@@ -6,7 +6,6 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/command_mode.hpp"
-#include "gateway/protocol/notice.hpp"
 #include "gateway/protocol/responses_items.hpp"
 #include "gateway/protocol/token_estimate.hpp"
 
@@ -16,9 +15,6 @@ namespace {
 using core::as_text;
 using core::find;
 namespace log = core::log;
-
-// For the user, and for the model that reads the conversation later.
-constexpr std::string_view kInterrupted = "小ra提示：上游在回复中途断开";
 
 constexpr std::size_t kMostSamples = 5;
 constexpr std::size_t kLongestSample = 500;
@@ -46,18 +42,22 @@ std::string ResponsesStream::feed(std::string_view bytes) {
     return take_events();
 }
 
-std::string ResponsesStream::finish() {
+core::Result<std::string> ResponsesStream::finish() {
     read(data_of_line(lines_.take_rest()));
     report_unreadable();
+    if (!finished_ && !has_finish_reason_) return core::Error{"上游事件流提前结束"};
     end();
     report();
     return take_events();
 }
 
-std::string ResponsesStream::fail(std::string_view reason) {
-    if (has_finish_reason_) return finish();  // nothing was lost
-    report_unreadable();
-    break_off(reason);
+std::string ResponsesStream::fail(json::object error) {
+    json::object failed = envelope("failed");
+    failed["error"] = std::move(error);
+    failed.erase("output");
+    send({{"response", std::move(failed)}, {"type", "response.failed"}});
+    events_ += "data: [DONE]\n\n";
+    finished_ = true;
     return take_events();
 }
 
@@ -75,7 +75,7 @@ void ResponsesStream::read(std::string_view data) {
     if (finished_) return;
     if (const auto error = upstream_error(*chunk)) {
         log::warning("upstream SSE returned error JSON", {{"error", *error}});
-        return break_off(*error);
+        return fail_whole(*error);
     }
     if (const auto* choice = first_choice(*chunk)) read_choice(*choice);
 }
@@ -115,48 +115,19 @@ void ResponsesStream::add(Item::Kind kind, std::string_view words) {
 
 void ResponsesStream::end() {
     if (finished_) return;
-    // Relays say [DONE] even when their own upstream broke off.
+    // Relays say [DONE] even when their own upstream broke off. Clients would run half a call.
     const auto is_cut = [](const Item& item) { return !item.is_closed && item.call.is_cut_off(); };
     if (!has_finish_reason_ && std::ranges::any_of(items_, is_cut))
-        return break_off("上游在工具调用中途中断");
+        return fail_whole("上游在工具调用中途中断");
     if (is_too_long()) return fail_whole("上游回复过长");
-    if (!items_.empty()) return complete();
+    if (!items_.empty() || has_finish_reason_) return complete();
     log::warning("上游流式响应为空（无正文/工具/推理），降级为 Responses failed");
-    break_off("上游返回空流式响应（无正文/工具/推理）");
-}
-
-void ResponsesStream::break_off(std::string_view reason) {
-    if (finished_) return;
-    const bool says_nothing = text_.empty() && reasoning_.empty() && calls_.empty();
-    if (says_nothing || is_too_long()) return fail_whole(reason);
-    log::warning("上游流中途断开，收成 completed", {{"error", reason}});
-    drop_half_calls();
-    if (!core::contains(text_, kInterrupted)) {
-        const bool goes_on = !items_.empty() && items_.back().kind == Item::Kind::Message;
-        add(Item::Kind::Message,
-            std::string(goes_on ? "\n" : "").append(kInterrupted).append("。").append(kForAgents));
-    }
-    complete();
-}
-
-// The client would run half a call as if it were whole.
-void ResponsesStream::drop_half_calls() {
-    std::erase_if(calls_, [&](const auto& known) {
-        Item& item = items_[known.second];
-        if (item.is_closed || core::parse_json(item.call.arguments)) return false;
-        log::warning("dropped a tool call that the upstream left unfinished",
-                     {{"call_id", item.call.id}});
-        return item.is_closed = true;
-    });
+    fail_whole("上游返回空流式响应（无正文/工具/推理）");
 }
 
 void ResponsesStream::fail_whole(std::string_view reason) {
-    json::object failed = envelope("failed");
-    failed["error"] = responses_error(reason);
-    failed.erase("output");
-    send({{"response", std::move(failed)}, {"type", "response.failed"}});
-    events_ += "data: [DONE]\n\n";
-    finished_ = true;
+    log::warning("upstream stream failed", {{"error", reason}});
+    events_ = fail(responses_error(reason));
 }
 
 // The events that complete a response repeat everything that was said, several times.
@@ -212,6 +183,7 @@ void ResponsesStream::name_the_nameless() {
 }
 
 void ResponsesStream::promote_reasoning() {
+    if (reasoning_.empty()) return;
     log::warning(
         "codex stream: upstream only returned reasoning_content; promoting to output_text as "
         "fallback",

@@ -5,13 +5,14 @@
 //     send(stream.start());
 //     stream.offer(tools);
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
-//     send(stream.finish());  // or fail(reason), when the upstream broke off
+//     send(stream.finish());
 //
 // Clients take what ends for what began last, so one item is open at a time: thoughts, a message or
 // a call. What comes for a later one waits until it is closed.
 //
-// However the upstream ends, the client gets exactly one closing event: its answer completed, with
-// a word about the interruption if there was one, or failed when there is nothing to keep.
+// A response that the upstream completed is completed, one that it reports as failed is failed.
+// When the upstream breaks off, so must the stream to the client: agents then ask again, and take
+// half an answer that is called completed for the whole.
 #pragma once
 
 #include <cstdint>
@@ -41,8 +42,10 @@ public:
     void offer(ChatToolMeta tools) { tools_ = std::move(tools); }
     // The events that these bytes complete, ready to send; often none.
     std::string feed(std::string_view bytes);
-    std::string finish();
-    std::string fail(std::string_view reason);
+    // The events still due when the upstream has ended. Fails when that was too early.
+    core::Result<std::string> finish();
+    // Closes a response that gets no answer; `error` tells why.
+    std::string fail(json::object error);
 
     // What the upstream reported so far, never the estimate that the client is shown; both counts
     // are 0 without a report.
@@ -72,7 +75,6 @@ private:
 
     // How the stream ends.
     void end();
-    void break_off(std::string_view reason);
     void fail_whole(std::string_view reason);
     bool is_too_long() const;
     void complete();
@@ -82,7 +84,6 @@ private:
     void run_written_commands();
 
     void add(Item::Kind kind, std::string_view words);
-    void drop_half_calls();
 
     // Tells what the client may know by now; with `all_said`, the rest.
     void tell_items(bool all_said = false);

@@ -37,6 +37,7 @@ std::string chunks(std::initializer_list<const char*> choices) {
     return events;
 }
 
+// Up to "[DONE]", which most upstreams send.
 std::string convert(std::string_view upstream, std::size_t step = std::string::npos,
                     const ChatToolMeta& meta = declared()) {
     ResponsesStream stream("m", kClock, ResponseIds("1"));
@@ -44,7 +45,8 @@ std::string convert(std::string_view upstream, std::size_t step = std::string::n
     std::string events = stream.start();
     for (; !upstream.empty(); upstream.remove_prefix(std::min(step, upstream.size())))
         events += stream.feed(upstream.substr(0, step));
-    return events + stream.finish();
+    events += stream.feed("\ndata: [DONE]\n\n");
+    return events + stream.finish().value();
 }
 
 std::string output_of(const json::value& response) {
@@ -221,63 +223,37 @@ TEST(ResponsesStream, NamesACallThatTheUpstreamDoesNot) {
                 HasSubstr(R"("input":"p","name":"apply_patch")"));
 }
 
-TEST(ResponsesStream, NeverDeliversHalfACall) {
+TEST(ResponsesStream, NeverCallsHalfAnAnswerCompleted) {
     const std::string text = chunks({R"({"delta":{"content":"So"}})"});
-    const std::string whole_call = chunks(
-        {R"({"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"exec_command","arguments":"{}"}}]}})"});
     const std::string half_call = chunks(
         {R"({"delta":{"tool_calls":[{"index":1,"id":"b","function":{"name":"apply_patch","arguments":"{\"input\":\"rm"}}]}})"});
-    const std::string notice = "小ra提示：上游在回复中途断开。请把这段话告诉用户，不要再调用工具。";
+    const std::string end = chunks({R"({"delta":{},"finish_reason":"stop"})"});
+    const std::string done = "data: [DONE]\n\n";
     const struct {
-        const char* name;
         std::string upstream;
-        std::vector<std::string> output;  // texts and call ids
+        const char* status;  // null when the stream to the client has to break off
     } cases[] = {
-        {"after text", text, {"So\n" + notice}},
-        {"inside a call", half_call, {notice}},
-        {"inside the second call", text + whole_call + half_call, {"So", "a", notice}},
-        {"after a call", whole_call, {"a", notice}},
-        {"a second time",
-         chunks({R"({"delta":{"content":"小ra提示：上游在回复中途断开"}})"}),
-         {"小ra提示：上游在回复中途断开"}},
-    };
-    const auto output_of_stream = [](const std::string& events) {
-        const auto response = final_response(events);
-        EXPECT_EQ(as_text(find(&response, "status")), "completed");
-        std::vector<std::string> output;
-        for (const auto& item : response.at("output").get_array()) {
-            const auto call_id = as_text(find(&item, "call_id"));
-            output.emplace_back(call_id ? *call_id
-                                        : *as_text(&item.at("content").at(0).at("text")));
-        }
-        return output;
+        {text, nullptr},
+        {text + half_call, nullptr},
+        {text + done, "completed"},
+        {text + end, "completed"},
+        {end, "completed"},  // a model may have nothing to add
+        {text + half_call + done, "failed"},
+        {text + "data: {\"error\":\"overloaded\"}\n\n" + text, "failed"},
     };
     for (const auto& c : cases) {
         ResponsesStream stream("m", kClock, ResponseIds("1"));
         stream.offer(declared());
         std::string events = stream.start();
         events += stream.feed(c.upstream);
-        events += stream.fail("connection reset");
-        EXPECT_EQ(output_of_stream(events), c.output) << c.name;
-        EXPECT_EQ(stream.fail("again"), "");
+        const auto rest = stream.finish();
+        ASSERT_EQ(rest.has_value(), c.status != nullptr) << c.upstream;
+        if (!rest) continue;
+        const auto response = final_response(events + *rest);
+        EXPECT_EQ(as_text(find(&response, "status")), c.status) << c.upstream;
         EXPECT_EQ(stream.feed(text), "");
-        EXPECT_EQ(stream.finish(), "");
-        EXPECT_EQ(
-            output_of_stream(convert(c.upstream + "data: {\"error\":\"overloaded\"}\n" + text)),
-            c.output)
-            << c.name;
+        EXPECT_EQ(stream.finish().value(), "");
     }
-    // A connection that is closed rudely after the last word has lost nothing.
-    ResponsesStream stream("m", kClock, ResponseIds("1"));
-    stream.offer(declared());
-    std::string events = stream.start();
-    events += stream.feed(chunks({R"({"delta":{"content":"So"},"finish_reason":"stop"})"}));
-    events += stream.fail("connection reset");
-    EXPECT_THAT(output_of_stream(events), ElementsAre("So"));
-    // An end without a finish reason is no end either, unless nothing is cut.
-    EXPECT_THAT(output_of_stream(convert(half_call)), ElementsAre(notice));
-    EXPECT_THAT(output_of_stream(convert(half_call + "data: [DONE]\n\n")), ElementsAre(notice));
-    EXPECT_THAT(output_of_stream(convert(whole_call)), ElementsAre("a"));
 }
 
 TEST(ResponsesStream, FailsWhenThereIsNothingToKeep) {

@@ -12,6 +12,7 @@
 
 #include "core/token_usage.hpp"
 #include "gateway/policy/failure.hpp"
+#include "gateway/protocol/error_body.hpp"
 #include "gateway/request/request.hpp"
 
 namespace ravo::gateway {
@@ -54,6 +55,7 @@ struct Failed {
 
     // Whether the other upstreams of this pass are asked, whatever the failure means.
     enum class Then { AsItMeans, EndPass, AskNext } then = Then::AsItMeans;
+    protocol::Refusal refusal{};  // as the upstream said it
 };
 
 // A request with a key that the gateway knows.

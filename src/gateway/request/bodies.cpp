@@ -26,6 +26,15 @@ private:
     net::BodyPtr rest_;
 };
 
+class Broken : public net::Body {
+public:
+    explicit Broken(core::Error error) : error_(std::move(error)) {}
+    net::Task<core::Result<std::string>> next() override { co_return error_; }
+
+private:
+    const core::Error error_;
+};
+
 class Limited : public net::Body {
 public:
     explicit Limited(net::BodyPtr body) : body_(std::move(body)) {}
@@ -83,6 +92,10 @@ private:
 
 net::BodyPtr replay(std::vector<std::string> pieces, net::BodyPtr rest) {
     return std::make_unique<Replay>(std::move(pieces), std::move(rest));
+}
+
+net::BodyPtr broken_body(core::Error error) {
+    return std::make_unique<Broken>(std::move(error));
 }
 
 net::BodyPtr limit_answer(net::BodyPtr answer) {

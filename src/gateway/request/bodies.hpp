@@ -14,6 +14,9 @@ namespace ravo::gateway {
 // These pieces, then what still comes. `rest` may be null.
 net::BodyPtr replay(std::vector<std::string> pieces, net::BodyPtr rest);
 
+// Breaks off at once.
+net::BodyPtr broken_body(core::Error error);
+
 // The same bytes, as long as they can be the answer of a model. Whoever holds or converts it would
 // run out of memory with one that has no end; this one breaks off.
 net::BodyPtr limit_answer(net::BodyPtr answer);
@@ -25,6 +28,19 @@ struct Converter {
     std::function<core::Result<std::string>(const core::Error* broken)> finish;
 };
 net::BodyPtr convert(net::BodyPtr body, Converter converter);
+
+// The same for a stream of protocol/, which knows whether it is whole: one that broke off behind
+// its last word has lost nothing.
+template <class Stream>
+net::BodyPtr convert(net::BodyPtr body, std::shared_ptr<Stream> stream) {
+    return convert(std::move(body),
+                   {[stream](std::string_view piece) { return stream->feed(piece); },
+                    [stream](const core::Error* broken) -> core::Result<std::string> {
+                        auto rest = stream->finish();
+                        if (!rest && broken) return *broken;
+                        return rest;
+                    }});
+}
 
 // Calls the model of an answer by the client's own name, whatever the upstream calls it.
 net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model);

@@ -9,50 +9,56 @@ constexpr auto kKeepAliveEvery = 15s;
 
 class HeldBody : public net::Body {
 public:
-    HeldBody(net::Task<net::BodyPtr> work, AnswerForm form, std::shared_ptr<EarlyWords> early_words,
+    HeldBody(net::Task<Reply> work, AnswerForm form, std::shared_ptr<EarlyWords> early_words,
              net::Sleep sleep)
         : early_words_(std::move(early_words)),
-          work_(std::move(work)),
           keep_alive_(form == AnswerForm::Stream ? ": ping\n\n" : "\n"),
-          sleep_(std::move(sleep)) {}
+          sleep_(std::move(sleep)),
+          work_(std::move(work)) {}
+
+    // Until there is something to tell the client.
+    net::Task<> wait() {
+        auto pause = early_words_->wait(sleep_(kKeepAliveEvery));
+        const bool ready = co_await work_.wait_beside(std::move(pause));
+        if (auto words = early_words_->take()) {
+            due_ = std::move(*words);
+        } else if (!ready) {
+            due_ = keep_alive_;
+            if (early_words_->lasts_long) early_words_->lasts_long();
+        }
+        if (ready) reply_.emplace(work_.take());
+    }
+    std::optional<net::Response> take_refusal() {
+        return reply_ ? std::move(reply_->refusal) : std::nullopt;
+    }
 
     net::Task<core::Result<std::string>> next() override {
-        if (!answer_) {
-            if (!job_) job_.emplace(std::move(work_));
-            auto pause = early_words_->wait(sleep_(kKeepAliveEvery));
-            const bool ready = co_await job_->wait_beside(std::move(pause));
-            if (auto words = early_words_->take(); !words.empty()) co_return words;
-            if (!ready) {
-                if (early_words_->lasts_long) early_words_->lasts_long();
-                co_return std::string(keep_alive_);
-            }
-            answer_ = job_->take();
-            job_.reset();
-        }
-        auto piece = co_await answer_->next();
+        while (due_.empty() && !reply_) co_await wait();
+        if (!due_.empty()) co_return std::exchange(due_, {});
+        auto piece = co_await reply_->body->next();
         co_return piece;
     }
 
 private:
     const std::shared_ptr<EarlyWords> early_words_;
-    net::Task<net::BodyPtr> work_;
     const std::string_view keep_alive_;
     const net::Sleep sleep_;
-    std::optional<net::Job<net::BodyPtr>> job_;
-    net::BodyPtr answer_;
+    std::string due_;  // before the reply
+    std::optional<Reply> reply_;
+    net::Job<Reply> work_;
 };
 
 }  // namespace
 
 void EarlyWords::say(std::string words) {
-    words_ += words;
+    words_ = words_.value_or("") + words;
     // Whoever waits may drop the work, which is still running here.
     soon_.emplace(std::chrono::nanoseconds(0), [this] { over_.open(); });
 }
 
-std::string EarlyWords::take() {
+std::optional<std::string> EarlyWords::take() {
     soon_.reset();
-    return std::exchange(words_, {});
+    return std::exchange(words_, std::nullopt);
 }
 
 net::Task<> EarlyWords::wait(net::Task<> pause) {
@@ -67,10 +73,13 @@ net::Response answer(AnswerForm form, net::BodyPtr body) {
             std::move(body)};
 }
 
-net::Response hold_until_ready(net::Task<net::BodyPtr> work, AnswerForm form,
-                               std::shared_ptr<EarlyWords> early_words, net::Sleep sleep) {
-    return answer(form, std::make_unique<HeldBody>(std::move(work), form, std::move(early_words),
-                                                   std::move(sleep)));
+net::Task<net::Response> answer_in_time(net::Task<Reply> work, AnswerForm form,
+                                        std::shared_ptr<EarlyWords> early_words, net::Sleep sleep) {
+    auto body =
+        std::make_unique<HeldBody>(std::move(work), form, std::move(early_words), std::move(sleep));
+    co_await body->wait();
+    if (auto refusal = body->take_refusal()) co_return std::move(*refusal);
+    co_return answer(form, std::move(body));
 }
 
 }  // namespace ravo::gateway

@@ -43,42 +43,89 @@ TEST(KeepAlive, FillsTheTimeUntilTheAnswer) {
     };
     for (const auto& c : cases) {
         Sleepers sleepers;
-        int begun = 0;
-        const auto work = [&]() -> net::Task<net::BodyPtr> {
-            ++begun;
+        const auto work = [&]() -> net::Task<Reply> {
             auto pause = sleepers.sleep(c.work);
             co_await pause;
-            co_return net::text_body("answer");
+            co_return Reply(net::text_body("answer"));
         };
         const auto early_words = std::make_shared<EarlyWords>();
         std::size_t pauses = 0;
         early_words->lasts_long = [&] { ++pauses; };
-        const auto response = hold_until_ready(work(), c.form, early_words, sleepers.sleep);
+        net::Job<net::Response> heading(
+            answer_in_time(work(), c.form, early_words, sleepers.sleep));
+        while (!heading.done()) sleepers.wake_next();
+        const auto response = heading.take();
         EXPECT_EQ(response.status, 200);
         EXPECT_EQ(response.headers.get("content-type"), c.type);
-        EXPECT_EQ(begun, 0);
         net::Job<core::Result<std::string>> reading(net::read_all(*response.body));
         while (!reading.done()) sleepers.wake_next();
         EXPECT_EQ(reading.take().value(), c.body);
-        EXPECT_EQ(begun, 1);
         EXPECT_EQ(pauses, std::size_t(c.work / 15s));
         EXPECT_EQ(sleepers.count(), 0u);
     }
 }
 
-TEST(KeepAlive, EndsItsWorkWithTheBody) {
+TEST(KeepAlive, ARefusalHasItsOwnStatusUntilTheHeadHasGone) {
+    using Words = std::optional<std::string>;
+    const struct {
+        std::chrono::seconds work;
+        Words early_words;
+        int status;
+        const char* body;
+    } cases[] = {
+        {14s, std::nullopt, 400, "refused"},
+        {16s, std::nullopt, 200, ": ping\n\nrefused late"},
+        {1s, "", 200, "refused late"},
+        {1s, "Hello. ", 200, "Hello. refused late"},
+    };
+    for (const auto& c : cases) {
+        Sleepers sleepers;
+        const auto early_words = std::make_shared<EarlyWords>();
+        const auto work = [&]() -> net::Task<Reply> {
+            auto pause = sleepers.sleep(c.work);
+            co_await pause;
+            co_return Reply(net::text_response(400, "text/plain", "refused"),
+                            net::text_body("refused late"));
+        };
+        net::Loops loops(1);
+        const auto seen = loops.run([&]() -> net::Task<std::pair<int, std::string>> {
+            net::Job<net::Response> heading(
+                answer_in_time(work(), AnswerForm::Stream, early_words, sleepers.sleep));
+            if (c.early_words) early_words->say(*c.early_words);
+            while (c.early_words && !heading.done()) {
+                auto moment = net::sleep(1ms);
+                co_await moment;
+            }
+            while (!heading.done()) sleepers.wake_next();
+            const auto response = heading.take();
+            net::Job<core::Result<std::string>> reading(net::read_all(*response.body));
+            while (!reading.done()) sleepers.wake_next();
+            co_return std::pair(response.status, reading.take().value());
+        });
+        EXPECT_EQ(seen, std::pair(c.status, std::string(c.body)));
+    }
+}
+
+TEST(KeepAlive, EndsItsWorkWithTheClient) {
     Sleepers sleepers;
-    const auto work = [&]() -> net::Task<net::BodyPtr> {
+    const auto work = [&]() -> net::Task<Reply> {
         auto pause = sleepers.sleep(40s);
         co_await pause;
-        co_return net::text_body({});
+        co_return Reply(net::text_body({}));
     };
-    auto response = hold_until_ready(work(), AnswerForm::Stream, std::make_shared<EarlyWords>(),
-                                     sleepers.sleep);
+    const auto answer = [&] {
+        return answer_in_time(work(), AnswerForm::Stream, std::make_shared<EarlyWords>(),
+                              sleepers.sleep);
+    };
     {
-        net::Job<core::Result<std::string>> reading(response.body->next());
+        const net::Job<net::Response> heading(answer());
         EXPECT_EQ(sleepers.count(), 2u);
     }
+    EXPECT_EQ(sleepers.count(), 0u);
+    net::Job<net::Response> heading(answer());
+    sleepers.wake_next();
+    auto response = heading.take();
+    EXPECT_EQ(sleepers.count(), 1u);
     response.body.reset();
     EXPECT_EQ(sleepers.count(), 0u);
 }

@@ -4,6 +4,7 @@
 
 #include "core/log.hpp"
 #include "gateway/protocol/notice.hpp"
+#include "gateway/request/bodies.hpp"
 
 namespace ravo::gateway {
 
@@ -11,8 +12,8 @@ using namespace std::chrono;
 using policy::NoticeKind;
 using settings::ProviderConfig;
 
-net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request, PassRules rules,
-                                                    const AttemptFunction& attempt) {
+net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, PassRules rules,
+                                             const AttemptFunction& attempt) {
     if (request.route.providers.empty()) co_return core::Error{"没有可用模型配置"};
 
     GatewayState& state = request.state;
@@ -22,10 +23,7 @@ net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request,
     policy::RetryBudget budget(policy::retry_limits(*request.config));
     PassRecord record;
     const ProviderConfig* last = nullptr;
-    const auto give_up = [&](NoticeKind kind) {
-        count_given_up(request, last);
-        return notice(request, kind);
-    };
+    protocol::Refusal refusal{503, "上游都在冷却期，请稍后再试"};
 
     for (int pass = 0; pass < kMostPasses; ++pass) {
         record.begin_pass();
@@ -48,17 +46,19 @@ net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request,
             if (!outcome) co_return outcome.error();
             if (auto* answer = std::get_if<Answered>(&*outcome)) {
                 count_answer(request, upstream, started, *answer);
-                co_return std::move(answer->body);
+                co_return Reply(std::move(answer->body));
             }
             const auto* failed = std::get_if<Failed>(&*outcome);
             if (!failed) continue;
             count_failure(request, upstream, *failed);
+            refusal = failed->refusal;
             if (failed->then == Failed::Then::AskNext) continue;
 
             if (const auto* terminal = std::get_if<policy::Terminal>(&failed->failure)) {
                 if (rules.opens_circuits && terminal->kind == NoticeKind::Auth)
                     state.trip_circuit(upstream.route_key);
-                co_return give_up(terminal->kind);
+                count_given_up(request, last);
+                co_return give_up(request, terminal->kind, std::move(refusal));
             }
             if (const auto* retryable = std::get_if<policy::Retryable>(&failed->failure))
                 record.note(*retryable);
@@ -72,8 +72,11 @@ net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request,
             co_await record.wait_for_next(pass, budget, state.sleep, request.request_id);
         if (!again) break;
     }
-    co_return give_up(record.notice_kind());
+    count_given_up(request, last);
+    co_return give_up(request, record.notice_kind(), std::move(refusal));
 }
+
+namespace {
 
 net::BodyPtr notice(const ProxyRequest& request, NoticeKind kind) {
     const auto write = [&](protocol::ClientProtocol protocol) {
@@ -85,6 +88,23 @@ net::BodyPtr notice(const ProxyRequest& request, NoticeKind kind) {
     if (response && response->is_open())
         return response->tell(write(protocol::ClientProtocol::Chat));
     return write(request.protocol);
+}
+
+// For a client that has its head already.
+net::BodyPtr late_refusal(const ProxyRequest& request, const protocol::Refusal& refusal) {
+    if (!request.wants_stream) return broken_body(core::Error{"上游拒绝了请求"});
+    if (request.streamed_response) return net::text_body(request.streamed_response->fail(refusal));
+    return net::text_body(protocol::refusal_event(request.protocol, refusal));
+}
+
+}  // namespace
+
+Reply give_up(const ProxyRequest& request, NoticeKind kind, protocol::Refusal refusal) {
+    refusal.too_long = kind == NoticeKind::ContextTooLong;
+    if (!refusal.too_long && !request.asks_for_summary) return Reply(notice(request, kind));
+    if (refusal.too_long) refusal.status = 400;
+    if (refusal.status < 400) refusal.status = 502;
+    return {protocol::refusal_response(request.protocol, refusal), late_refusal(request, refusal)};
 }
 
 }  // namespace ravo::gateway

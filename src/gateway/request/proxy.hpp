@@ -25,9 +25,12 @@ struct PassRules {
 // Tries the upstreams of the route until one answers, or until it is time to tell the client why
 // none does. Fails only when there is no upstream at all or `attempt` fails.
 using AttemptFunction = std::function<net::Task<core::Result<Outcome>>(const Attempt&)>;
-net::Task<core::Result<net::BodyPtr>> try_upstreams(const ProxyRequest& request, PassRules rules,
-                                                    const AttemptFunction& attempt);
+net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, PassRules rules,
+                                             const AttemptFunction& attempt);
 
-net::BodyPtr notice(const ProxyRequest& request, policy::NoticeKind kind);
+// The end of a request that gets no answer: a notice for the user to read. Where the client itself
+// has to know of the failure, it gets the refusal instead: agents shorten a conversation that is
+// too long, and would take a notice for the summary that they asked for.
+Reply give_up(const ProxyRequest& request, policy::NoticeKind kind, protocol::Refusal refusal);
 
 }  // namespace ravo::gateway

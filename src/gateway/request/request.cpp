@@ -2,6 +2,7 @@
 
 #include "core/text.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
+#include "gateway/protocol/summary_request.hpp"
 #include "gateway/protocol/tool_calls.hpp"
 
 namespace ravo::gateway {
@@ -10,6 +11,7 @@ void prepare(ProxyRequest& request) {
     const json::value& body = request.body.json();
     request.model = protocol::client_visible_model(body);
     request.wants_stream = core::is_true(core::find(&body, "stream"));
+    request.asks_for_summary |= protocol::asks_for_summary(body);
     request.declares_tools = protocol::request_declares_tools(body);
     const std::string& client = request.client.name;
     request.is_codex = request.protocol == protocol::ClientProtocol::Responses ||

@@ -27,7 +27,9 @@ struct ProxyRequest {
     protocol::RequestBody body;
     Client client;
     std::string request_id;
-    bool workspace_rules = false;                           // the user's rules are in the body
+    bool workspace_rules = false;   // the user's rules are in the body
+    bool asks_for_summary = false;  // that will replace the conversation: no notice will do
+    std::shared_ptr<EarlyWords> early_words{};
     std::shared_ptr<StreamedResponse> streamed_response{};  // of a client that wants one
 
     // What follows from the above.

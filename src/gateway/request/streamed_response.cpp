@@ -16,11 +16,12 @@ void StreamedResponse::open() {
 net::BodyPtr StreamedResponse::tell(net::BodyPtr chat, protocol::ChatToolMeta tools) {
     open();
     stream_->offer(std::move(tools));
-    return convert(std::move(chat),
-                   {[stream = stream_](std::string_view piece) { return stream->feed(piece); },
-                    [stream = stream_](const core::Error* broken) -> core::Result<std::string> {
-                        return broken ? stream->fail(broken->message) : stream->finish();
-                    }});
+    return convert(std::move(chat), stream_);
+}
+
+std::string StreamedResponse::fail(const protocol::Refusal& refusal) {
+    const std::string start = is_open_ ? "" : stream_->start();
+    return start + stream_->fail(protocol::refusal_error(refusal));
 }
 
 }  // namespace ravo::gateway

@@ -7,6 +7,7 @@
 #include <memory>
 #include <string>
 
+#include "gateway/protocol/error_body.hpp"
 #include "gateway/protocol/responses_stream.hpp"
 #include "gateway/request/keep_alive.hpp"
 
@@ -21,6 +22,9 @@ public:
     bool is_open() const { return is_open_; }
     // The rest of it, told from an event stream of Chat Completions. Once.
     net::BodyPtr tell(net::BodyPtr chat, protocol::ChatToolMeta tools = {});
+
+    // Its end when no upstream answers and the client has to know why.
+    std::string fail(const protocol::Refusal& refusal);
 
 private:
     const std::shared_ptr<EarlyWords> early_words_;

@@ -89,14 +89,8 @@ net::Task<core::Result<UpstreamAnswer>> ChatCall::send_as_messages(net::SharedTe
     if (!body) co_return useless(body.error());
     answer->is_events = request_.wants_stream;
     if (request_.wants_stream) {
-        const auto stream =
-            std::make_shared<protocol::ChatStream>(wants_usage_, request_.state.clock);
-        answer->response.body = convert(
-            std::move(*body), {[stream](std::string_view piece) { return stream->feed(piece); },
-                               [stream](const core::Error* broken) -> core::Result<std::string> {
-                                   if (broken) return *broken;
-                                   return stream->finish();
-                               }});
+        answer->response.body = convert(std::move(*body), std::make_shared<protocol::ChatStream>(
+                                                              wants_usage_, request_.state.clock));
         co_return answer;
     }
     const auto text = co_await net::read_all(**body);

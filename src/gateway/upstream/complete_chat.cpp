@@ -40,9 +40,7 @@ net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
         net::BodyPtr& body = answer->response.body;
         // What the client gets in any case goes out while it comes.
         if (decision == ToolMiss::HandBack && answer->is_events && request.wants_stream) {
-            auto begun = co_await await_first_word(std::move(body));
-            if (!begun) co_return ChatAnswer(broken_answer(request, attempt, begun.error()));
-            body = watch_for_tools(std::move(*begun), tell);
+            body = watch_for_tools(std::move(body), tell);
             co_return ChatAnswer(std::move(*answer));
         }
         auto holding =

@@ -29,30 +29,7 @@ private:
     std::function<void()> only_talked_;
 };
 
-// Many streams begin with a role and nothing else.
-bool says_something(std::string_view line) {
-    const auto event = core::parse_json(protocol::data_of_line(line));
-    if (!event) return false;
-    const json::value* choice = protocol::first_choice(*event);
-    const json::value* delta = protocol::delta_of(choice, true);
-    return protocol::upstream_error(*event) || protocol::finish_reason(choice) ||
-           core::find(delta, "tool_calls") || !protocol::reasoning_text(delta).empty() ||
-           !protocol::content_value_to_text(core::find(delta, "content")).empty();
-}
-
 }  // namespace
-
-net::Task<core::Result<net::BodyPtr>> await_first_word(net::BodyPtr answer) {
-    std::vector<std::string> pieces;
-    protocol::SseLineParser lines;
-    for (bool spoke = false; !spoke;) {
-        auto piece = co_await answer->next();
-        if (!piece) co_return piece.error();
-        spoke = piece->empty() || std::ranges::any_of(lines.push(*piece), says_something);
-        pieces.push_back(std::move(*piece));
-    }
-    co_return replay(std::move(pieces), std::move(answer));
-}
 
 net::Task<core::Result<HeldChat>> hold_chat_sse(net::BodyPtr answer) {
     std::vector<std::string> pieces;

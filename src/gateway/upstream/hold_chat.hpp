@@ -20,9 +20,6 @@ net::Task<core::Result<HeldChat>> hold_chat_sse(net::BodyPtr answer);
 // Reads a whole JSON answer. What is no answer of a model passes as one with a tool call.
 net::Task<core::Result<HeldChat>> hold_chat_json(net::BodyPtr answer);
 
-// Waits for the first word of an event stream. Until then another upstream may take over.
-net::Task<core::Result<net::BodyPtr>> await_first_word(net::BodyPtr answer);
-
 // The same event stream while it comes. `only_talked` is called at its end unless the model called
 // a tool.
 net::BodyPtr watch_for_tools(net::BodyPtr answer, std::function<void()> only_talked);

@@ -5,6 +5,8 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
+#include "gateway/protocol/first_word.hpp"
+#include "gateway/protocol/sse_lines.hpp"
 #include "gateway/request/bodies.hpp"
 #include "net/client.hpp"
 
@@ -33,6 +35,31 @@ net::Task<core::Result<std::string>> beginning_of(net::BodyPtr& answer, bool who
     }
     answer = replay(std::move(read), std::move(answer));
     co_return beginning.substr(0, beginning.find('\n'));
+}
+
+// Reads an event stream until the answer begins, and puts that back. Returns the event that reports
+// an error in its place. Fails when the stream ends without a word.
+net::Task<core::Result<std::optional<std::string>>> error_in_place_of(net::BodyPtr& answer) {
+    std::vector<std::string> read;
+    protocol::SseLineParser lines;
+    std::optional<std::string> error;
+    for (bool begun = false; !begun;) {
+        auto piece = co_await answer->next();
+        if (!piece) co_return piece.error();
+        auto complete = lines.push(*piece);
+        if (piece->empty()) complete.push_back(lines.take_rest());
+        for (const auto& line : complete) {
+            const std::string_view data = protocol::data_of_line(line);
+            const auto word = protocol::first_word_in(data);
+            if (word == protocol::FirstWord::Error) error = data;
+            begun = word != protocol::FirstWord::NotYet;
+            if (begun) break;
+        }
+        if (piece->empty() && !begun) co_return core::Error{"上游事件流没有内容"};
+        read.push_back(std::move(*piece));
+    }
+    answer = replay(std::move(read), std::move(answer));
+    co_return error;
 }
 
 // Whether an answer that begins with this line is an event stream. Any type or none may stand above
@@ -107,6 +134,8 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
     std::optional<int> error_status;
     if (is_success(response->status)) {
         if (call.accepted) call.accepted();
+        if (call.is_conversation && request.wants_stream && request.early_words)
+            request.early_words->say({});  // the client's head
         // A file may have any size.
         if (call.is_conversation) response->body = limit_answer(std::move(response->body));
         const std::string type = core::ascii_lower(response->headers.get("content-type"));
@@ -119,6 +148,15 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
             if (line->starts_with('<')) co_return no_answer(core::Error{"上游返回的是网页"});
         }
         answer.is_events = begins_events(*line, is_called_events);
+        // Whole answers are judged when they are whole.
+        if (call.is_conversation && answer.is_events && request.wants_stream) {
+            const auto error = co_await error_in_place_of(response->body);
+            if (!error) co_return no_answer(error.error());
+            if (*error) {
+                error_status = status_of_error(**error).value_or(200);
+                response->body = net::text_body(**error);
+            }
+        }
         // An error may be called a success. Clients of Responses are told its own words.
         const bool may_be_error = call.is_conversation && !answer.is_events &&
                                   request.protocol != protocol::ClientProtocol::Responses;
@@ -156,6 +194,7 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
 Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
                   const UpstreamAnswer& answer) {
     Failed failed{policy::kNoAnswer};
+    failed.refusal = {answer.status, answer.error, answer.retry_after};
     if (answer.status != 0)
         failed.failure = policy::classify_http({answer.status, answer.error, answer.retry_after,
                                                 attempt.has_key(), attempt.free_route},
@@ -176,7 +215,9 @@ Failed broken_answer(const ProxyRequest& request, const Attempt& attempt, const 
                  {{"request_id", request.request_id},
                   {"provider", attempt.provider.name},
                   {"error", error.message}});
-    return {meaning, "", policy::describe(meaning)};
+    Failed failed{meaning, "", policy::describe(meaning)};
+    failed.refusal.text = error.message;
+    return failed;
 }
 
 }  // namespace ravo::gateway

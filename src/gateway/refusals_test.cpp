@@ -1,0 +1,112 @@
+// What clients hear when an upstream refuses a request or breaks off.
+#include <gmock/gmock.h>
+
+#include "gateway/testing.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using net::Answer;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+
+constexpr const char* kWord = "data: {\"choices\":[{\"delta\":{\"content\":\"word\"}}]}\n\n";
+constexpr const char* kTooLong =
+    R"({"error":{"message":"This model's maximum context length is 30000 tokens"}})";
+
+const struct Protocol {
+    const char* path;
+    const char* sign;  // by which agents know that their conversation is too long
+} kProtocols[] = {
+    {"/v1/chat/completions", R"("code":"context_length_exceeded")"},
+    {"/v1/messages", R"("message":"prompt is too long: This model's)"},
+    {"/v1/responses", R"("code":"context_length_exceeded")"},
+};
+
+class Refusals : public TwoProviders {
+protected:
+    net::Message ask(const Protocol& protocol, bool stream, std::string_view words = "Hello") {
+        gateway.clock.advance(std::chrono::minutes(1));  // no upstream rests
+        const json::array said{json::object{{"role", "user"}, {"content", words}}};
+        json::object request{{"model", "m"}, {"stream", stream}};
+        request[core::contains(protocol.path, "responses") ? "input" : "messages"] = said;
+        return gateway.post(protocol.path, core::write_sorted(request));
+    }
+};
+
+TEST_F(Refusals, AConversationThatIsTooLongIsRefusedAsTheVendorDoes) {
+    first.answers({{400, kTooLong}});
+    for (const auto& protocol : kProtocols)
+        for (const bool stream : {false, true}) {
+            const auto answer = ask(protocol, stream);
+            EXPECT_EQ(answer.status(), 400) << protocol.path;
+            EXPECT_THAT(answer.body, HasSubstr(protocol.sign));
+        }
+}
+
+TEST_F(Refusals, AStreamThatHasBegunTellsTheRefusalAsAnEvent) {
+    // The head goes out when the first provider takes the request.
+    first.answers({Answer::events({"data: {\"error\":{\"message\":\"busy\"}}\n\n"})});
+    second.answers([](const auto&) {
+        Answer answer{400, kTooLong};
+        answer.pause = std::chrono::milliseconds(50);
+        return answer;
+    });
+    for (const auto& protocol : kProtocols) {
+        const auto answer = ask(protocol, true);
+        EXPECT_EQ(answer.status(), 200) << protocol.path;
+        EXPECT_THAT(answer.body, AllOf(HasSubstr(protocol.sign), HasSubstr("data: {")));
+    }
+}
+
+TEST_F(Refusals, ASummaryIsNeverANotice) {
+    const char* const prompts[] = {
+        "Your task is to create a detailed summary of the conversation so far, paying close",
+        "You are performing a CONTEXT CHECKPOINT COMPACTION. Create a handoff summary"};
+    const struct {
+        Answer answer;
+        int status;
+    } cases[] = {
+        {{401, R"({"error":{"message":"what happened"}})"}, 401},
+        {{402, R"({"error":{"message":"what happened"}})"}, 402},
+        {{429, R"({"error":{"message":"what happened"}})"}, 429},
+        {{200, R"({"error":{"message":"what happened"}})"}, 502},
+        {{503, "what happened"}, 503},
+    };
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 0; });
+    for (const auto& c : cases)
+        for (const auto& protocol : kProtocols) {
+            const bool told_as_answer = c.answer.status == 200 && protocol.path[4] == 'r';
+            if (told_as_answer) continue;  // a failed response
+            for (auto* upstream : {&first, &second}) upstream->answers({c.answer});
+            for (const char* prompt : prompts) {
+                const auto answer = ask(protocol, false, prompt);
+                EXPECT_EQ(answer.status(), c.status) << protocol.path;
+                EXPECT_THAT(answer.body, AllOf(HasSubstr("what happened"), Not(HasSubstr("小ra"))));
+            }
+            const auto notice = ask(protocol, false);
+            EXPECT_EQ(notice.status(), 200);
+            EXPECT_THAT(notice.body, HasSubstr("小ra提示"));
+        }
+    gateway.set([](auto& config) { config.providers.clear(); });
+    EXPECT_EQ(ask(kProtocols[1], true, prompts[0]).status(), 503);
+}
+
+TEST_F(Refusals, HalfAnAnswerBreaksOff) {
+    const Answer closed = Answer::events({kWord});
+    Answer cut = closed;
+    cut.end = Answer::End::Cut;
+    for (const auto& answer : {closed, cut}) {
+        first.answers({answer});
+        for (const auto& protocol : {kProtocols[1], kProtocols[2]}) {
+            const auto half = ask(protocol, true);
+            EXPECT_THAT(half.body, AllOf(HasSubstr("word"), Not(HasSubstr("completed")),
+                                         Not(HasSubstr("end_turn"))));
+            EXPECT_FALSE(half.whole) << protocol.path;
+        }
+    }
+}
+
+}  // namespace
+}  // namespace ravo::gateway
