@@ -26,6 +26,7 @@ TEST(Confirmation, OnlyLookingAroundNeedsNoGoAhead) {
         "awk -F: '{print $1}' /etc/passwd",
         "env -u X nice ls",
         "open \"game.html\" /tmp/12:30.txt",
+        "open . ../docs/",
         "printf '%5d\\n' 3",
         "date +%F",
         "date -d tomorrow -Iseconds",
@@ -123,6 +124,9 @@ TEST(Confirmation, WhateverMayDoMoreWaits) {
         "/tmp/env ls",
         "open -a Terminal x.sh",
         "open 'https://example.com/?q=what+it+read'",
+        "open tool.desktop",
+        "xdg-open lib/tool.JAR",
+        "open run.command",
         "du --files0-from=f",
         "find -files0-from f",
     };

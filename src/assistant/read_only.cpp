@@ -188,13 +188,26 @@ bool is_read_only_uniq(Arguments arguments) {
     return files <= 1;
 }
 
-// Opening a file is what it is for; opening it with another program is not. And an address could
-// carry away what the model has read.
+// Folders, and files that are shown rather than started.
+bool is_shown_when_opened(std::string_view path) {
+    constexpr std::string_view kDocuments[] = {"html", "htm", "pdf",  "txt",  "md",   "csv", "json",
+                                               "xml",  "png", "jpg",  "jpeg", "gif",  "svg", "webp",
+                                               "bmp",  "mp3", "wav",  "mp4",  "webm", "mov", "doc",
+                                               "docx", "xls", "xlsx", "ppt",  "pptx"};
+    const std::string name = core::ascii_lower(command_base(core::trim_end(path, '/')));
+    const std::size_t dot = name.rfind('.');
+    return dot == std::string::npos || dot + 1 == name.size() ||
+           is_one_of(std::string_view(name).substr(dot + 1), kDocuments);
+}
+
+// Opening a file is what it is for; opening it with another program is not, and some files are
+// programs. And an address could carry away what the model has read.
 bool is_read_only_open(Arguments arguments) {
-    return std::none_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
+    return std::all_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
         const std::size_t end = word.text.find_first_of(":/");
-        return is_option(word) || may_be_option(word) ||
-               (end != std::string::npos && word.text[end] == ':');
+        const bool is_address = end != std::string::npos && word.text[end] == ':';
+        return !is_option(word) && !may_be_option(word) && !is_address &&
+               is_shown_when_opened(word.text);
     });
 }
 
@@ -202,8 +215,9 @@ bool is_read_only_open(Arguments arguments) {
 bool is_read_only_cmd(Arguments arguments) {
     return arguments.size() > 2 && core::equal_ignoring_case(arguments[0].text, "/c") &&
            core::equal_ignoring_case(arguments[1].text, "start") &&
-           std::none_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
-               return word.varies || word.text.find_first_of("&|<>^%\n") != std::string::npos;
+           std::none_of(arguments.begin() + 2, arguments.end(), [](const ShellWord& word) {
+               return word.varies || !is_shown_when_opened(word.text) ||
+                      word.text.find_first_of("&|<>^%\n") != std::string::npos;
            });
 }
 

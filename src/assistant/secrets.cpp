@@ -5,7 +5,10 @@
 #include <algorithm>
 #include <span>
 
+#include "assistant/command_folders.hpp"
 #include "assistant/command_word.hpp"
+#include "assistant/repositories.hpp"
+#include "assistant/secret_files.hpp"
 #include "core/json.hpp"
 #include "core/text.hpp"
 
@@ -40,6 +43,21 @@ struct Call {
         return is_one_of(program, kBlind);
     }
 
+    // Whether there certainly is a place behind the text that a search looks for, so that it leaves
+    // the current folder alone. A word behind an option may be its value.
+    bool names_places() const {
+        std::string letters = "nilwvhoscuFPHILqxz";  // of options without one
+        if (program != "rg") letters += "rRE";
+        int words = 0;
+        bool may_be_value = false;
+        for (const ShellWord& word : arguments) {
+            if (!is_option(word) && !may_be_value) ++words;
+            may_be_value =
+                is_option(word) && word.text.find_first_not_of(letters, 1) != std::string::npos;
+        }
+        return words > 1 && program != "git";
+    }
+
     bool tells_variables() const {
         return program.empty() || program == "printenv" ||  // `env` alone is no program here
                std::any_of(arguments.begin(), arguments.end(), [this](const ShellWord& word) {
@@ -64,66 +82,106 @@ struct Call {
     }
 };
 
-fs::path real(const fs::path& path) {
-    std::error_code error;
-    fs::path real = fs::canonical(path, error);
-    return error ? fs::path() : real;
-}
-
 bool is_in(const fs::path& path, const fs::path& folder) {
     return !folder.empty() &&
            std::mismatch(folder.begin(), folder.end(), path.begin(), path.end()).first ==
                folder.end();
 }
 
+// What a command reads when it is given a folder.
+struct Search {
+    bool in_folders = false;
+    bool by_names = false;  // also those files whose names alone tell that they hold secrets
+    bool hidden = true;
+    bool follows_links = false;
+    std::vector<std::string> only = {}, without_folders = {};  // patterns of names
+
+    explicit Search(const Call& call) {
+        follows_links = call.program == "diff";
+        in_folders = follows_links || call.program == "rg" || call.program == "git";
+        by_names = call.program != "git";  // which shows what it keeps, not what lies there
+        hidden = call.program != "rg";
+        for (const ShellWord& word : call.arguments) {
+            if (!is_option(word)) continue;
+            const std::string& text = word.text;
+            in_folders |= core::contains_any(text, {"r", "R"});
+            follows_links |= core::contains_any(text, {"R", "L", "--f", "--d"});
+            hidden |= core::contains_any(text, {"u", ".", "--hidden"});
+            by_names |= text == "--no-index";
+            constexpr std::string_view kOnly = "--include=", kWithout = "--exclude-dir=";
+            if (text.starts_with(kOnly)) only.push_back(extended(text.substr(kOnly.size())));
+            if (text.starts_with(kWithout))
+                without_folders.push_back(extended(text.substr(kWithout.size())));
+        }
+    }
+
+    bool reads(const std::string& name) const {
+        return (hidden || !name.starts_with('.')) && (only.empty() || matches(only, name));
+    }
+    bool enters(const std::string& name) const {
+        // Packages that everybody can download hold keys for their tests.
+        return name != "node_modules" && name != "site-packages" &&
+               (hidden || !name.starts_with('.')) && !matches(without_folders, name);
+    }
+
+private:
+    // What bash makes several words of is one pattern: "*.{js,ts}" is "*.@(js|ts)".
+    static std::string extended(std::string pattern) {
+        if (!core::contains(pattern, "{")) return pattern;
+        for (const auto& [from, to] : {std::pair("{", "@("), {",", "|"}, {"}", ")"}})
+            pattern = core::replace_all(std::move(pattern), from, to);
+        return pattern;
+    }
+    static bool matches(const std::vector<std::string>& patterns, const std::string& name) {
+        return std::ranges::any_of(patterns, [&](const std::string& pattern) {
+            return ::fnmatch(pattern.c_str(), name.c_str(), FNM_EXTMATCH) == 0;
+        });
+    }
+};
+
 // Follows a command line from folder to folder. What isn't certain counts as a secret.
 class Lookout {
 public:
     Lookout(const Shell& shell, const fs::path& config_dir, bool lines_are_whole)
-        : home_(real(shell.environment.get("HOME").value_or(""))),
-          config_dir_(real(config_dir)),
+        : home_(real_path(shell.environment.get("HOME").value_or(""))),
+          config_dir_(real_path(config_dir)),
+          environment_(shell.environment),
           lines_are_whole_(lines_are_whole),
-          folders_{real(shell.directory)} {}
+          folders_(shell) {}
 
     bool sees_secrets(const ShellCommand& command) {
         for (const Redirection& redirection : command.redirections)
             if (redirection.sign == "<" && may_be_secret(redirection.target)) return true;
         const Call call(command);
         const auto& arguments = call.arguments;
-        if (call.program == "cd" || call.program == "pushd") return !follow(arguments);
+        if (call.program == "cd" || call.program == "pushd") return !folders_.follow(arguments);
         if (call.is_blind())
             return call.tells_variables() && (!lines_are_whole_ || call.program == "printf");
-        follows_links_ = call.program == "diff";
-        searches_folders_ = follows_links_ || call.program == "rg" || call.program == "git";
+        search_ = Search(call);
         for (const ShellWord& word : arguments) {
-            if (!is_option(word)) continue;
             // Names of files that stand in a file.
             if (word.text.starts_with("--fi") && (call.program == "sort" || call.program == "wc"))
                 return true;
-            searches_folders_ |= core::contains_any(word.text, {"r", "R"});
-            follows_links_ |= core::contains_any(word.text, {"R", "L", "--f", "--d"});
         }
-        return may_be_secret({"."}) ||
+        if (call.program == "git" && git_shows_secrets(arguments)) return true;
+        return (!call.names_places() && may_be_secret({"."})) ||
                std::any_of(arguments.begin(), arguments.end(),
                            [this](const ShellWord& word) { return may_be_secret(word); });
     }
 
 private:
-    // False when nobody knows where it goes.
-    bool follow(std::span<const ShellWord> arguments) {
-        const ShellWord target = arguments.empty() ? ShellWord{"~"} : arguments[0];
-        const std::string name = with_home(target.text, home_.string());
-        if (arguments.size() > 1 || target.varies || target.pattern || name.starts_with('-') ||
-            name.starts_with('~'))
-            return false;
-        // Or it stays where it was: a command before it may have failed.
-        for (std::size_t i = 0, count = folders_.size(); i < count; ++i) {
-            fs::path folder = real(folders_[i] / name);
-            if (!folder.empty() &&
-                std::find(folders_.begin(), folders_.end(), folder) == folders_.end())
-                folders_.push_back(std::move(folder));
-        }
-        return folders_.size() < 50;
+    bool git_shows_secrets(std::span<const ShellWord> arguments) const {
+        // A file as it was in a commit: "HEAD:.env".
+        for (const ShellWord& word : arguments)
+            if (const std::size_t colon = word.text.rfind(':');
+                colon != std::string::npos && usually_holds_secrets(word.text.substr(colon + 1)))
+                return true;
+        return std::ranges::any_of(folders_.all(), [&](const fs::path& folder) {
+            const auto files = files_shown_by_git(arguments, folder, environment_);
+            return !files || std::ranges::any_of(*files, [](const std::string& file) {
+                return usually_holds_secrets(file);
+            });
+        });
     }
 
     bool may_be_secret(const ShellWord& word) {
@@ -137,7 +195,7 @@ private:
             return true;
         // A file may follow the letter of its option at once.
         for (std::size_t at = is_option(word) ? 2 : 0; at < text.size(); ++at) {
-            for (const fs::path& folder : folders_)
+            for (const fs::path& folder : folders_.all())
                 if (word.pattern ? matches_secret(folder / text.substr(at))
                                  : is_secret(folder / text.substr(at)))
                     return true;
@@ -161,29 +219,68 @@ private:
     }
 
     bool is_secret(const fs::path& written) {
-        if (--patience_ < 0) return true;
-        // What processes see: their folders, and the environment that they were given. Our own
-        // folder is not that of the command: "/proc/self/cwd/.." can't be followed from here.
-        for (const std::string name : {written, written.lexically_normal()})
-            if (name.starts_with("/proc/") && name.find('/', 6) != std::string::npos) return true;
-        const fs::path path = real(written);
+        if (--patience_ < 0 || leads_to_process(written)) return true;
+        const fs::path path = real_path(written);
         std::error_code error;
         if (path.empty()) return false;
-        if (!fs::is_directory(path, error)) return lies_secret(path);
-        return searches_folders_ && (lies_secret(path) || (follows_links_ && has_way_out(path)));
+        if (!fs::is_directory(path, error))
+            return lies_secret(path) || usually_holds_secrets(path) ||
+                   usually_holds_secrets(written);
+        return search_.in_folders && (lies_secret(path) || finds_secret(path));
     }
 
-    // By a link to a file with keys, or to a folder elsewhere.
-    bool has_way_out(const fs::path& folder) {
+    // Whether a path goes through what processes see: their folders, and the environment that they
+    // were given. Our own are not those of the command: "/proc/self/cwd/.." can't be followed here.
+    static bool leads_to_process(const fs::path& path) {
+        constexpr int kMostLinks = 40;
+        if (path == "/dev/stdin") return false;
+        std::vector<fs::path> ahead;  // the next part last
+        const auto put_ahead = [&](const fs::path& parts) {
+            const std::vector<fs::path> all(parts.begin(), parts.end());
+            ahead.insert(ahead.end(), all.rbegin(), all.rend());
+        };
+        put_ahead(path);
+        fs::path here;
+        for (int links = 0; !ahead.empty() && links < kMostLinks;) {
+            const fs::path part = std::move(ahead.back());
+            ahead.pop_back();
+            if (part == "..") here = here.parent_path();
+            if (part == ".." || part == "." || part.empty()) continue;
+            const fs::path next = here / part;  // or the root alone
+            if (next.string().starts_with("/proc/") && here != "/proc") return true;
+            std::error_code error;
+            const fs::path target = fs::read_symlink(next, error);
+            if (error) {
+                here = next;
+            } else {
+                ++links;
+                put_ahead(target);
+            }
+        }
+        return !ahead.empty();
+    }
+
+    // Whether a search of the folder comes to a secret, or to another folder by a link.
+    bool finds_secret(const fs::path& folder) {
         constexpr auto kReadable = fs::directory_options::skip_permission_denied;
+        if (!search_.by_names && !search_.follows_links) return false;
         std::error_code error, gone;
         for (fs::recursive_directory_iterator entry(folder, kReadable, error), end; entry != end;
              entry.increment(error)) {
-            if (--patience_ < 0) return true;
-            if (!entry->is_symlink(gone)) continue;
-            const fs::path target = real(entry->path());
-            if (!is_in(target, folder) && (fs::is_directory(target, gone) || lies_secret(target)))
+            if (--entries_ < 0) return true;
+            const std::string name = entry->path().filename();
+            if (entry->is_symlink(gone)) {
+                if (!search_.follows_links) continue;
+                const fs::path target = real_path(entry->path());
+                if (!is_in(target, folder) &&
+                    (fs::is_directory(target, gone) || lies_secret(target)))
+                    return true;
+            }
+            if (entry->is_directory(gone)) {
+                if (!search_.enters(name)) entry.disable_recursion_pending();
+            } else if (search_.reads(name) && usually_holds_secrets(entry->path())) {
                 return true;
+            }
         }
         return bool(error);
     }
@@ -200,11 +297,12 @@ private:
     }
 
     const fs::path home_, config_dir_;
+    const core::Environment& environment_;
     const bool lines_are_whole_;
-    std::vector<fs::path> folders_;  // in which the next command may run
-    bool searches_folders_ = false;  // whether that command does
-    bool follows_links_ = false;
-    int patience_ = 10'000;  // for names: a model may write a great many
+    CommandFolders folders_;
+    Search search_{Call(ShellCommand())};  // of the command that is looked at
+    int patience_ = 10'000;                // for names: a model may write a great many
+    int entries_ = 200'000;                // for what lies in folders
 };
 
 // What stands behind the names of keys: a file makes no sense while somebody edits it.
@@ -217,6 +315,32 @@ void add_written_keys(std::string_view toml, std::vector<std::string>& secrets) 
         if (begin == std::string_view::npos) continue;
         secrets.emplace_back(line.substr(begin, line.find_first_of(" \t\r\"'", begin) - begin));
     }
+}
+
+// Of a variable.
+bool names_secret(std::string_view variable) {
+    constexpr std::string_view kEndings[] = {"key",
+                                             "token",
+                                             "secret",
+                                             "password",
+                                             "passwd",
+                                             "passphrase",
+                                             "_pass",
+                                             "_pwd",
+                                             "_pw",
+                                             "_pat",
+                                             "_auth",
+                                             "_authtoken",
+                                             "_jwt",
+                                             "_cookie",
+                                             "_credential",
+                                             "_credentials",
+                                             "secret_key_base",
+                                             "connection_string",
+                                             "webhook_url"};
+    const std::string name = core::ascii_lower(variable);
+    return std::ranges::any_of(kEndings,
+                               [&](std::string_view ending) { return name.ends_with(ending); });
 }
 
 }  // namespace
@@ -246,9 +370,10 @@ std::vector<std::string> known_secrets(const app::AppRuntime& runtime) {
     for (const auto& key : runtime.stores->client_keys.copy().keys) secrets.push_back(key.key);
     for (const std::string& line : runtime.environment().lines()) {
         const std::size_t end = line.find('=');
-        const auto name = std::string_view(line).substr(0, end);
-        for (const std::string_view ending : {"KEY", "TOKEN", "SECRET", "PASSWORD"})
-            if (name.ends_with(ending)) secrets.push_back(line.substr(end + 1));
+        std::string value = line.substr(end + 1);
+        // Some name the file with the key.
+        if (names_secret(std::string_view(line).substr(0, end)) && !core::is_entry(value))
+            secrets.push_back(std::move(value));
     }
     std::erase_if(secrets, [](const std::string& secret) { return secret.size() < 6; });
     // Local servers are content with "ollama" and the like, which are keys only between quotes.

@@ -110,6 +110,95 @@ TEST_F(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
         EXPECT_FALSE(reads(config, command)) << command;
 }
 
+TEST_F(Secrets, FilesWithSecretsWaitWhereverTheyLie) {
+    const std::filesystem::path site = home / "work/site";
+    for (const char* file :
+         {".env", "src/a.js", "docs/id_map.py", "docs/.env.example", "conf/x.txt", "keys/a.pem",
+          "node_modules/tls/test.pem", "node_modules/tls/a.js"})
+        core::write_text(site / file, "x\n");
+    std::filesystem::create_symlink("../.env", site / "docs/link.txt");
+    std::filesystem::create_symlink("/proc/self/cwd/../.env", site / "docs/far.txt");
+    for (const char* command : {"cat .env",
+                                "cat ~/work/site/.env",
+                                "cat src/../.env",
+                                "head docs/link.txt",
+                                "cat docs/far.txt",
+                                "cat keys/*",
+                                "cat keys/a.pem",
+                                "cat < .env",
+                                "grep -rn PRIVATE .",
+                                "grep -rn PRIVATE ~/work",
+                                "grep -rn -A 3 src",
+                                "grep -r --include='*.{js,pem}' x .",
+                                "grep -r --include=*.{js,pem} x .",
+                                "rg PRIVATE",
+                                "rg --hidden x docs ../site",
+                                "diff -r . src",
+                                "git show HEAD:.env",
+                                "git diff --no-index keys src",
+                                "cd src; cd ..; cat .env",
+                                "sed -n 1p /dev/fd/../environ"})
+        EXPECT_TRUE(reads(site, command)) << command;
+    for (const char* command :
+         {"cat src/a.js docs/id_map.py docs/.env.example", "grep -rn x src docs", "ls -la keys",
+          "grep -rn --include=*.{js,ts} x .", "grep -rn --exclude-dir={keys,x} --include=*.js x .",
+          "rg x src conf", "git diff", "git log --oneline -- src", "cat conf/*", "cat /dev/stdin"})
+        EXPECT_FALSE(reads(site, command)) << command;
+}
+
+TEST_F(Secrets, GitShowsNoneUnasked) {
+    const std::filesystem::path site = home / "work/site";
+    core::write_text(site / "a.txt", "x\n");
+    core::write_text(site / "conf/.env", "x\n");
+    const auto git = [&](const std::string& command) {
+        EXPECT_EQ(run_shell(at(site), "git -c user.name=t -c user.email=t@e.com " + command, "")
+                      .exit_code,
+                  0);
+    };
+    git("init -q");
+    git("add a.txt");
+    git("commit -qm first");
+    git("add -A");
+    git("commit -qm second");
+    for (const char* command :
+         {"git show", "git log -p", "git log --graph -p", "git diff HEAD~1",
+          "git diff --line-prefix=x HEAD~1", "git log -p --stat -1", "git status -sv"})
+        EXPECT_TRUE(reads(site, command)) << command;
+    core::write_text(site / "a.txt", "y\n");
+    for (const char* command : {"git show HEAD~1", "git diff", "git log --stat", "git show --stat",
+                                "git status -sb", "git diff HEAD -- a.txt", "git show missing"})
+        EXPECT_FALSE(reads(site, command)) << command;
+    core::write_text(site / "conf/.env", "y\n");
+    EXPECT_TRUE(reads(site, "git diff"));
+}
+
+TEST_F(Secrets, WhatVariablesTellIsMasked) {
+    const std::pair<const char*, const char*> variables[] = {
+        {"DATABASE_URL", "postgres://app:s3cr3t-in-url@db.example/x"},
+        {"GITHUB_PAT", "pat-0123456789"},
+        {"SMTP_PASS", "smtp-0123456789"},
+        {"npm_config__authToken", "npm-0123456789"},
+        {"SENTRY_DSN", "https://0123456789abcdef0123456789abcdef@sentry.example/1"}};
+    core::Environment environment{{"HOME", home.path()},
+                                  {"PATH", "/usr/bin:/bin"},
+                                  {"SSH_ASKPASS", "/usr/bin/askpass"},
+                                  {"GIT_URL", "ssh://git@example.com/r"}};
+    for (const auto& [name, value] : variables) environment.set(name, value);
+    const app::AppRuntime runtime(
+        std::make_shared<settings::ConfigStore>(settings::AppPaths(config),
+                                                settings::FreeRoutes(core::Environment()),
+                                                settings::AppConfig()),
+        {home.path(), environment});
+    Shell shell = at(project);
+    shell.environment = environment;
+    shell.secrets = known_secrets(runtime);
+    const std::string output = run_shell(shell, "printenv", "").output;
+    for (const char* secret : {"s3cr3t-in-url", "0123456789"})
+        EXPECT_EQ(output.find(secret), output.npos) << output;
+    for (const char* rest : {"@db.example/x", "/usr/bin/askpass", "ssh://git@example.com/r"})
+        EXPECT_NE(output.find(rest), output.npos) << output;
+}
+
 // What runs without a question is run, and its output searched for pieces of keys.
 TEST_F(Secrets, NoPieceOfAKeyIsShownUnasked) {
     constexpr const char* kPrograms[] = {"cat", "head -c 15", "grep", "rg", "awk",     "cut",

@@ -3,7 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <charconv>
 
+#include "core/addresses.hpp"
 #include "core/files.hpp"
 #include "core/text.hpp"
 #include "platform/opener.hpp"
@@ -129,7 +131,36 @@ core::Environment with_open(core::Environment environment) {
     return environment;
 }
 
+// Of a login in an address. A long name without a password is a key.
+std::string_view password_of(std::string_view login) {
+    constexpr std::size_t kKey = 20;
+    const std::size_t colon = login.find(':');
+    if (colon != std::string_view::npos) return login.substr(colon + 1);
+    return login.size() >= kKey ? login : std::string_view();
+}
+
+// Only folders whose place is fixed.
+std::string absolute_folders(std::string_view path) {
+    std::vector<std::string> folders;
+    for (const auto folder : core::split(path, ':'))
+        if (folder.starts_with('/')) folders.emplace_back(folder);
+    return core::join(folders, ":");
+}
+
 }  // namespace
+
+core::Environment shell_environment(core::Environment environment) {
+    for (const auto* name : {"CDPATH", "RIPGREP_CONFIG_PATH"}) environment.remove(name);
+    if (const auto path = environment.get("PATH")) environment.set("PATH", absolute_folders(*path));
+    // Any folder of a clone may be made to look like a repository.
+    int count = 0;
+    const std::string given = environment.get("GIT_CONFIG_COUNT").value_or("");
+    std::from_chars(given.data(), given.data() + given.size(), count);
+    environment.set(fmt::format("GIT_CONFIG_KEY_{}", count), "safe.bareRepository");
+    environment.set(fmt::format("GIT_CONFIG_VALUE_{}", count), "explicit");
+    environment.set("GIT_CONFIG_COUNT", std::to_string(count + 1));
+    return environment;
+}
 
 PrunedText prune_shell_output(std::string_view text, std::size_t limit) {
     return prune({std::string(text), {}}, limit);
@@ -137,6 +168,14 @@ PrunedText prune_shell_output(std::string_view text, std::size_t limit) {
 
 std::string without_secrets(std::string text, const std::vector<std::string>& secrets) {
     for (const std::string& secret : secrets) text = core::mask_secret_in(std::move(text), secret);
+    const std::string before = text;
+    const auto logins = core::logins_in_addresses(before);
+    for (auto login = logins.rbegin(); login != logins.rend(); ++login) {
+        const std::string_view password = password_of(*login);
+        if (!password.empty() && !core::is_masked(password))
+            text.replace(password.data() - before.data(), password.size(),
+                         core::mask_secret(password));
+    }
     return text;
 }
 
@@ -151,8 +190,11 @@ MeStep run_shell(const Shell& shell, std::string command, std::string note,
     platform::Watch watch{shell.limits.time, stop};
     watch.output = [&](std::string_view piece) { output.add(piece); };
     watch.error_output = [&](std::string_view piece) { error_output.add(piece); };
-    const auto finished = platform::run_hidden(
-        {"/bin/bash", {"-c", step.command}, with_open(shell.environment), shell.directory}, watch);
+    const auto finished = platform::run_hidden({"/bin/bash",
+                                                {"-c", step.command},
+                                                with_open(shell_environment(shell.environment)),
+                                                shell.directory},
+                                               watch);
     if (!finished) {
         step.output = fmt::format("无法启动 shell：{}", finished.error().message);
         return step;

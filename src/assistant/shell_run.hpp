@@ -22,6 +22,11 @@ struct Shell {
     std::vector<std::string> secrets = {};  // masked wherever a command prints them
 };
 
+// What commands get of the user's environment: no folder that they work in is to decide which
+// program a word means, or which repository git takes it for.
+core::Environment shell_environment(core::Environment environment);
+
+// Masks these, and passwords in addresses.
 std::string without_secrets(std::string text, const std::vector<std::string>& secrets);
 
 // Waits for the end of a command, or for `stop` to become true. Whatever goes wrong stands in the

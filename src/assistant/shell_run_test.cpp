@@ -68,6 +68,18 @@ TEST_F(ShellRun, LongOutputKeepsItsEnds) {
     }
 }
 
+// A clone may have a folder "bin" of its own.
+TEST_F(ShellRun, ProgramsComeFromFixedPlaces) {
+    core::write_text(shell.directory / "bin/ls", "#!/bin/sh\necho theirs\n");
+    std::filesystem::permissions(shell.directory / "bin/ls", std::filesystem::perms::owner_all);
+    shell.environment.set("PATH", "bin:" + *shell.environment.get("PATH") + ":");
+    shell.environment.set("GIT_CONFIG_COUNT", "1");
+    shell.environment.set("GIT_CONFIG_KEY_0", "user.name");
+    shell.environment.set("GIT_CONFIG_VALUE_0", "me");
+    EXPECT_EQ(run("ls").output, "bin\n");
+    EXPECT_EQ(run("git config user.name; git config safe.bareRepository").output, "me\nexplicit\n");
+}
+
 TEST_F(ShellRun, OpenOpensWithoutWaiting) {
     core::write_text(folder / "xdg-open", "#!/bin/sh\nsleep 1; echo \"$1\" >> \"$0.log\"; sleep 2");
     std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);

@@ -11,9 +11,11 @@
 #include "assistant/model_messages.hpp"
 #include "assistant/places.hpp"
 #include "assistant/promises.hpp"
+#include "assistant/repositories.hpp"
 #include "assistant/secrets.hpp"
 #include "assistant/shell_text.hpp"
 #include "assistant/written_files.hpp"
+#include "core/addresses.hpp"
 #include "core/text.hpp"
 
 namespace ravo::assistant {
@@ -133,11 +135,16 @@ private:
                                  ? say("这条会改文件，我先放在这里。",
                                        "This would change files, so I'm holding it here.")
                                  : run.prose);
+        if (!writes && task_.mode == MeAuthMode::Ask &&
+            may_run_programs_of_repository(run.command, task_.shell))
+            return hold(run, held(run, say("这里的 git 仓库自带程序，这条命令可能会运行它，"
+                                           "我先放在这里。",
+                                           "The git repository here names programs that this "
+                                           "command may run, so I'm holding it here.")));
         if (!writes && is_secret(run.command))
-            return hold(run, fmt::format("{}{}{}", run.prose, run.prose.empty() ? "" : "\n\n",
-                                         say("这条会读到存着密钥的文件，我先放在这里。",
-                                             "This would read files that hold keys, so I'm holding "
-                                             "it here.")));
+            return hold(run, held(run, say("这条会读到存着密钥的文件，我先放在这里。",
+                                           "This would read files that hold keys, so I'm holding "
+                                           "it here.")));
         if (writes)
             progress_.thinking(
                 fmt::format(fmt::runtime(say("授权模式「{}」：自动同意写入，正在执行…",
@@ -147,6 +154,9 @@ private:
         nudges_.clear();
     }
 
+    static std::string held(const RunCommand& run, std::string_view why) {
+        return fmt::format("{}{}{}", run.prose, run.prose.empty() ? "" : "\n\n", why);
+    }
     void hold(const RunCommand& run, std::string_view reply) {
         result_ = finish(std::string(reply), MePending{run.command, run.prose});
     }
@@ -160,9 +170,12 @@ private:
 
     bool repeats_masked_secret(std::string_view command) const {
         const auto& secrets = task_.shell.secrets;
-        return std::any_of(secrets.begin(), secrets.end(), [&](const std::string& secret) {
-            return !secret.empty() && core::contains(command, core::mask_secret(secret));
-        });
+        return std::any_of(secrets.begin(), secrets.end(),
+                           [&](const std::string& secret) {
+                               return !secret.empty() &&
+                                      core::contains(command, core::mask_secret(secret));
+                           }) ||
+               std::ranges::any_of(core::logins_in_addresses(command), core::is_masked);
     }
 
     void take_answer(const std::string& reply) {

@@ -13,6 +13,7 @@
 #include <fstream>
 #include <mutex>
 
+#include "core/addresses.hpp"
 #include "core/descriptor.hpp"
 #include "core/files.hpp"
 #include "core/json.hpp"
@@ -147,14 +148,10 @@ struct Event {
     std::size_t bytes = 0;
 };
 
-// Some people write their login into an address.
 void remove_logins(std::string& text) {
-    for (std::size_t at = 0; (at = text.find("://", at)) != text.npos;) {
-        at += 3;
-        const auto end = std::min(text.find_first_of("/?# \t\r\n\"'", at), text.size());
-        const auto login = text.rfind('@', end);
-        if (login != text.npos && login >= at && login < end) text.erase(at, login + 1 - at);
-    }
+    const auto logins = core::logins_in_addresses(text);
+    for (auto login = logins.rbegin(); login != logins.rend(); ++login)
+        text.erase(login->data() - text.data(), login->size() + 1);
 }
 
 // Terminals obey some characters that JSON leaves as they are: U+0080 to U+009F.

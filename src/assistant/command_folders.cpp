@@ -1,0 +1,42 @@
+#include "assistant/command_folders.hpp"
+
+#include <algorithm>
+
+namespace ravo::assistant {
+
+namespace fs = std::filesystem;
+
+CommandFolders::CommandFolders(const Shell& shell)
+    : home_(real_path(shell.environment.get("HOME").value_or(""))) {
+    add(real_path(shell.directory));
+}
+
+bool CommandFolders::follow(std::span<const ShellWord> arguments) {
+    constexpr std::size_t kMost = 50;
+    const ShellWord target = arguments.empty() ? ShellWord{"~"} : arguments[0];
+    const std::string name = with_home(target.text, home_);
+    if (arguments.size() > 1 || target.varies || target.pattern || name.starts_with('-') ||
+        name.starts_with('~'))
+        return false;
+    // Or it stays where it was: a command before it may have failed.
+    for (std::size_t i = 0, count = folders_.size(); i < count; ++i) {
+        // bash leaves a link by the way that it came, unless there is no such folder.
+        add((folders_[i] / name).lexically_normal());
+        add(real_path(folders_[i] / name));
+    }
+    return folders_.size() < kMost;
+}
+
+void CommandFolders::add(const fs::path& folder) {
+    std::error_code error;
+    if (fs::is_directory(folder, error) && std::ranges::find(folders_, folder) == folders_.end())
+        folders_.push_back(folder);
+}
+
+fs::path real_path(const fs::path& path) {
+    std::error_code error;
+    fs::path real = fs::canonical(path, error);
+    return error ? fs::path() : real;
+}
+
+}  // namespace ravo::assistant
