@@ -21,7 +21,7 @@ net::Task<Result<ConfigPreset>> apply_config_preset(AppRuntime& runtime, std::st
             [&](const auto& change) { return store->edit_config(change); });
     };
     auto applied = co_await net::run_blocking(std::move(work));
-    if (applied) co_await runtime.refresh_codex();
+    if (applied) co_await runtime.refresh_agents_models();
     co_return applied;
 }
 

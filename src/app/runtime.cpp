@@ -1,5 +1,8 @@
 #include "app/runtime.hpp"
 
+#include <algorithm>
+
+#include "app/gateway_process.hpp"
 #include "core/log.hpp"
 #include "gateway/find_gateway.hpp"
 #include "platform/login_shell.hpp"
@@ -91,13 +94,23 @@ net::Task<takeover::Situation> AppRuntime::situation() {
 
 takeover::Situation AppRuntime::situation_with(settings::AppConfig config) {
     const core::Clock& clock = core::Clock::system();
-    return {config_dir(), std::move(config), user_.copy(),
+    const auto cli = locate_cli_exe();
+    return {config_dir(),
+            std::move(config),
+            user_.copy(),
             settings::list_cached_probes(config_dir(), config_store->free_routes(), clock.utc()),
-            clock};
+            clock,
+            cli ? *cli : std::filesystem::path()};
 }
 
-net::Task<void> AppRuntime::refresh_codex() {
-    if (!config_store->config()->is_taken_over("codex")) co_return;
+net::Task<void> AppRuntime::refresh_agents_models() {
+    auto look = [dir = config_dir(), config = config_store->config()] {
+        return std::ranges::any_of(config->agents_taken_over(), [&](const auto& agent) {
+            return takeover::files_of(dir, agent).names_model;
+        });
+    };
+    const bool named = co_await net::run_blocking(std::move(look));
+    if (!named) co_return;
     const auto written = co_await sync_client_endpoints_to_listen_port();
     if (!written)
         core::log::warning("Codex 配置写入失败（不影响 RAVO 配置保存）",

@@ -77,18 +77,19 @@ public:
     // The same, or nothing when no gateway answers.
     net::Task<std::optional<settings::AppConfig>> config_of_answering_gateway();
 
-    // Changes the settings as ConfigStore does. Codex, when it is taken over, follows at once.
+    // Changes the settings as ConfigStore does. Agents whose files name the model, as Codex's do,
+    // follow at once.
     template <class Change>
     net::Task<core::Result<settings::ConfigSnapshot>> edit_config(Change change) {
         auto work = [store = config_store, change = std::move(change)] {
             return store->edit_config(change);
         };
         auto saved = co_await net::run_blocking(std::move(work));
-        if (saved) co_await refresh_codex();
+        if (saved) co_await refresh_agents_models();
         co_return saved;
     }
-    // For settings that were changed past edit_config: Codex follows when it is taken over.
-    net::Task<void> refresh_codex();
+    // The same for settings that were changed past edit_config.
+    net::Task<void> refresh_agents_models();
 
     // Points the agents that are taken over at the gateway that answers now, unless they know it.
     // Never at one that ends with this command. While none answers they keep what they have: the
@@ -136,7 +137,7 @@ private:
     template <class Change>
     std::invoke_result_t<Change&, AgentChange&> change_now(std::uint16_t answering_port,
                                                            Change& change) {
-        const auto lock = takeover::lock_agent_files(config_dir());
+        const auto lock = takeover::lock_agent_files(config_dir(), user().home);
         if (!lock) return lock.error();
         // Whoever had the lock before may have released agents.
         settings::AppConfig config = *config_store->config();

@@ -1,5 +1,8 @@
 #include "app/takeovers.hpp"
 
+#include "app/agents.hpp"
+#include "app/presets.hpp"
+
 #include <gmock/gmock.h>
 
 #include "app/testing.hpp"
@@ -91,6 +94,65 @@ TEST_F(TakeoversTest, ClientsFollowTheAddressThatAnswers) {
     write_text(home / ".bashrc", "# edited\n");
     ASSERT_TRUE(runtime->wait(runtime->sync_client_endpoints_to_listen_port()));
     EXPECT_EQ(shell_file(), "# edited\n") << "nothing moved";
+}
+
+// Codex reads the model from its own file, also when it has a profile of the user's.
+TEST_F(TakeoversTest, CodexFollowsTheChosenModel) {
+    const auto choose = [&](const std::string& id) {
+        return runtime->wait(runtime->edit_config([id](settings::AppConfig& config) {
+            for (const auto* name : {"fast", "slow"})
+                if (config.providers.size() < 2) {
+                    settings::ProviderConfig provider;
+                    provider.id = provider.name = provider.model_alias.emplace(name);
+                    config.providers.push_back(provider);
+                }
+            config.active_provider_id = id;
+        }));
+    };
+    const auto codex = [&] { return read_text(home / ".codex/config.toml"); };
+    takeover::TakeoverProfile work;
+    work.id = "work";
+    work.launch_command = "codex";
+    ASSERT_TRUE(takeover::upsert_profile(runtime->config_dir(), work));
+    ASSERT_TRUE(choose("fast"));
+    const auto preset = app::save_config_preset(*runtime, "fast one").value();
+    for (const std::string agent : {"codex", "work"}) {
+        ASSERT_TRUE(runtime->wait(app::apply_takeover_profile(*runtime, agent)));
+        EXPECT_THAT(codex(), HasSubstr("\"ravo-fast\"")) << agent;
+        ASSERT_TRUE(choose("slow"));
+        EXPECT_THAT(codex(), HasSubstr("\"ravo-slow\"")) << agent;
+        ASSERT_TRUE(runtime->wait(app::apply_config_preset(*runtime, preset.id)));
+        EXPECT_THAT(codex(), HasSubstr("\"ravo-fast\"")) << agent;
+        ASSERT_TRUE(runtime->wait(app::release_takeover_profile(*runtime, agent)));
+        EXPECT_FALSE(fs::exists(home / ".codex/config.toml")) << agent;
+    }
+}
+
+TEST_F(TakeoversTest, ATakeoverBringsScriptsForTerminals) {
+    ASSERT_TRUE(runtime->wait(app::apply_takeover_profile(*runtime, "workbuddy")));
+    for (const auto* script : {"claude-ravo.sh", "codex-ravo.sh"})
+        EXPECT_THAT(read_text(runtime->config_dir() / script), HasSubstr(address));
+    EXPECT_THAT(read_text(runtime->config_dir() / "bin/ravo-cli"),
+                HasSubstr(fs::read_symlink("/proc/self/exe").string()));
+    ASSERT_TRUE(runtime->wait(app::release_takeover_profile(*runtime, "workbuddy")));
+    EXPECT_FALSE(fs::exists(runtime->config_dir() / "bin"));
+    EXPECT_FALSE(fs::exists(home / ".bashrc"));
+}
+
+TEST_F(TakeoversTest, ADeletedAgentLeavesSkillsToThoseWhoShareItsFolder) {
+    for (const std::string id : {"first", "second"}) {
+        takeover::TakeoverProfile agent;
+        agent.id = id;
+        agent.skill_dirs = {"~/shared", "~/" + id};
+        fs::create_directories(home / "shared");
+        fs::create_directories(home / id);
+        ASSERT_TRUE(takeover::upsert_profile(runtime->config_dir(), agent));
+        ASSERT_TRUE(runtime->wait(app::apply_takeover_profile(*runtime, id)));
+    }
+    ASSERT_TRUE(runtime->wait(app::delete_takeover_profile(*runtime, "first")));
+    EXPECT_FALSE(fs::exists(home / "first/ravo"));
+    EXPECT_TRUE(fs::exists(home / "shared/ravo/SKILL.md"));
+    EXPECT_TRUE(fs::exists(home / "second/ravo/SKILL.md"));
 }
 
 // Another program releases the agent while this one looks for the gateway.

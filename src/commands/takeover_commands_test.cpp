@@ -88,7 +88,9 @@ TEST_F(TakeoverCommands, AnUnknownAgentIsFoundAddedTakenOverAndGivenBack) {
                       R"({"items":[{"id":"a","name":"","vendor":"","protocol":"openai"},
                                    {"id":"b/c","name":"","vendor":"","protocol":"openai"}]})"),
               "客户端 ID 不合法：b/c");
-    EXPECT_EQ(console("list_takeover_profiles").as_array().size(), 4u) << "not the first, either";
+    EXPECT_EQ(console("list_takeover_profiles").as_array().size(),
+              takeover::builtin_profiles().size())
+        << "not the first, either";
     EXPECT_EQ(add("~/nowhere"), json::value("目录不存在：" + (home / "nowhere").string()));
     EXPECT_EQ(add("~/.mytool").at(0).at("settings_detected"), json::value(true));
     EXPECT_EQ(add("~/.mytool"), "所选 Agent 均已在列表中");
@@ -99,7 +101,8 @@ TEST_F(TakeoverCommands, AnUnknownAgentIsFoundAddedTakenOverAndGivenBack) {
     EXPECT_EQ(preview.at("env_names"), json::value({"MY_URL"}));
     EXPECT_EQ(files(), before);
     EXPECT_EQ(console("apply_takeover_profile", id).at("configured"), json::value(true));
-    EXPECT_EQ(shell_file(), "# mine\nexport MY_URL='" + gateway.url() + "/v1'\n");
+    EXPECT_THAT(shell_file(),
+                testing::StartsWith("# mine\nexport MY_URL='" + gateway.url() + "/v1'\n"));
     EXPECT_TRUE(fs::exists(home / ".mytool/skills/ravo/SKILL.md"));
 
     write_text(home / ".bashrc", shell_file() + "alias ll='ls -l'\n");
@@ -165,7 +168,8 @@ TEST_F(TakeoverCommands, TheUsersOwnProfiles) {
     const std::string file = (home / "agent.json").string();
     EXPECT_EQ(window("parse_takeover_config_path", R"({"path":")" + file + "\"}").at("id"),
               "custom-agent");
-    EXPECT_EQ(window("list_takeover_profiles").as_array().size(), 4u);
+    EXPECT_EQ(window("list_takeover_profiles").as_array().size(),
+              takeover::builtin_profiles().size());
     window("parse_takeover_config_path", R"({"path":"~/agent.json","save":true})");
     EXPECT_EQ(window("list_takeover_profiles").as_array().back().at("id"), "custom-agent");
     const std::string before = shell_file(), id = R"({"profileId":"custom-agent"})";

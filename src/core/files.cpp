@@ -185,6 +185,8 @@ std::optional<FileStamp> FileStamp::of(const fs::path& path) {
 Result<FileLock> FileLock::acquire(const fs::path& lock_file, std::chrono::milliseconds patience) {
     using namespace std::chrono_literals;
     Descriptor file(::open(lock_file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    if (!file && errno == EISDIR)
+        file = Descriptor(::open(lock_file.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!file) return system_error(errno);
     const auto deadline = std::chrono::steady_clock::now() + patience;
     // The system can only wait for ever.

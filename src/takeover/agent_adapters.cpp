@@ -31,6 +31,7 @@ const std::vector<AgentAdapter>& agent_adapters() {
         {.id = "claude-code",
          .name = "Claude Code",
          .vendor = "Anthropic",
+         .client = "claude",
          .protocol = "anthropic",
          .profile = "ANTHROPIC_BASE_URL + ANTHROPIC_AUTH_TOKEN",
          .binaries = {"claude"},
@@ -48,6 +49,7 @@ const std::vector<AgentAdapter>& agent_adapters() {
         {.id = "codex",
          .name = "Codex ChatGPT",
          .vendor = "OpenAI",
+         .client = "codex",
          .profile = "~/.codex/config.toml model_providers.ravo（wire_api=responses）+ auth.json；"
                     "env 仅作兜底",
          .binaries = {"codex"},
@@ -62,6 +64,8 @@ const std::vector<AgentAdapter>& agent_adapters() {
                     .check = codex::check,
                     .apply = codex::apply,
                     .clear = codex::clear,
+                    .names_model = true,
+                    .launch_options = codex::launch_options,
                     .preview = codex::preview},
          .writable_fields = {codex::written_keys().begin(), codex::written_keys().end()},
          .note = "写 config.toml 与 auth.json（保留原有登录态字段）；"

@@ -26,6 +26,7 @@ struct AgentConfig {
     using Probe = core::Result<Drift> (*)(const Situation&);
     static core::Result<void> nothing(const Situation&) { return {}; }
     static core::Result<Drift> no_drift(const Situation&) { return Drift({}); }
+    static std::vector<std::string> no_options(const Situation&) { return {}; }
     static void no_preview(const Situation&, TakeoverPreview&) {}
 
     std::string_view kind = "user_env";
@@ -34,6 +35,9 @@ struct AgentConfig {
     Operation apply = nothing;
     Operation clear = nothing;
     Probe drift = no_drift;
+    bool names_model = false;  // so `apply` is due whenever the user chooses another one
+    // For the command that starts the agent, so that it finds the gateway without these files.
+    std::vector<std::string> (*launch_options)(const Situation&) = no_options;
     // Adds the keys that are written and what there is to know about them.
     void (*preview)(const Situation&, TakeoverPreview&) = no_preview;
 };
@@ -45,6 +49,7 @@ struct AgentAdapter {
     std::string_view id;
     std::string_view name;
     std::string_view vendor;
+    std::string_view client{};             // its name for `env install` and in launch scripts
     std::string_view protocol = "openai";  // or "anthropic"
     std::string_view profile{};            // describes the built-in profile of agents that have one
     Texts binaries{};                      // the commands that start it, the preferred one first

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/testing.hpp"
+#include "takeover/agent_adapters.hpp"
 
 namespace fs = std::filesystem;
 using namespace ravo::takeover;
@@ -69,7 +70,8 @@ TEST_F(AgentDiscovery, FindsWhatAWordMeans) {
             EXPECT_EQ(ids, c.ids) << c.query;
         }
     }
-    for (const char* query : {"", "  ", "x"}) EXPECT_EQ(discover(query).size(), 24u) << query;
+    for (const char* query : {"", "  ", "x"})
+        EXPECT_EQ(discover(query).size(), agent_adapters().size()) << query;
 }
 
 TEST_F(AgentDiscovery, TellsWhyAndHowSure) {

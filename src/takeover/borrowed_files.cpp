@@ -169,6 +169,8 @@ Result<void> take_over(const BorrowedFiles& files, const Situation& situation) {
 }
 
 Result<void> give_back(const BorrowedFiles& files, const Situation& situation) {
+    for (const auto& file : files.files)
+        core::remove_leftovers(files.folder, std::string(file.name));
     return follow(files.agent, [&] { return plan_release(files, situation); });
 }
 

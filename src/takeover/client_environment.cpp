@@ -43,6 +43,13 @@ std::vector<std::string> other_claude_keys() {
     return {names.begin(), names.end()};
 }
 
+std::vector<std::string> client_variables(const settings::AppConfig& config) {
+    std::vector<std::string> names = other_claude_keys();
+    for (const auto& variables : {variables_of(kClaude, config), codex_vars(config)})
+        for (const auto& [name, value] : variables) names.push_back(name);
+    return names;
+}
+
 // Some agent that is taken over relies on the OPENAI_* variables.
 bool openai_takeover_active(const Situation& situation) {
     if (situation.config.is_taken_over(kCodex)) return true;
@@ -173,25 +180,19 @@ ClientEnvStatus codex_status(const Situation& situation) {
     return status;
 }
 
-std::string launch_script(const Situation& situation, std::string_view program) {
-    const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
-    std::string command(program);
-    if (program == "codex")  // it doesn't look for an address in variables
-        for (const auto& setting : codex::overrides(situation))
-            command += " -c " + platform::shell_quoted(setting);
-    return fmt::format(
-        "#!/bin/sh\n"
-        "export ANTHROPIC_BASE_URL={0}\n"
-        "export ANTHROPIC_AUTH_TOKEN={1}\n"
-        "export ANTHROPIC_API_KEY=\n"
-        "export CLAUDE_CODE_API_KEY=\n"
-        "export OPENAI_BASE_URL={2}\n"
-        "export OPENAI_API_BASE={2}\n"
-        "export OPENAI_API_KEY={1}\n"
-        "exec {3} \"$@\"\n",
-        platform::shell_quoted(situation.config.listen_url()),
-        platform::shell_quoted(gateway.client_key), platform::shell_quoted(gateway.openai_base),
-        command);
+// Lines that lead to the gateway and no takeover needs, also those that the user wrote.
+void remove_left_over_lines(Situation& situation) {
+    const TerminalNeeds needs = HandedOutValues(situation.config_dir).needs_without({});
+    const PickLine leads_here = [&](const std::string&, const std::string& value) {
+        return should_clear_takeover_env(situation.config, value);
+    };
+    std::vector<std::string> names;
+    for (const auto& name : client_variables(situation.config))
+        if (const auto value = read_user_env(situation.user, name);
+            value && leads_here(name, *value) && !needs.variables.contains(name))
+            names.push_back(name);
+    if (!names.empty())
+        (void)write_user_env(situation.user, names, needs, leads_here, LineForm::Any);
 }
 
 void log_failure(std::string_view message, const std::string& agent, const core::Error& error) {
@@ -211,31 +212,26 @@ ClientsEnvStatus status(const Situation& situation) {
 
 std::vector<std::string> agents_of_client(std::string_view client) {
     const std::string name = core::ascii_lower(core::trim(client));
-    if (name == "claude") return {std::string(kClaude)};
-    if (name == "codex") return {std::string(kCodex)};
-    if (name == "all") return {std::string(kCodex), std::string(kClaude)};
-    return {};
+    std::vector<std::string> agents;
+    for (const auto& agent : agent_adapters())
+        if (!agent.client.empty() && (name == "all" || name == agent.client))
+            agents.emplace_back(agent.id);
+    return agents;
 }
 
 Result<void> install_for(Situation& situation, std::string_view client) {
-    const std::string name = core::ascii_lower(core::trim(client));
-    const auto hand_out = [&](std::string_view agent, const Variables& variables,
-                              const std::vector<std::string>& cleared) {
-        const auto set =
-            set_user_env(situation.user, variables, cleared, written_by_takeovers(situation));
-        if (set) HandedOutValues(situation.config_dir).remember(agent, situation.config, variables);
-        return set;
-    };
-    if (name != "claude" && name != "codex" && name != "all")
-        return core::Error{fmt::format("未知的接管目标「{}」；可用值：claude / codex / all", name)};
-    if (name != "claude")
-        if (auto possible = codex::check(situation); !possible) return possible;
-    const auto set = name == "codex" ? hand_out(kCodex, codex_vars(situation.config), {})
-                                     : hand_out(kClaude, variables_of(kClaude, situation.config),
-                                                other_claude_keys());
-    if (!set || name == "claude") return set;
-    if (auto written = codex::apply(situation); !written) return written;
-    if (name == "all") HandedOutValues(situation.config_dir).remember(kCodex, situation.config, {});
+    const auto agents = agents_of_client(client);
+    if (agents.empty())
+        return core::Error{fmt::format("未知的接管目标「{}」；可用值：claude / codex / all",
+                                       core::ascii_lower(core::trim(client)))};
+    for (const auto& id : agents)
+        if (auto possible = by_id(id)->config.check(situation); !possible) return possible;
+    for (const auto& id : agents) {
+        if (auto there = restore_builtin_profile(situation.config_dir, id); !there) return there;
+        const bool variables = agents.size() == 1 || by_id(id)->config.path.empty();
+        const auto applied = apply_profile(situation, id, {.variables = variables, .skill = false});
+        if (!applied) return applied.error();
+    }
     return {};
 }
 
@@ -261,18 +257,8 @@ Result<void> uninstall_for(Situation& situation, std::string_view client) {
     // A takeover that failed half-way is on no record, but its marks are in the files.
     if (all)
         for (const auto& adapter : agent_adapters()) note(adapter.config.clear(situation));
-
-    std::vector<std::string> names;
-    if (agents.empty() || core::lists_ignoring_case(agents, kClaude)) {
-        names = other_claude_keys();
-        for (const auto& [name, value] : variables_of(kClaude, situation.config))
-            names.push_back(name);
-    }
-    if (agents.empty() || core::lists_ignoring_case(agents, kCodex))
-        for (const auto& [name, value] : codex_vars(situation.config)) names.push_back(name);
-    note(take_back_variables(situation, agents, names));
     // The terminal that started us may still have what its file no longer says.
-    for (const auto& name : names)
+    for (const auto& name : client_variables(situation.config))
         if (should_clear_takeover_env(situation.config,
                                       situation.user.environment.get(name).value_or("")))
             situation.user.environment.remove(name);
@@ -287,27 +273,13 @@ void take_over_again(Situation& situation) {
 
 void repair(Situation& situation) {
     take_over_again(situation);
-    if (situation.config.is_taken_over(kClaude))
-        (void)unset_user_env(situation.user, other_claude_keys());
-    else
-        (void)uninstall_for(situation, "claude");
+    if (!situation.config.is_taken_over(kClaude)) (void)uninstall_for(situation, "claude");
     if (!openai_takeover_active(situation)) (void)uninstall_for(situation, "codex");
+    remove_left_over_lines(situation);
 }
 
 void clear_active_env_writes(Situation& situation) {
     (void)uninstall_for(situation, "all");
-}
-
-Result<void> write_launch_scripts(const Situation& situation) {
-    for (const std::string program : {"claude", "codex"}) {
-        const fs::path path = situation.config_dir / launch_script_basename(program);
-        const std::string text = launch_script(situation, program);
-        if (auto written = core::replace_file(path, text); !written) return written;
-        std::error_code error;
-        fs::permissions(path, fs::perms::owner_all, error);
-        if (error) return core::system_error(error.value());
-    }
-    return {};
 }
 
 Result<void> follow_gateway(Situation& situation) {
@@ -317,18 +289,14 @@ Result<void> follow_gateway(Situation& situation) {
         Result<void> done;
         if (!given.is_current(agent, situation.config)) {
             if (auto applied = apply_profile(situation, agent); !applied) done = applied.error();
-        } else if (core::equal_ignoring_case(agent, kCodex)) {
-            done = codex::apply(situation);  // its file names the model, too
+        } else if (const auto& own = files_of(situation.config_dir, agent); own.names_model) {
+            done = own.apply(situation);
         }
         if (done) continue;
         log_failure("takeover not applied", agent, done.error());
         if (outcome) outcome = done;
     }
     return outcome;
-}
-
-std::string launch_script_basename(std::string_view client) {
-    return core::ascii_lower(client) + "-ravo.sh";
 }
 
 }  // namespace ravo::takeover

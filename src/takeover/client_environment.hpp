@@ -2,7 +2,6 @@
 // giving them back, repairing them, and telling what is wrong with them.
 //
 // For Codex the variables are only a fallback; its own configuration counts and is written too.
-// Two scripts beside the configuration start either client at the gateway without any of this.
 #pragma once
 
 #include <map>
@@ -11,6 +10,7 @@
 #include <vector>
 
 #include "core/record.hpp"
+#include "takeover/scripts.hpp"
 #include "takeover/takeover.hpp"
 
 namespace ravo::takeover {
@@ -53,15 +53,14 @@ struct ClientsEnvStatus {
 
 ClientsEnvStatus status(const Situation& situation);
 
-// `client` is "claude", "codex" or "all". With the last, Codex has its own files alone: the
-// variables would lead other programs to the gateway, too.
-core::Result<void> install_for(Situation& situation, std::string_view client);
-// Removes what points at the gateway and leaves the user's own values; with "all" from every agent,
-// whatever took it over. Goes on after a failure and answers the first. The agents that are
-// released are no longer taken over in the settings of `situation`.
-core::Result<void> uninstall_for(Situation& situation, std::string_view client);
-// The ids of their profiles.
+// The ids of the agents that `client` means: "claude", "codex" or "all".
 std::vector<std::string> agents_of_client(std::string_view client);
+// Takes them over without the skill, and brings back profiles that the user deleted. With "all",
+// Codex has its own files alone: the variables would lead other programs to the gateway, too.
+core::Result<void> install_for(Situation& situation, std::string_view client);
+// Releases them; with "all" every agent, whatever took it over. Goes on after a failure and answers
+// the first. The agents that are released are no longer taken over in the settings of `situation`.
+core::Result<void> uninstall_for(Situation& situation, std::string_view client);
 
 // Writes every takeover again.
 void take_over_again(Situation& situation);
@@ -76,9 +75,5 @@ void clear_active_env_writes(Situation& situation);
 // taken over and lack them; what an agent has is left alone. Goes on after a failure and answers
 // the first.
 core::Result<void> follow_gateway(Situation& situation);
-
-// "claude-ravo.sh" and "codex-ravo.sh" in the configuration directory.
-core::Result<void> write_launch_scripts(const Situation& situation);
-std::string launch_script_basename(std::string_view client);
 
 }  // namespace ravo::takeover

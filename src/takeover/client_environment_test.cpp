@@ -32,13 +32,16 @@ protected:
 }  // namespace
 
 TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
-    const std::string original = "# mine\nexport PATH=/x\n";
-    put_shell_file(original + "export ANTHROPIC_API_KEY=vendor\n");
+    const std::string original = "# mine\nexport ANTHROPIC_API_KEY=vendor\n";
+    put_shell_file(original);
     situation.config.active_takeover_ids = {"claude-code"};
     ASSERT_TRUE(install_for(situation, " ALL "));
-    EXPECT_EQ(shell_file(), original +
-                                "export ANTHROPIC_AUTH_TOKEN='client-key-123'\n"
-                                "export ANTHROPIC_BASE_URL='http://127.0.0.1:8787'\n");
+    EXPECT_EQ(shell_file(),
+              "# mine\n: # ravo # export ANTHROPIC_API_KEY=vendor\n"
+              "export ANTHROPIC_AUTH_TOKEN='client-key-123'\n"
+              "export ANTHROPIC_BASE_URL='http://127.0.0.1:8787'\n"
+              "export PATH=\"$PATH\":'" +
+                  (home / "config/bin").string() + "'\n");
     const ClientsEnvStatus taken_over = status(situation);
     EXPECT_TRUE(taken_over.claude.configured);
     EXPECT_EQ(taken_over.claude.variables.at("ANTHROPIC_AUTH_TOKEN"), "clie****-123");
@@ -56,8 +59,7 @@ TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
     situation.config.active_takeover_ids.clear();
     ASSERT_TRUE(uninstall_for(situation, "all"));
     EXPECT_EQ(shell_file(), original);
-    EXPECT_EQ(read_text(home / ".bashrc.ravo-backup"),
-              original + "export ANTHROPIC_API_KEY=vendor\n");
+    EXPECT_FALSE(fs::exists(home / ".bashrc.ravo-backup"));
 }
 
 TEST_F(ClientEnvironmentTest, CodexIsSetUpAndGivenBack) {
@@ -110,27 +112,23 @@ TEST_F(ClientEnvironmentTest, AChangedAddressAndKeyAreStillOurs) {
     situation.config.gateway_client_api_key = "third-key";
     ASSERT_TRUE(uninstall_for(situation, "all"));
     EXPECT_EQ(shell_file(), "");
-    EXPECT_FALSE(fs::exists(home / ".bashrc.ravo-backup")) << "nobody else's line has gone";
     EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
     EXPECT_THAT(situation.config.active_takeover_ids, IsEmpty());
 }
 
-// File and process are judged one by one, and a line of the user's own stays beside ours.
+// Also those that lead to the gateway: the user may have set it up himself.
 TEST_F(ClientEnvironmentTest, UninstallLeavesTheUsersOwnValues) {
-    situation.user.environment.set("ANTHROPIC_BASE_URL", "http://127.0.0.1:8787");
-    situation.user.environment.set("OPENAI_API_KEY", "vendor-key");
-    put_shell_file(
+    const std::string mine =
         "export ANTHROPIC_BASE_URL=https://vendor.example\n"
-        "export ANTHROPIC_API_KEY=client-key-123\n"
-        "export OPENAI_API_KEY=client-key-123\n"
-        "export OPENAI_API_KEY=vendor-key\n"
-        "export OPENAI_BASE_URL=http://localhost:9878/v1\n"
-        "export OPENAI_API_BASE=http://localhost:98780/v1\n");
+        "export ANTHROPIC_AUTH_TOKEN=client-key-123\n"
+        "export OPENAI_BASE_URL=http://127.0.0.1:8787/v1\n";
+    situation.user.environment.set("OPENAI_API_KEY", "vendor-key");
+    put_shell_file(mine);
     ASSERT_TRUE(uninstall_for(situation, "all"));
-    EXPECT_EQ(shell_file(),
-              "export ANTHROPIC_BASE_URL=https://vendor.example\n"
-              "export OPENAI_API_KEY=vendor-key\n"
-              "export OPENAI_API_BASE=http://localhost:98780/v1\n");
+    EXPECT_EQ(shell_file(), mine);
+    ASSERT_TRUE(install_for(situation, "all"));
+    ASSERT_TRUE(uninstall_for(situation, "all"));
+    EXPECT_EQ(shell_file(), mine);
     EXPECT_EQ(situation.user.environment.get("ANTHROPIC_BASE_URL"), std::nullopt);
     EXPECT_EQ(situation.user.environment.get("OPENAI_API_KEY"), "vendor-key");
 }
@@ -167,6 +165,30 @@ TEST_F(ClientEnvironmentTest, RepairRemovesWhatStatusComplainsOf) {
     repair(situation);
     EXPECT_FALSE(status(situation).has_issues);
     EXPECT_EQ(shell_file(), foreign);
+}
+
+// Claude Code would take the other key and pass the gateway by.
+TEST_F(ClientEnvironmentTest, RepairTakesOtherKeysOfClaudeOutOfForce) {
+    ASSERT_TRUE(install_for(situation, "claude"));
+    situation.config.set_taken_over("claude-code", true);
+    const std::string taken_over = shell_file();
+    put_shell_file(taken_over + "export ANTHROPIC_API_KEY=mine\nexport CLAUDE_CODE_API_KEY=x\n");
+    situation.user.environment.set("ANTHROPIC_API_KEY", "mine");
+    EXPECT_EQ(status(situation).claude.issues.size(), 2u);
+    repair(situation);
+    EXPECT_EQ(status(situation).claude.issues.size(), 0u);
+    EXPECT_TRUE(status(situation).claude.configured);
+    ASSERT_TRUE(uninstall_for(situation, "claude"));
+    EXPECT_EQ(shell_file(), "export ANTHROPIC_API_KEY=mine\nexport CLAUDE_CODE_API_KEY=x\n");
+}
+
+TEST_F(ClientEnvironmentTest, AnInstallationBringsADeletedProfileBack) {
+    ASSERT_TRUE(delete_profile(situation.config_dir, "claude-code"));
+    ASSERT_TRUE(install_for(situation, "claude"));
+    situation.config.set_taken_over("claude-code", true);
+    situation.config.gateway_client_api_key = "another-key";
+    ASSERT_TRUE(follow_gateway(situation));
+    EXPECT_THAT(shell_file(), HasSubstr("export ANTHROPIC_AUTH_TOKEN='another-key'\n"));
 }
 
 TEST_F(ClientEnvironmentTest, LaunchScriptsHandOverTheExactKey) {

@@ -305,10 +305,13 @@ void preview(const Situation& situation, TakeoverPreview& preview) {
             fmt::format("{} 不是合法 TOML，接入会被拒绝；请先修复该文件", path.string()));
 }
 
-std::vector<std::string> overrides(const Situation& situation) {
+std::vector<std::string> launch_options(const Situation& situation) {
     const Written ours = written_values(situation.config);
-    return {"model_provider=ravo",
+    return {"-c",
+            "model_provider=ravo",
+            "-c",
             "model=" + core::quoted(codex_model(ours.selected_model, situation.user)),
+            "-c",
             fmt::format("model_providers.ravo={{name=\"RAVO\",base_url={},wire_api=\"responses\","
                         "env_key=\"OPENAI_API_KEY\"}}",
                         core::quoted(ours.base_url))};

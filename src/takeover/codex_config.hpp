@@ -21,9 +21,9 @@ core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
 
-// The same on Codex's command line, as "key=value" for "-c". The key is not among them: the command
-// has it in OPENAI_API_KEY.
-std::vector<std::string> overrides(const Situation& situation);
+// The same on Codex's command line. The key is not among them: the command has it in
+// OPENAI_API_KEY.
+std::vector<std::string> launch_options(const Situation& situation);
 
 struct ConfigStatus {
     std::string config_path;

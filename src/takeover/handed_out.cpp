@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/store.hpp"
+#include "takeover/scripts.hpp"
 #include "takeover/values.hpp"
 
 namespace ravo::takeover {
@@ -31,13 +32,16 @@ bool HandedOutValues::is_current(std::string_view agent, const settings::AppConf
            given->client_key == client_api_key_for_config(config);
 }
 
-std::map<std::string, std::string> HandedOutValues::to_others(
-    const std::vector<std::string>& agents) const {
-    std::map<std::string, std::string> variables;
-    for (const auto& given : agents_)
-        if (!core::lists_ignoring_case(agents, given.agent))
-            variables.insert(given.variables.begin(), given.variables.end());
-    return variables;
+TerminalNeeds HandedOutValues::needs_without(std::string_view agent) const {
+    TerminalNeeds needs;
+    needs.programs = programs_dir(file_.parent_path());
+    for (const auto& given : agents_) {
+        if (core::equal_ignoring_case(given.agent, agent)) continue;
+        needs.variables.insert(given.variables.begin(), given.variables.end());
+        needs.cleared.insert(needs.cleared.end(), given.cleared.begin(), given.cleared.end());
+        needs.programs_on_path = true;
+    }
+    return needs;
 }
 
 bool HandedOutValues::include(const std::string& name, std::string_view value) const {
@@ -48,13 +52,11 @@ bool HandedOutValues::include(const std::string& name, std::string_view value) c
     });
 }
 
-void HandedOutValues::remember(std::string_view agent, const settings::AppConfig& config,
-                               std::map<std::string, std::string> variables) {
-    std::erase_if(agents_, [&](const HandedOut& given) {
-        return core::equal_ignoring_case(given.agent, agent);
+void HandedOutValues::remember(HandedOut given) {
+    std::erase_if(agents_, [&](const HandedOut& earlier) {
+        return core::equal_ignoring_case(earlier.agent, given.agent);
     });
-    agents_.push_back({std::string(agent), config.listen_url(), client_api_key_for_config(config),
-                       std::move(variables)});
+    agents_.push_back(std::move(given));
     save();
 }
 

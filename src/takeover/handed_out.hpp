@@ -14,6 +14,7 @@
 
 #include "core/record.hpp"
 #include "settings/config.hpp"
+#include "takeover/shell_files.hpp"
 
 namespace ravo::takeover {
 
@@ -22,6 +23,7 @@ struct HandedOut {
     std::string address;
     std::string client_key;
     std::map<std::string, std::string> variables;
+    std::vector<std::string> cleared;  // variables that it must not see
 
     static constexpr std::string_view record_name = "HandedOut";
     static constexpr auto fields = core::Fields{
@@ -29,6 +31,7 @@ struct HandedOut {
         core::required("address", &HandedOut::address),
         core::required("client_key", &HandedOut::client_key),
         core::defaulted("variables", &HandedOut::variables),
+        core::defaulted("cleared", &HandedOut::cleared),
     };
 };
 
@@ -41,14 +44,13 @@ public:
     const HandedOut* to(std::string_view agent) const;
     // Whether the agent has the address and key that the gateway has now.
     bool is_current(std::string_view agent, const settings::AppConfig& config) const;
-    // The variables of all agents but these.
-    std::map<std::string, std::string> to_others(const std::vector<std::string>& agents) const;
+    // What all agents but this one need of new terminals.
+    TerminalNeeds needs_without(std::string_view agent) const;
     // Whether some agent was given this value, or one with the same address in it.
     bool include(const std::string& name, std::string_view value) const;
 
     // When they can't save the file, they log it, and the agent is given everything once more.
-    void remember(std::string_view agent, const settings::AppConfig& config,
-                  std::map<std::string, std::string> variables);
+    void remember(HandedOut given);
     void forget(std::string_view agent);
 
 private:

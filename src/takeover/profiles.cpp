@@ -180,6 +180,15 @@ core::Result<void> delete_profile(const fs::path& config_dir, std::string_view i
     });
 }
 
+core::Result<void> restore_builtin_profile(const fs::path& config_dir, std::string_view id) {
+    if (find_profile(config_dir, id)) return {};
+    return edit_store(config_dir, [&](ProfileStore& store) -> core::Result<void> {
+        std::erase_if(store.deleted_builtin_ids,
+                      [&](const auto& deleted) { return core::equal_ignoring_case(deleted, id); });
+        return {};
+    });
+}
+
 void choose_settings(TakeoverProfile& profile, std::string_view folder) {
     const std::string chosen(core::trim(folder));
     if (!chosen.empty()) {

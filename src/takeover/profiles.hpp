@@ -61,6 +61,9 @@ std::optional<TakeoverProfile> find_profile(const std::filesystem::path& config_
 core::Result<void> upsert_profile(const std::filesystem::path& config_dir,
                                   const TakeoverProfile& profile);
 core::Result<void> delete_profile(const std::filesystem::path& config_dir, std::string_view id);
+// Brings back a built-in one that was deleted.
+core::Result<void> restore_builtin_profile(const std::filesystem::path& config_dir,
+                                           std::string_view id);
 
 // Chooses the settings folder, or leaves the choice to the program when the text is blank.
 void choose_settings(TakeoverProfile& profile, std::string_view folder);

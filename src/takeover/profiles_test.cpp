@@ -24,6 +24,16 @@ protected:
         return ids;
     }
 
+    // The built-in ones but `deleted`, then others.
+    static std::vector<std::string> builtins_and(const std::vector<std::string>& more = {},
+                                                 const std::string& deleted = "") {
+        std::vector<std::string> ids;
+        for (const auto& profile : builtin_profiles())
+            if (profile.id != deleted) ids.push_back(profile.id);
+        ids.insert(ids.end(), more.begin(), more.end());
+        return ids;
+    }
+
     ravo::core::TempDir dir{ravo::core::memory_folder()};
     const fs::path file = dir / "takeover-profiles.json";
 };
@@ -42,7 +52,6 @@ TEST(AgentAdapters, AreFoundByIdAndLeadHome) {
         EXPECT_FALSE(adapter.skill_dirs.empty()) << adapter.id;
         EXPECT_FALSE(adapter.note.empty()) << adapter.id;
     }
-    EXPECT_EQ(agent_adapters().size(), 24u);
     EXPECT_EQ(by_id(" Codex ")->name, "Codex ChatGPT");
     EXPECT_EQ(by_id("claude"), nullptr);
     EXPECT_EQ(by_id(""), nullptr);
@@ -67,7 +76,7 @@ TEST(AgentAdapters, AreFoundByIdAndLeadHome) {
 }
 
 TEST_F(ProfilesTest, ChangesLieOverTheBuiltInProfile) {
-    EXPECT_THAT(ids(), ElementsAre("claude-code", "codex", "workbuddy", "dsh"));
+    EXPECT_EQ(ids(), builtins_and());
 
     TakeoverProfile changes = profile("Codex");
     changes.name = " ";
@@ -75,7 +84,7 @@ TEST_F(ProfilesTest, ChangesLieOverTheBuiltInProfile) {
     changes.clear_vars = {"MY_KEY"};
     changes.settings_path = "~/other/codex";
     ASSERT_TRUE(upsert_profile(dir.path(), changes));
-    EXPECT_THAT(ids(), ElementsAre("claude-code", "codex", "workbuddy", "dsh"));
+    EXPECT_EQ(ids(), builtins_and());
     const auto codex = find_profile(dir.path(), "CODEX");
     ASSERT_TRUE(codex);
     EXPECT_EQ(codex->id, "codex");
@@ -95,11 +104,11 @@ TEST_F(ProfilesTest, DeletedBuiltInProfilesComeBackWhenStored) {
     EXPECT_EQ(read_text(file),
               "{\n  \"profiles\": [],\n  \"deleted_builtin_ids\": [\n    \"DSH\"\n  ]\n}");
     ASSERT_TRUE(upsert_profile(dir.path(), profile("mine")));
-    EXPECT_THAT(ids(), ElementsAre("claude-code", "codex", "workbuddy", "mine"));
+    EXPECT_EQ(ids(), builtins_and({"mine"}, "dsh"));
     ASSERT_TRUE(upsert_profile(dir.path(), profile("dsh")));
-    EXPECT_THAT(ids(), ElementsAre("claude-code", "codex", "workbuddy", "dsh", "mine"));
+    EXPECT_EQ(ids(), builtins_and({"mine"}));
     ASSERT_TRUE(delete_profile(dir.path(), "Mine"));
-    EXPECT_THAT(ids(), ElementsAre("claude-code", "codex", "workbuddy", "dsh"));
+    EXPECT_EQ(ids(), builtins_and());
 }
 
 TEST_F(ProfilesTest, EarlierAndBrokenFiles) {
@@ -109,10 +118,10 @@ TEST_F(ProfilesTest, EarlierAndBrokenFiles) {
     EXPECT_FALSE(mine->builtin);
     ASSERT_TRUE(upsert_profile(dir.path(), profile("other")));
     EXPECT_EQ(read_text(file).front(), '{');
-    EXPECT_THAT(ids(), ElementsAre("claude-code", "codex", "workbuddy", "dsh", "mine", "other"));
+    EXPECT_EQ(ids(), builtins_and({"mine", "other"}));
 
     write_text(file, "{broken");
-    EXPECT_EQ(ids().size(), 4u);
+    EXPECT_EQ(ids(), builtins_and());
     ASSERT_TRUE(upsert_profile(dir.path(), profile("new")));
     EXPECT_EQ(ids().back(), "new");
     std::size_t aside = 0;

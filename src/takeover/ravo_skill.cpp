@@ -112,22 +112,12 @@ ravo-cli skill suggest
 - 网关未运行时，部分命令会返回错误；可让用户先用 `ravo-cli status` 检查
 )skill";
 
+// Says how many folders around the skill were made for it.
+constexpr std::string_view kMadeFolders = ".made-folders";
+
 bool is_ours(const fs::path& skill) {
     const auto text = core::read_file(skill / "SKILL.md");
-    return text && core::is_utf8(*text) && core::contains(*text, "ravo-cli");
-}
-
-// A removal takes the whole folder, so what was in it before stays beside it.
-Result<void> keep_foreign_files(const fs::path& skill, const core::Clock& clock) {
-    std::error_code error;
-    if (!fs::exists(skill, error) || fs::is_empty(skill, error)) return {};
-    const auto number = core::unix_milliseconds(clock.utc());
-    fs::copy(skill, fmt::format("{}.ravo-{}.bak", skill.string(), number),
-             fs::copy_options::recursive | fs::copy_options::copy_symlinks, error);
-    if (error)
-        return core::wrap(fmt::format("无法备份 {}", skill.string()),
-                          core::system_error(error.value()));
-    return {};
+    return text && *text == kSkill;
 }
 
 }  // namespace
@@ -140,17 +130,22 @@ std::vector<fs::path> inject_targets_for_profile(const TakeoverProfile& profile,
     return targets;
 }
 
-Result<std::vector<fs::path>> inject_ravo_skill(const std::vector<fs::path>& targets,
-                                                const core::Clock& clock) {
+Result<std::vector<fs::path>> inject_ravo_skill(const std::vector<fs::path>& targets) {
     std::vector<fs::path> written;
     for (const auto& target : targets) {
         const fs::path skill = target / "ravo", file = skill / "SKILL.md";
-        if (is_ours(skill)) continue;
-        if (auto kept = keep_foreign_files(skill, clock); !kept) return kept.error();
-        if (auto made = core::make_directories(skill); !made)
-            return core::wrap(fmt::format("创建 skill 目录失败：{}", skill.string()), made.error());
-        if (auto done = core::replace_file(file, kSkill, core::Access::AsBefore); !done)
+        std::error_code error;
+        if (core::is_entry(skill) &&
+            !(fs::is_directory(skill, error) && fs::is_empty(skill, error)))
+            continue;
+        int made = 0;
+        for (fs::path folder = target; !core::is_entry(folder); folder = folder.parent_path())
+            ++made;
+        if (auto done = core::make_directories(skill); !done)
+            return core::wrap(fmt::format("创建 skill 目录失败：{}", skill.string()), done.error());
+        if (auto done = core::replace_file(file, kSkill); !done)
             return core::wrap(fmt::format("写入 SKILL.md 失败：{}", file.string()), done.error());
+        if (made > 0) (void)core::replace_file(skill / kMadeFolders, std::to_string(made));
         written.push_back(skill);
     }
     return written;
@@ -161,11 +156,18 @@ Result<std::vector<fs::path>> remove_ravo_skill(const std::vector<fs::path>& tar
     for (const auto& target : targets) {
         const fs::path skill = target / "ravo";
         if (!is_ours(skill)) continue;
-        std::error_code error;
-        fs::remove_all(skill, error);
+        const auto made = core::read_file(skill / kMadeFolders);
+        std::error_code error, ignored;
+        fs::remove(skill / kMadeFolders, ignored);
+        fs::remove(skill / "SKILL.md", error);
         if (error)
             return core::wrap(fmt::format("移除 RAVO skill 失败：{}", skill.string()),
                               core::system_error(error.value()));
+        // Folders that are not empty stay.
+        fs::path folder = skill;
+        for (std::size_t left = made ? std::strtoul(made->c_str(), nullptr, 10) + 1 : 1;
+             left > 0 && fs::remove(folder, ignored); --left)
+            folder = folder.parent_path();
         removed.push_back(skill);
     }
     return removed;

@@ -1,12 +1,12 @@
 // Teaches agents that are taken over to use `ravo-cli`: a skill "ravo" in their skill folders.
 //
-// A folder "ravo" is ours when its SKILL.md mentions "ravo-cli". Only such a folder is removed.
+// Only what was written here and not changed since is removed. A folder "ravo" of the user's own is
+// left alone.
 #pragma once
 
 #include <filesystem>
 #include <vector>
 
-#include "core/clock.hpp"
 #include "takeover/profiles.hpp"
 
 namespace ravo::takeover {
@@ -15,10 +15,9 @@ namespace ravo::takeover {
 std::vector<std::filesystem::path> inject_targets_for_profile(const TakeoverProfile& profile,
                                                               const User& user);
 
-// Both return the folders that they wrote or removed. What somebody else had in a folder "ravo" is
-// kept beside it.
+// Both return the folders that they wrote or removed.
 core::Result<std::vector<std::filesystem::path>> inject_ravo_skill(
-    const std::vector<std::filesystem::path>& targets, const core::Clock& clock);
+    const std::vector<std::filesystem::path>& targets);
 core::Result<std::vector<std::filesystem::path>> remove_ravo_skill(
     const std::vector<std::filesystem::path>& targets);
 

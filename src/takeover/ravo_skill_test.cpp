@@ -25,28 +25,44 @@ TEST(RavoSkill, GoesWhereTheAgentLooksForSkills) {
     EXPECT_TRUE(inject_targets_for_profile(profile, User()).empty());
 }
 
+// Every file below a folder with its text, and every empty folder.
+std::map<std::string, std::string> content_of(const fs::path& folder) {
+    std::map<std::string, std::string> content;
+    for (const auto& entry : fs::recursive_directory_iterator(folder))
+        content[entry.path().lexically_relative(folder)] =
+            entry.is_regular_file() ? core::read_text(entry.path()) : "";
+    return content;
+}
+
 TEST(RavoSkill, ComesAndGoesWithoutHarmToOthers) {
     const core::TempDir dir;
-    const core::FakeClock clock;
-    const Paths targets{dir / "a/skills", dir / "b"},
-        folders{dir / "a/skills/ravo", dir / "b/ravo"};
-    core::write_text(dir / "b/ravo/SKILL.md", "of somebody else");
-    core::write_text(dir / "b/ravo/notes", "x");
+    const Paths targets{dir / "fresh/skills", dir / "there", dir / "mine", dir / "notes"};
+    core::write_text(dir / "there/other/SKILL.md", "of another skill");
+    core::write_text(dir / "mine/ravo/SKILL.md", "my own words about ravo-cli");
+    core::write_text(dir / "notes/ravo/notes", "x");
+    const auto before = content_of(dir.path());
     EXPECT_TRUE(remove_ravo_skill(targets)->empty());
+    EXPECT_EQ(content_of(dir.path()), before);
 
-    EXPECT_EQ(*inject_ravo_skill(targets, clock), folders);
-    EXPECT_EQ(core::read_text(dir / "b/ravo/SKILL.md").size(), 2703u);
-    EXPECT_TRUE(inject_ravo_skill(targets, clock)->empty());
-    EXPECT_EQ(*remove_ravo_skill(targets), folders);
-    EXPECT_TRUE(fs::is_empty(dir / "a/skills"));
-    for (const auto& entry : fs::directory_iterator(dir / "b")) {
-        EXPECT_EQ(core::read_text(entry.path() / "SKILL.md"), "of somebody else");
-        EXPECT_EQ(core::read_text(entry.path() / "notes"), "x");
-    }
-    EXPECT_FALSE(fs::is_empty(dir / "b"));
+    const Paths written{dir / "fresh/skills/ravo", dir / "there/ravo"};
+    EXPECT_EQ(*inject_ravo_skill(targets), written);
+    EXPECT_EQ(core::read_text(dir / "there/ravo/SKILL.md").size(), 2703u);
+    EXPECT_TRUE(inject_ravo_skill(targets)->empty());
+    EXPECT_EQ(*remove_ravo_skill(targets), written);
+    EXPECT_EQ(content_of(dir.path()), before);
+
+    // What the user adds to our skill, or makes of it, is his.
+    ASSERT_TRUE(inject_ravo_skill(targets));
+    core::write_text(dir / "fresh/skills/ravo/notes", "x");
+    const std::string changed = core::read_text(dir / "there/ravo/SKILL.md") + "and this";
+    core::write_text(dir / "there/ravo/SKILL.md", changed);
+    EXPECT_EQ(*remove_ravo_skill(targets), Paths{dir / "fresh/skills/ravo"});
+    EXPECT_FALSE(fs::exists(dir / "fresh/skills/ravo/SKILL.md"));
+    EXPECT_EQ(core::read_text(dir / "fresh/skills/ravo/notes"), "x");
+    EXPECT_EQ(core::read_text(dir / "there/ravo/SKILL.md"), changed);
 
     core::write_text(dir / "c", "");
-    EXPECT_EQ(inject_ravo_skill({dir / "c"}, clock).error().message,
+    EXPECT_EQ(inject_ravo_skill({dir / "c"}).error().message,
               "创建 skill 目录失败：" + (dir / "c/ravo").string());
 }
 

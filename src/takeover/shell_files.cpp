@@ -8,178 +8,25 @@
 #include "core/text.hpp"
 #include "platform/login_shell.hpp"
 #include "platform/spawn.hpp"
+#include "takeover/shell_exports.hpp"
 
 namespace ravo::takeover {
 namespace {
 
 namespace fs = std::filesystem;
-using Lines = std::vector<std::string>;
 using namespace std::chrono_literals;
+using Names = std::vector<std::string>;
 
-enum class Syntax { Posix, Fish };
+// Stands between what a line still does and the line as the user wrote it.
+constexpr std::string_view kMark = " # ravo #";
+// Stands behind the user's last line when no line break did.
+constexpr std::string_view kNoLineBreak = "# ravo: the file ended here, without a line break\n";
 
-constexpr std::string_view kBlanks = " \t";
+// Behind the name of the file: a text that only the shell looks at.
+constexpr char kTrial[] = ".ravo-trial";
 
-std::string_view without_leading_blanks(std::string_view text) {
-    text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
-    return text;
-}
-
-std::string quote(std::string value, Syntax syntax) {
-    // Between single quotes fish, and only fish, reads a backslash as an escape.
-    if (syntax == Syntax::Fish) value = core::replace_all(std::move(value), "\\", "\\\\");
-    return platform::shell_quoted(value);
-}
-
-std::string unquote(std::string_view text, Syntax syntax) {
-    text = core::trim(text);
-    if (text.size() >= 2 && text.front() == '"' && text.back() == '"')
-        return std::string(text.substr(1, text.size() - 2));
-    if (!text.starts_with('\'')) return std::string(text);
-    std::string value;
-    for (std::size_t i = 1; i < text.size(); ++i) {
-        const std::string_view rest = text.substr(i);
-        if (syntax == Syntax::Fish && (rest.starts_with("\\\\") || rest.starts_with("\\'"))) {
-            value += rest[1];
-            i += 1;
-        } else if (rest.starts_with("'\\''")) {
-            value += '\'';
-            i += 3;
-        } else if (rest.front() == '\'') {
-            break;
-        } else {
-            value += rest.front();
-        }
-    }
-    return value;
-}
-
-struct Place {
-    std::size_t line, column;
-};
-
-// A user's own value may go on behind its line: in a quoted text, in "$(...)" or after a backslash.
-// Half of it would be an error that ends the whole file.
-Place end_of_value(const Lines& lines, Place start, Syntax syntax) {
-    constexpr char kQuoteWithEscapes = '$';  // $'...' and every '...' of fish
-    const std::string_view ends = syntax == Syntax::Fish ? ";&|)" : " \t;&|)";
-    std::string open;  // what closes the quotes and brackets around the present character
-    for (std::size_t i = start.line; i < lines.size(); ++i) {
-        const std::string& line = lines[i];
-        bool continued = false;
-        for (std::size_t j = i == start.line ? start.column : 0; j < line.size(); ++j) {
-            const char c = line[j];
-            const char before = j == 0 ? ' ' : line[j - 1];
-            const char inner = open.empty() ? 0 : open.back();
-            if (c == '\\' && inner != '\'') {
-                continued = ++j == line.size();
-            } else if (inner && c == (inner == kQuoteWithEscapes ? '\'' : inner)) {
-                open.pop_back();
-            } else if (inner == '\'' || inner == kQuoteWithEscapes) {
-                continue;
-            } else if (c == '"' || c == '`') {
-                open += c;
-            } else if (c == '(' && (inner != '"' || before == '$')) {
-                open += ')';
-            } else if (inner == '"') {
-                continue;
-            } else if (c == '{' && before == '$') {
-                open += '}';
-            } else if (c == '\'') {
-                open += syntax == Syntax::Fish || before == '$' ? kQuoteWithEscapes : '\'';
-            } else if (open.empty() && ends.find(c) != ends.npos) {
-                return {i, j};
-            } else if (c == '#' && kBlanks.find(before) != kBlanks.npos) {
-                if (open.empty()) return {i, j};
-                break;
-            }
-        }
-        if (open.empty() && !continued) return {i, line.size()};
-    }
-    return {start.line, lines[start.line].size()};
-}
-
-struct Parts {
-    std::string_view name;
-    std::optional<std::string_view> rest;  // from the value on; unset: "export NAME" alone
-};
-
-std::optional<Parts> split_export(std::string_view line) {
-    line = core::trim(line);
-    if (!line.starts_with("export ")) return std::nullopt;
-    line.remove_prefix(7);
-    const auto equals = line.find('=');
-    const std::string_view name = core::trim(line.substr(0, equals));
-    if (equals == line.npos) return Parts{name, std::nullopt};
-    line.remove_prefix(equals + 1);
-    // "NAME = value" is an error to the shell, but it was meant as an assignment.
-    const bool spaced = name.data() + name.size() != line.data() - 1;
-    return Parts{name, spaced ? without_leading_blanks(line) : line};
-}
-
-std::optional<Parts> split_fish_assignment(std::string_view line) {
-    line = core::trim(line);
-    if (!line.starts_with("set ")) return std::nullopt;
-    line = without_leading_blanks(line.substr(4));
-    const auto flag = line.substr(0, line.find(' ') + 1);
-    if (flag != "-gx " && flag != "-xg " && flag != "-x ") return std::nullopt;
-    line = without_leading_blanks(line.substr(flag.size()));
-    const auto end = line.find_first_of(kBlanks);
-    if (end == line.npos) return std::nullopt;
-    return Parts{line.substr(0, end), without_leading_blanks(line.substr(end))};
-}
-
-struct Assignment {
-    std::string_view name;
-    std::optional<std::string> value;
-    Place end;
-};
-
-std::optional<Assignment> read_assignment(const Lines& lines, std::size_t place, Syntax syntax) {
-    const std::string_view line = lines[place];
-    const auto parts = syntax == Syntax::Fish ? split_fish_assignment(line) : split_export(line);
-    if (!parts) return std::nullopt;
-    if (!parts->rest) return Assignment{parts->name, std::nullopt, {place, line.size()}};
-    const auto start = static_cast<std::size_t>(parts->rest->data() - line.data());
-    const Place end = end_of_value(lines, {place, start}, syntax);
-    const auto length = end.line == place ? end.column - start : line.npos;
-    return Assignment{parts->name, unquote(line.substr(start, length), syntax), end};
-}
-
-// What else a line does whose assignment goes, from the end of the value on.
-std::string remaining_command(std::string_view rest) {
-    rest = core::trim(rest);
-    const bool other_command = rest.starts_with(';') && !rest.starts_with(";;");
-    if (other_command) rest = core::trim(rest.substr(1));
-    if (rest.empty() || rest.starts_with('#')) return "";
-    if (other_command) return std::string(rest);
-    const bool is_operator = std::string_view(";&|)").find(rest.front()) != rest.npos;
-    return (is_operator ? ": " : "export ") + std::string(rest);
-}
-
-// The nearest line that says something, from `place` on downwards or upwards.
-std::string_view command_near(const Lines& lines, std::size_t place, int step) {
-    for (; place < lines.size(); place += static_cast<std::size_t>(step)) {
-        const std::string_view line = core::trim(lines[place]);
-        if (!line.empty() && !line.starts_with('#')) return line;
-    }
-    return {};
-}
-
-// Whether there must be a command between a line and those before it, as in an "if" around nothing
-// but our variable.
-bool lacks_command(const Lines& lines, std::size_t place) {
-    std::string_view before = command_near(lines, place - 1, -1);
-    before = core::trim(before.substr(0, before.find(" #")));
-    before.remove_prefix(before.find_last_of(" \t;") + 1);
-    if (before.ends_with('\\') || before.ends_with("&&") || before.ends_with('|')) return true;
-    const std::string_view after = command_near(lines, place, 1);
-    const std::string_view word = after.substr(0, after.find_first_of(" \t;"));
-    const bool opens = before == "then" || before == "else" || before == "do" ||
-                       before.ends_with('{') || before.ends_with('(');
-    const bool closes = word == "fi" || word == "else" || word == "elif" || word == "done" ||
-                        word.starts_with('}') || word.starts_with(')');
-    return opens && closes;
+bool is_among(const Names& names, const std::string& name) {
+    return std::ranges::find(names, name) != names.end();
 }
 
 // By them shells, loaders and interpreters know what to run. "_" at the end: all that begin so.
@@ -210,198 +57,243 @@ bool can_be_read_by_shell(const fs::path& path, const core::Environment& environ
     return !finished || finished->timed_out || finished->succeeded();
 }
 
+// A command of the file, which may take several lines.
+struct Command {
+    std::string_view lines;           // as they stand there, with their line breaks
+    std::string text;                 // as the user wrote it
+    std::optional<std::string> left;  // out of force: what it still does
+};
+
+// What gives way so that the shell still understands the file.
+enum class GivesWay {
+    Assignments,    // and what else the user's commands do goes on
+    WholeCommands,  // of the user's
+    NoLine          // a ":" stands in place of each of ours that goes: it may be all of a block
+};
+
 class StartUpFile {
 public:
-    // Of a command that assigns one of our variables and does more, the rest stays, unless whole
-    // commands are to go.
-    enum class Remove { Assignments, WholeCommands };
-
-    StartUpFile(const User& user, Remove what, const PickLine& ours = {})
+    explicit StartUpFile(const User& user)
         : environment_(user.environment),
           path_(platform::shell_rc_path(user.environment, user.home)),
-          syntax_(path_.filename() == "config.fish" ? Syntax::Fish : Syntax::Posix),
-          what_(what),
-          ours_(ours) {}
+          syntax_(path_.filename() == "config.fish" ? ShellSyntax::Fish : ShellSyntax::Posix) {}
 
     core::Result<void> read() {
         auto text = core::read_file(path_);
-        if (!text && text.error().is(std::errc::no_such_file_or_directory)) return {};
-        if (!text) return core::wrap(fmt::format("无法读取 {}", path_.string()), text.error());
-        text_ = std::move(*text);
-        std::string_view rest = text_;
-        while (!rest.empty()) {
-            const auto end = std::min(rest.find('\n'), rest.size());
-            std::string_view line = rest.substr(0, end);
-            if (line.ends_with('\r')) line.remove_suffix(1);
-            lines_.emplace_back(line);
-            rest.remove_prefix(std::min(end + 1, rest.size()));
-        }
+        exists_ = text || !text.error().is(std::errc::no_such_file_or_directory);
+        if (text) text_ = std::move(*text);
+        if (!text && exists_)
+            return core::wrap(fmt::format("无法读取 {}", path_.string()), text.error());
         return {};
     }
 
     // Later lines of a shell file win.
     std::optional<std::string> value_of(std::string_view name) const {
         std::optional<std::string> value;
-        for (std::size_t i = 0; i < lines_.size(); ++i)
-            if (auto found = read_assignment(lines_, i, syntax_); found && found->name == name)
-                if (found->value) value = std::move(found->value);
+        for_each_command([&](const Command& command) {
+            for (auto& found : read_exports(command.left.value_or(command.text), syntax_))
+                if (found.name == name && found.value) value = std::move(found.value);
+        });
         return value;
     }
 
-    // Answers the variables that were there to remove.
-    std::vector<std::string> remove(const std::vector<std::string>& names,
-                                    const PickLine& unwanted) {
-        std::vector<std::string> removed;
-        for (std::size_t i = 0; i < lines_.size();) {
-            const auto found = read_assignment(lines_, i, syntax_);
-            const auto name = found ? std::ranges::find(names, found->name) : names.end();
-            if (name == names.end() || (unwanted && !unwanted(*name, found->value.value_or("")))) {
-                ++i;
-                continue;
-            }
-            removed.push_back(*name);
-            const std::string indent = lines_[i].substr(0, lines_[i].find_first_not_of(kBlanks));
-            const std::string rest =
-                what_ == Remove::WholeCommands
-                    ? ""
-                    : remaining_command(lines_[found->end.line].substr(found->end.column));
-            const auto line = lines_.begin() + static_cast<std::ptrdiff_t>(i);
-            const auto end = lines_.begin() + static_cast<std::ptrdiff_t>(found->end.line + 1);
-            removed_.insert(removed_.end(), line, end);
-            const auto next = lines_.erase(line, end);
-            if (!rest.empty()) lines_.insert(next, indent + rest);
-            if (lacks_command(lines_, i))
-                lines_.insert(lines_.begin() + static_cast<std::ptrdiff_t>(i), indent + ":");
-        }
-        return removed;
+    std::string changed(const Names& names, const TerminalNeeds& needs, const PickLine& ours,
+                        LineForm form, GivesWay gives_way) const {
+        Names not_the_users = needs.cleared;
+        for (const auto& [name, value] : needs.variables) not_the_users.push_back(name);
+        std::string text, added;
+        for_each_command([&](const Command& command) {
+            if (!needs.programs.empty() && command.text == path_line(needs)) return;
+            if (std::ranges::none_of(
+                    read_exports(command.text, syntax_),
+                    [&](const auto& variable) { return is_among(names, variable.name); }))
+                text += command.lines;
+            else if (!goes(command.text, ours, form))
+                text += users_command(command, not_the_users, gives_way);
+            else if (gives_way == GivesWay::NoLine)
+                text += ":\n";
+        });
+        for (const auto& [name, value] : needs.variables)
+            if (is_among(names, name)) added += export_line(name, value, syntax_) + "\n";
+        if (needs.programs_on_path) added += path_line(needs) + "\n";
+        if (added.empty()) return with_its_last_line(std::move(text));
+        if (!text.empty() && !text.ends_with('\n'))
+            text.append("\n").append(kNoLineBreak);
+        else if (exists_ && text_.empty())
+            text = kNoLineBreak;
+        return text + added;
     }
 
-    void add(const std::string& name, const std::string& value) {
-        added_ = true;
-        lines_.push_back(assignment(name, value));
-    }
-
-    // Whether the shell still understands the file, if it did before. What a line means can't be
+    // Whether the shell understands a new text, if it did the old one. What a line means can't be
     // told for certain without being that shell.
-    bool is_sound() const {
-        if (removed_.empty() || !can_be_read_by_shell(path_, environment_)) return true;
-        const fs::path trial = path_.string() + ".ravo-trial";
-        const bool sound =
-            !core::replace_file(trial, new_text()) || can_be_read_by_shell(trial, environment_);
+    bool is_sound(const std::string& text) const {
+        const fs::path trial = path_.string() + kTrial;
+        const bool sound = text.starts_with(text_) || !can_be_read_by_shell(path_, environment_) ||
+                           !core::replace_file(trial, text) ||
+                           can_be_read_by_shell(trial, environment_);
         std::error_code ignored;
         fs::remove(trial, ignored);
         return sound;
     }
 
-    core::Result<void> save() {
-        const std::string text = new_text();
-        if (text == text_ || (removed_.empty() && !added_)) return {};
+    core::Result<void> save(const std::string& text) const {
+        for (const std::string end : {"", kTrial})
+            core::remove_leftovers(path_.parent_path(), path_.filename().string() + end);
+        if (text == text_) return {};
+        std::error_code error;
+        const bool made_by_us = text.empty() && !core::contains(text_, kNoLineBreak);
+        if (made_by_us && !fs::is_symlink(path_, error)) {
+            fs::remove(path_, error);
+            return error ? core::system_error(error.value()) : core::Result<void>();
+        }
         if (auto made = core::make_directories(path_.parent_path()); !made) return made;
-        if (auto kept = keep_copy(); !kept) return kept;
         return core::replace_file(path_, text, core::Access::AsBefore);
     }
 
 private:
-    std::string assignment(std::string_view name, const std::string& value) const {
-        const std::string quoted = quote(value, syntax_);
-        return syntax_ == Syntax::Fish ? fmt::format("set -gx {} {}", name, quoted)
-                                       : fmt::format("export {}={}", name, quoted);
-    }
-
-    std::string new_text() const { return core::join(lines_, "\n") + (lines_.empty() ? "" : "\n"); }
-
-    bool is_ours(const std::string& line) const {
-        const Lines alone{line};
-        const auto found = read_assignment(alone, 0, syntax_);
-        return ours_ && found && found->value && line == assignment(found->name, *found->value) &&
-               ours_(std::string(found->name), *found->value);
-    }
-
-    std::string text_without_ours() const {
-        const auto read = core::split(text_, '\n');
-        Lines lines(read.begin(), read.end());
-        std::erase_if(lines, [&](const auto& line) { return is_ours(line); });
-        return core::join(lines, "\n");
-    }
-
-    core::Result<void> keep_copy() {
-        const fs::path path = path_.string() + ".ravo-backup";
-        auto copy = core::read_file(path);
-        if (!copy && !copy.error().is(std::errc::no_such_file_or_directory)) return {};
-        if (!copy) {
-            const std::string text = text_without_ours();
-            return text.empty() ? core::Result<void>() : core::replace_file(path, text);
+    template <class Use>
+    void for_each_command(Use use) const {
+        for (std::string_view rest = text_; !rest.empty();) {
+            const Command command = first_command(rest);
+            use(command);
+            rest.remove_prefix(command.lines.size());
         }
-        if (!copy->ends_with('\n')) *copy += '\n';
-        const std::size_t size = copy->size();
-        for (const auto& line : removed_)
-            if (std::ranges::find(lines_, line) == lines_.end() &&
-                !core::contains(*copy, line + "\n") && !is_ours(line))
-                *copy += "# " + line + "\n";
-        return copy->size() == size ? core::Result<void>() : core::replace_file(path, *copy);
+    }
+
+    Command first_command(std::string_view rest) const {
+        std::string original;                // of all the lines with a mark
+        std::vector<std::string_view> left;  // what each of them still does
+        std::vector<std::size_t> ends;
+        for (std::size_t at = 0; at < rest.size();) {
+            const std::size_t end = std::min(rest.find('\n', at), rest.size());
+            const std::string_view line = rest.substr(at, end - at);
+            const std::size_t mark = line.find(kMark);
+            if (mark == line.npos) break;
+            const std::string_view behind = line.substr(mark + kMark.size());
+            original.append(behind.substr(behind.starts_with(' '))).append("\n");
+            left.push_back(line.substr(0, mark));
+            ends.push_back(at = std::min(end + 1, rest.size()));
+        }
+        if (!original.empty()) original.pop_back();
+        const std::string_view text = left.empty() ? rest : original;
+        const std::size_t length = read_exports(text, syntax_).empty()
+                                       ? std::min(text.find('\n'), text.size())
+                                       : command_length(text, syntax_);
+        Command command{{}, std::string(text.substr(0, length)), {}};
+        if (left.empty()) {
+            command.lines = rest.substr(0, length + 1);
+        } else {
+            const auto last = static_cast<std::size_t>(std::ranges::count(command.text, '\n'));
+            command.lines = rest.substr(0, ends[last]);
+            command.left = left[last];
+        }
+        return command;
+    }
+
+    std::string path_line(const TerminalNeeds& needs) const {
+        return export_path_line(needs.programs, syntax_);
+    }
+
+    bool goes(std::string_view command, const PickLine& ours, LineForm form) const {
+        const auto sets = read_exports(command, syntax_);
+        const bool written_here =
+            sets.size() == 1 && sets[0].value &&
+            core::trim(command) == export_line(sets[0].name, *sets[0].value, syntax_);
+        return (written_here || form == LineForm::Any) &&
+               std::ranges::all_of(sets, [&](const auto& variable) {
+                   return variable.value && ours(variable.name, *variable.value);
+               });
+    }
+
+    // With these variables out of force, and only these.
+    std::string users_command(const Command& command, const Names& unwanted,
+                              GivesWay gives_way) const {
+        Names out, out_before;
+        for (const auto& variable : read_exports(command.text, syntax_)) {
+            if (is_among(unwanted, variable.name)) out.push_back(variable.name);
+            if (command.left && !sets(*command.left, variable.name))
+                out_before.push_back(variable.name);
+        }
+        std::string text;
+        if (out.empty()) {
+            text = command.text + "\n";
+        } else {
+            auto lines = core::split(command.text, '\n');
+            const std::string left = gives_way == GivesWay::Assignments
+                                         ? without_exports(command.text, out, syntax_)
+                                         : ":";
+            for (const auto& line : lines)
+                text.append(&line == &lines.back() ? left : ":")
+                    .append(kMark)
+                    .append(" ")
+                    .append(line)
+                    .append("\n");
+        }
+        // What the user has made of it since then.
+        if (command.left && *command.left != ":" &&
+            *command.left != without_exports(command.text, out_before, syntax_))
+            text += *command.left + "\n";
+        if (!command.lines.ends_with('\n')) text.pop_back();
+        return text;
+    }
+
+    bool sets(std::string_view command, std::string_view name) const {
+        return std::ranges::any_of(read_exports(command, syntax_),
+                                   [&](const auto& variable) { return variable.name == name; });
+    }
+
+    static std::string with_its_last_line(std::string text) {
+        const auto place = text.find(kNoLineBreak);
+        if (place == text.npos) return text;
+        text.erase(place, kNoLineBreak.size());
+        if (place == text.size() && place > 0) text.pop_back();
+        return text;
     }
 
     const core::Environment& environment_;
     fs::path path_;
-    Syntax syntax_;
-    Remove what_;
-    const PickLine ours_;
+    ShellSyntax syntax_;
+    bool exists_ = false;
     std::string text_;
-    Lines lines_;
-    Lines removed_;
-    bool added_ = false;
 };
-
-// Makes a change that leaves a file which the shell can read, or none.
-core::Result<void> edit_start_up_file(const User& user, const PickLine& ours,
-                                      const std::function<void(StartUpFile&)>& change) {
-    for (const auto what : {StartUpFile::Remove::Assignments, StartUpFile::Remove::WholeCommands}) {
-        StartUpFile file(user, what, ours);
-        if (auto read = file.read(); !read) return read;
-        change(file);
-        if (file.is_sound()) return file.save();
-    }
-    return core::Error{fmt::format("{} 中的赋值无法安全改写，已中止写入",
-                                   platform::shell_rc_path(user.environment, user.home).string())};
-}
 
 }  // namespace
 
-core::Result<void> set_user_env(User& user, const std::map<std::string, std::string>& variables,
-                                const std::vector<std::string>& cleared, const PickLine& ours) {
-    for (const auto& [name, value] : variables) {
+core::Result<void> write_user_env(User& user, const Names& names, const TerminalNeeds& needs,
+                                  const PickLine& ours, LineForm form) {
+    for (const auto& [name, value] : needs.variables) {
+        if (!is_among(names, name)) continue;
         if (auto checked = check_variable_name(name); !checked) return checked;
         if (value.find_first_of(std::string_view("\n\r\0", 3)) != value.npos)
             return core::Error{fmt::format("环境变量 {} 的值不能包含换行", name)};
     }
-    std::vector<std::string> names, removed;
-    for (const auto& [name, value] : variables) names.push_back(name);
-    const auto saved = edit_start_up_file(user, ours, [&](StartUpFile& file) {
-        removed = file.remove(cleared, {});
-        file.remove(names, {});
-        for (const auto& [name, value] : variables) file.add(name, value);
-    });
-    if (!saved) return saved;
-    for (const auto& name : removed) user.environment.remove(name);
-    for (const auto& [name, value] : variables) user.environment.set(name, value);
-    return {};
-}
+    StartUpFile file(user);
+    if (auto read = file.read(); !read) return read;
+    std::optional<std::string> text;
+    for (const auto what : {GivesWay::Assignments, GivesWay::WholeCommands, GivesWay::NoLine})
+        if (!text)
+            if (auto next = file.changed(names, needs, ours, form, what); file.is_sound(next))
+                text = std::move(next);
+    if (!text)
+        return core::Error{
+            fmt::format("{} 中的赋值无法安全改写，已中止写入",
+                        platform::shell_rc_path(user.environment, user.home).string())};
+    if (auto saved = file.save(*text); !saved) return saved;
 
-core::Result<void> unset_user_env(User& user, const std::vector<std::string>& names,
-                                  const PickLine& unwanted, const PickLine& ours) {
-    std::vector<std::string> removed;
-    const auto saved = edit_start_up_file(
-        user, ours, [&](StartUpFile& file) { removed = file.remove(names, unwanted); });
-    if (!saved) return saved;
-    for (const auto& name : removed)
-        if (const auto value = user.environment.get(name);
-            value && (!unwanted || unwanted(name, *value)))
+    for (const auto& name : names) {
+        const auto needed = needs.variables.find(name);
+        const auto now = user.environment.get(name);
+        if (needed != needs.variables.end())
+            user.environment.set(name, needed->second);
+        else if (now && (is_among(needs.cleared, name) ? file.value_of(name).has_value()
+                                                       : ours(name, *now)))
             user.environment.remove(name);
+    }
     return {};
 }
 
 std::optional<std::string> read_user_env(const User& user, const std::string& name) {
-    StartUpFile file(user, StartUpFile::Remove::Assignments);
+    StartUpFile file(user);
     return file.read() ? file.value_of(name) : std::nullopt;
 }
 

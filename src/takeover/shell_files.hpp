@@ -1,13 +1,12 @@
-// The variables that new terminals have: one assignment a variable in the start-up file of the
-// user's shell.
+// The variables that new terminals have: assignments in the start-up file of the user's shell.
 //
-// The lines carry no mark. Every plain assignment of a variable counts, whoever wrote it, so that
-// never two of them contradict each other. Everything else in the file stays as it is. Before the
-// file is changed for the first time, a copy of it is kept beside it (".bashrc.ravo-backup"), and
-// lines that go later are added to the copy as comments. Our own lines are in no copy.
+// A takeover adds lines of its own at the end of the file. The user's own assignments of the same
+// variables stay where they are, out of force behind a mark (": # ravo # export KEY=1"), and come
+// back when no takeover needs the variable any more. A file that the user has not edited since is
+// then byte for byte what it was.
 //
-// What is written or removed is also written or removed in the user's `environment`, so that this
-// program sees what a new terminal will see.
+// The user's `environment` changes with the file, so that this program sees what a new terminal
+// will see.
 #pragma once
 
 #include <functional>
@@ -24,15 +23,24 @@ namespace ravo::takeover {
 
 using PickLine = std::function<bool(const std::string& name, const std::string& value)>;
 
-// Replaces the variables in `cleared` and `variables` by the lines of the latter. All or nothing.
-// `ours` knows the values that were written here earlier.
-core::Result<void> set_user_env(User& user, const std::map<std::string, std::string>& variables,
-                                const std::vector<std::string>& cleared = {},
-                                const PickLine& ours = {});
+// What takeovers need of new terminals.
+struct TerminalNeeds {
+    std::map<std::string, std::string> variables;
+    std::vector<std::string> cleared;  // variables that must not be set at all
+    std::filesystem::path programs;    // a folder that is on PATH, behind all others, if wanted
+    bool programs_on_path = false;
+};
 
-// Removes the lines that `unwanted` picks, by default all of these variables.
-core::Result<void> unset_user_env(User& user, const std::vector<std::string>& names,
-                                  const PickLine& unwanted = {}, const PickLine& ours = {});
+enum class LineForm {
+    AsWrittenHere,  // the same value in another form is the user's own
+    Any
+};
+
+// Gives new terminals what is needed of the variables in `names`; in others nothing changes. `ours`
+// knows the lines that go: those written here earlier. All or nothing.
+core::Result<void> write_user_env(User& user, const std::vector<std::string>& names,
+                                  const TerminalNeeds& needs, const PickLine& ours,
+                                  LineForm form = LineForm::AsWrittenHere);
 
 // What a new terminal has, as far as this file tells.
 std::optional<std::string> read_user_env(const User& user, const std::string& name);

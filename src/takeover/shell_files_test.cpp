@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 #include "core/testing.hpp"
 #include "core/text.hpp"
@@ -39,7 +40,25 @@ protected:
         return variables;
     }
 
+    // A takeover that needs these variables, and its end.
+    auto take(const Variables& variables, const std::vector<std::string>& cleared = {}) {
+        std::vector<std::string> names = cleared;
+        for (const auto& [name, value] : variables) {
+            names.push_back(name);
+            written.emplace(name, value);
+        }
+        return write_user_env(user, names, {variables, cleared, programs, true}, ours);
+    }
+    auto give_back(const std::vector<std::string>& names) {
+        return write_user_env(user, names, {{}, {}, programs, false}, ours);
+    }
+
+    std::set<std::pair<std::string, std::string>> written;
+    const PickLine ours = [this](const std::string& name, const std::string& value) {
+        return written.contains({name, value});
+    };
     ravo::core::TempDir home{ravo::core::memory_folder()};
+    const fs::path programs = home / "our programs";
     const std::string path =
         ravo::core::Environment::from_process().get("PATH").value_or("/usr/bin:/bin");
     User user;
@@ -76,89 +95,161 @@ TEST_F(ShellFilesTest, NewShellsHaveTheValuesAndAfterwardsTheirOldFile) {
         if (!ravo::platform::find_command_on_path(shell, user.environment)) continue;
         const std::string original =
             std::string("# mine\n\n") +
-            (shell == "fish" ? "set -gx LAST_LINE reached\n" : "export LAST_LINE=reached\n") +
-            "true what to do\n";
+            (shell == "fish" ? "set -gx RANDOM_VALUE_7 mine\nset -gx LAST_LINE reached\n"
+                             : "export RANDOM_VALUE_7=mine\nexport LAST_LINE=reached\n") +
+            "true what to do";
         write_text(file, original);
 
-        ASSERT_TRUE(set_user_env(user, wanted));
+        ASSERT_TRUE(take(wanted));
         const Variables seen = in_new_shell(shell);
         for (const auto& [name, value] : wanted) {
             EXPECT_EQ(seen.contains(name) ? seen.at(name) : "(not set)", value) << shell;
             EXPECT_EQ(read_user_env(user, name), value) << shell;
             EXPECT_EQ(user.environment.get(name), value);
         }
+        EXPECT_TRUE(seen.at("PATH").ends_with(":" + programs.string())) << shell;
 
-        ASSERT_TRUE(unset_user_env(user, names_of(wanted)));
+        ASSERT_TRUE(give_back(names_of(wanted)));
         EXPECT_EQ(read_text(file), original);
         EXPECT_EQ(in_new_shell(shell)["LAST_LINE"], "reached") << shell;
         EXPECT_FALSE(user.environment.get("RANDOM_VALUE_0"));
     }
 }
 
-TEST_F(ShellFilesTest, OnlyLinesOfTheVariableChange) {
-    const struct {
-        const char *shell, *before, *after;
-    } cases[] = {
-        {"bash", "export PATH=/x\nexport FOO=old\n\n", "export PATH=/x\n\nexport FOO='it'\\''s'\n"},
-        {"bash", "  export  FOO = 1\n# export FOO=1\nFOO=1\nexport FOOD=1\nexport FOO",
-         "# export FOO=1\nFOO=1\nexport FOOD=1\nexport FOO='it'\\''s'\n"},
-        {"zsh", "a\r\nb", "a\nb\nexport FOO='it'\\''s'\n"},
-        {"fish", "set -U FOO x\nset -gx FOO\nset -xg FOO 'a b'\nset -x FOO 1\n",
-         "set -U FOO x\nset -gx FOO\nset -gx FOO 'it'\\''s'\n"},
-    };
-    for (const auto& c : cases) {
-        use_shell(c.shell);
-        write_text(file, c.before);
-        ASSERT_TRUE(set_user_env(user, {{"FOO", "it's"}}));
-        EXPECT_EQ(read_text(file), c.after);
-    }
-}
-
-TEST_F(ShellFilesTest, WhatElseALineDoesStays) {
-    const struct {
-        const char *shell, *before, *after;
-    } cases[] = {
-        {"bash", "export KEY=sk ORG=\"a b\" # work\n", "export ORG=\"a b\" # work\n"},
-        {"bash", "  export KEY='a b'; export ORG=1\n", "  export ORG=1\n"},
-        {"bash", "export KEY=; # none\n", ""},
-        {"bash", "export KEY=\"$(pass \"my key\")\" ORG=1\n", "export ORG=1\n"},
-        {"bash", "export KEY=1 && echo ready\n", ": && echo ready\n"},
-        {"bash", "export KEY=\"a\nb\" \\\n  ORG=1\n", "export \\\n  ORG=1\n"},
-        {"bash", "export KEY=1 KEY=2 SECOND=3\nexport SECOND=4 ORG=1\n", "export ORG=1\n"},
-        {"bash", "export KEY=1;# don't\nalias ll='ls -l'\n", "alias ll='ls -l'\n"},
-        {"fish", "set -gx KEY a b; set -gx ORG 1\n", "set -gx ORG 1\n"},
-    };
-    for (const auto& c : cases) {
-        use_shell(c.shell);
-        write_text(file, c.before);
-        ASSERT_TRUE(unset_user_env(user, {"SECOND", "KEY"}));
-        EXPECT_EQ(read_text(file), c.after) << c.before;
-    }
-    use_shell("bash");
-    write_text(file, "export KEY=https://v.example; export PROXY=http://localhost:1\n");
-    EXPECT_EQ(read_user_env(user, "KEY"), "https://v.example");
-}
-
-// What the user wrote around or into an assignment must still be a valid file without it.
-TEST_F(ShellFilesTest, FilesStayValidWithoutTheUsersOwnAssignment) {
-    const char* files[] = {
-        "if true; then  # when at home\n    export KEY=1\nfi\n",
-        "if false; then :; else\n  export KEY=1\n  export KEY=2\nfi\n",
-        "set_key() {\n  export KEY=1\n}\n",
-        "true && \\\n  export KEY=1\n",
-        "export KEY=$(printf '%s' \\\n  \"a b\")\n",
+// The user's own KEY is out of force meanwhile, and everything else in his file goes on.
+TEST_F(ShellFilesTest, TheUsersOwnLinesComeBackByteForByte) {
+    const std::string files[] = {
+        "",
+        "\n",
+        "export KEY=1",
+        "  export  KEY = 1 # mine\n\n\n",
+        "export OTHER=1 KEY=2\n",
+        "export KEY=1; export KEY=2; # don't\nalias ll='ls -l'\n",
+        "export KEY=1;# don't\n",
+        "export KEY=1 && echo ready\n",
+        "export KEY=1 \\\n    OTHER=2 \\\n    MORE=3\n",
+        "export KEY=\"a\n\nb\" OTHER='c d' # e\n",
+        "export KEY=1 OTHER=\"a\nb\"\n",
         "export KEY=\"first # line\nsecond\"\n",
         "export KEY=$'it\\'s'  # isn't it\n",
-        "if true; then\n  export KEY=1; fi\n",
+        "export KEY=$(printf '%s' \\\n  \"a b\")\n",
         "export KEY=$(case $(hostname) in work*) echo a;; *) echo b;; esac)\n",
+        "if true; then  # when at home\n    export KEY=1\nfi\n",
+        "if true; then\n  export KEY=1; fi\n",
+        "if false; then :; else\n  export KEY=1\n  export KEY=2\nfi",
+        "set_key() {\n  export KEY=1\n}\nset_key\n",
+        "true && \\\n  export KEY=1\n",
+        "KEY=1\nexport KEY\n",
+        "export OTHER=1\r\nexport KEY=1\r\n",
     };
-    for (const std::string before : files) {
-        use_shell("bash");
-        write_text(file, before + "export LAST_LINE=reached\n");
-        ASSERT_TRUE(unset_user_env(user, {"KEY"}));
+    use_shell("bash");
+    for (const auto& original : files) {
+        write_text(file, original);
+        ASSERT_TRUE(take({{"OURS", "1"}}, {"KEY"})) << original;
+        const std::string meanwhile = read_text(file);
         Variables seen = in_new_shell("bash");
-        EXPECT_EQ(seen["LAST_LINE"], "reached") << before << "became\n" << read_text(file);
-        EXPECT_FALSE(seen.contains("KEY")) << before;
+        EXPECT_EQ(seen["OURS"], "1") << meanwhile;
+        EXPECT_FALSE(seen.contains("KEY")) << meanwhile;
+        EXPECT_EQ(seen.contains("OTHER"), original.find("OTHER") != original.npos &&
+                                              original.find("OTHER=\"a\n") == original.npos)
+            << meanwhile;
+        ASSERT_TRUE(take({{"OURS", "2"}, {"KEY", "3"}}));
+        EXPECT_EQ(in_new_shell("bash")["KEY"], "3");
+        ASSERT_TRUE(give_back({"OURS", "KEY"}));
+        EXPECT_EQ(read_text(file), original) << meanwhile;
+    }
+    fs::remove(file);
+    ASSERT_TRUE(take({{"OURS", "1"}}));
+    ASSERT_TRUE(give_back({"OURS"}));
+    EXPECT_FALSE(fs::exists(file));
+}
+
+// No shell tells here whether a file makes sense, so any text counts as one.
+TEST_F(ShellFilesTest, AnyTextComesBack) {
+    const std::string_view pieces[] = {"export KEY=", "export OTHER=",
+                                       "KEY=1",       "set ",
+                                       "\n",          "\n",
+                                       "\r\n",        " ",
+                                       "\t",          "'",
+                                       "\"",          "\\",
+                                       "$(",          ")",
+                                       "`",           "#",
+                                       " # ",         ";",
+                                       ";;",          "&&",
+                                       "=",           "x",
+                                       ":",           "{",
+                                       "}",           "${",
+                                       "then\n"};
+    user = {home.path(), {}};
+    file = home / ".zshrc";
+    std::mt19937 random(20260105);
+    for (int i = 0; i < 3000 && !HasFailure(); ++i) {
+        std::string text;
+        for (auto count = random() % 30; count > 0; --count)
+            text += pieces[random() % std::size(pieces)];
+        write_text(file, text);
+        ASSERT_TRUE(take({{"OURS", "1"}}, {"KEY"}));
+        ASSERT_TRUE(take({{"KEY", "2"}}));
+        const std::string meanwhile = read_text(file);
+        ASSERT_TRUE(give_back({"OURS", "KEY"}));
+        EXPECT_EQ(read_text(file), text) << "over\n" << meanwhile;
+    }
+}
+
+TEST_F(ShellFilesTest, TheUsersLinesStandWhereTheyStood) {
+    const struct {
+        const char *shell, *before, *after;
+    } cases[] = {
+        {"bash", "export PATH=/x\nexport KEY=old\n\n",
+         "export PATH=/x\n: # ravo # export KEY=old\n\n"},
+        {"bash", "  export KEY=1 ORG=\"a b\" # work\n",
+         "export ORG=\"a b\" # ravo #   export KEY=1 ORG=\"a b\" # work\n"},
+        {"bash", "export KEY=\"a\nb\"\n", ": # ravo # export KEY=\"a\n: # ravo # b\"\n"},
+        {"bash", "# export KEY=1\nKEY=1\nexport KEYS=1\n",
+         "# export KEY=1\nKEY=1\nexport KEYS=1\n"},
+        {"fish", "set -U KEY x\nset -gx KEY\nset -xg KEY a b; set -x ORG 1\n",
+         "set -U KEY x\nset -gx KEY\n:; set -x ORG 1 # ravo # set -xg KEY a b; set -x ORG 1\n"},
+    };
+    for (const auto& c : cases) {
+        use_shell(c.shell);
+        write_text(file, c.before);
+        ASSERT_TRUE(take({{"KEY", "it's"}}));
+        const std::string text = read_text(file);
+        EXPECT_EQ(text.substr(0, text.find(c.shell == std::string("fish") ? "set -gx KEY '"
+                                                                          : "export KEY='")),
+                  c.after);
+        ASSERT_TRUE(give_back({"KEY"}));
+        EXPECT_EQ(read_text(file), c.before);
+    }
+}
+
+TEST_F(ShellFilesTest, WhatTheUserEditedMeanwhileStays) {
+    const struct {
+        const char *before, *from, *to, *after;
+    } cases[] = {
+        {"export KEY=1", "# ravo # export KEY=1\n", "# ravo # export KEY=2\nalias a=b\n",
+         "export KEY=2\nalias a=b"},
+        {"export KEY=1\n", ": # ravo # export KEY=1\n", "", ""},
+        {"a=1\n", "export KEY='ours'\n", "export KEY='ours'\nexport KEY=mine\n",
+         "a=1\nexport KEY=mine\n"},
+        {"a=1\n", "export KEY='ours'\n", "export KEY=\"ours\"\n", "a=1\nexport KEY=\"ours\"\n"},
+        {"export KEY=1 ORG=a\n", "export ORG=a #", "export ORG=b #",
+         "export KEY=1 ORG=a\nexport ORG=b\n"},
+        {"a=1", "export KEY='ours'\n", "export KEY='ours'\nalias a=b\n", "a=1\nalias a=b\n"},
+        {"a=1\n", "export KEY='ours'\n", "if true; then\n  export KEY='ours'\nfi\n",
+         "a=1\nif true; then\n:\nfi\n"},
+        {"export KEY=\"a\n\nb\"\n", "# ravo # \n", "# ravo #\n", "export KEY=\"a\n\nb\"\n"},
+    };
+    use_shell("bash");
+    for (const auto& c : cases) {
+        write_text(file, c.before);
+        ASSERT_TRUE(take({{"KEY", "ours"}}));
+        std::string text = read_text(file);
+        const auto place = text.find(c.from);
+        ASSERT_NE(place, text.npos) << text;
+        write_text(file, text.replace(place, std::string(c.from).size(), c.to));
+        ASSERT_TRUE(give_back({"KEY"}));
+        EXPECT_EQ(read_text(file), c.after);
     }
 }
 
@@ -166,11 +257,9 @@ TEST_F(ShellFilesTest, AFileThatWouldBreakIsRefused) {
     use_shell("bash");
     const std::string before = "export KEY=$(case x in\n  x) echo a;;\nesac)\n";
     write_text(file, before);
-    for (const auto& refused :
-         {set_user_env(user, {{"KEY", "ours"}}), unset_user_env(user, {"KEY"})}) {
-        ASSERT_FALSE(refused);
-        EXPECT_EQ(refused.error().message, file.string() + " 中的赋值无法安全改写，已中止写入");
-    }
+    const auto refused = take({{"KEY", "ours"}});
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().message, file.string() + " 中的赋值无法安全改写，已中止写入");
     EXPECT_EQ(read_text(file), before);
     EXPECT_FALSE(user.environment.get("KEY"));
     EXPECT_EQ(std::distance(fs::directory_iterator(home.path()), fs::directory_iterator()), 1);
@@ -192,7 +281,7 @@ TEST_F(ShellFilesTest, UnwritableNamesAndValuesChangeNothing) {
         {"FOO", std::string("a\0b", 3), "环境变量 FOO 的值不能包含换行"},
     };
     for (const auto& c : cases) {
-        const auto result = set_user_env(user, {{"BAR", "fine"}, {c.name, c.value}}, {"FOO"});
+        const auto result = take({{"BAR", "fine"}, {c.name, c.value}}, {"FOO"});
         ASSERT_FALSE(result);
         EXPECT_EQ(result.error().message, c.message);
         EXPECT_EQ(read_text(file), "export FOO=1\n");
@@ -200,47 +289,30 @@ TEST_F(ShellFilesTest, UnwritableNamesAndValuesChangeNothing) {
     }
 }
 
-TEST_F(ShellFilesTest, ChosenLinesGoAndTheLastOneCounts) {
-    use_shell("bash");
-    user.environment.set("KEY", "vendor");
-    write_text(file, "export KEY=ours\nexport KEY=vendor\n");
-    EXPECT_EQ(read_user_env(user, "KEY"), "vendor");
-    ASSERT_TRUE(unset_user_env(
-        user, {"KEY"}, [](const auto&, const std::string& value) { return value == "ours"; }));
-    EXPECT_EQ(read_text(file), "export KEY=vendor\n");
-    EXPECT_EQ(user.environment.get("KEY"), "vendor");
-}
-
 TEST_F(ShellFilesTest, TheFileStaysWhatItWas) {
     use_shell("zsh");
     write_text(home / "dotfiles/zshrc", "export KEY=secret\n");
+    write_text(home / ".zshrc.ravo-backup", "of an earlier version");
     fs::permissions(home / "dotfiles/zshrc", fs::perms(0644));
     fs::create_symlink("dotfiles/zshrc", file);
-    ASSERT_TRUE(set_user_env(user, {{"KEY", "ours"}}));
-    write_text(file, "export KEY=new # mine\n");
-    ASSERT_TRUE(set_user_env(user, {{"KEY", "again"}}));
-    ASSERT_TRUE(set_user_env(user, {{"KEY", "again"}}));
-
+    ASSERT_TRUE(take({{"KEY", "ours"}}));
+    ASSERT_TRUE(take({{"KEY", "again"}}));
     EXPECT_TRUE(fs::is_symlink(file));
-    EXPECT_EQ(read_text(home / "dotfiles/zshrc"), "export KEY='again'\n");
     EXPECT_EQ(fs::status(file).permissions(), fs::perms(0644));
-    const fs::path copy = home / ".zshrc.ravo-backup";
-    EXPECT_EQ(read_text(copy), "export KEY=secret\n# export KEY=new # mine\n");
-    EXPECT_EQ(fs::status(copy).permissions(), fs::perms(0600));
+    EXPECT_EQ(read_user_env(user, "KEY"), "again");
+    EXPECT_EQ(read_text(home / ".zshrc.ravo-backup"), "of an earlier version");
 }
 
 TEST_F(ShellFilesTest, MissingAndUnreadableFiles) {
     use_shell("fish");
-    EXPECT_TRUE(unset_user_env(user, {"FOO"}));
+    EXPECT_TRUE(give_back({"FOO"}));
     EXPECT_FALSE(fs::exists(file));
     EXPECT_EQ(read_user_env(user, "FOO"), std::nullopt);
-    EXPECT_TRUE(set_user_env(user, {{"FOO", "1"}}));
-    EXPECT_EQ(read_text(file), "set -gx FOO '1'\n");
 
     use_shell("bash");
     fs::create_symlink("not/there/yet", file);
-    const auto result = set_user_env(user, {{"FOO", "2"}});
+    const auto result = take({{"FOO", "2"}});
     ASSERT_FALSE(result);
     EXPECT_EQ(result.error().message, "无法读取 " + file.string());
-    EXPECT_FALSE(unset_user_env(user, {"FOO"})) << "it may hold the variable";
+    EXPECT_FALSE(give_back({"FOO"})) << "it may hold the variable";
 }

@@ -17,6 +17,7 @@ struct Situation {
     User user;                                     // its environment follows what is written
     std::vector<settings::FreeModelProbe> probes;  // what is known of the free models
     const core::Clock& clock;
+    std::filesystem::path cli{};  // the program that agents know as "ravo-cli"
 };
 
 }  // namespace ravo::takeover

@@ -9,6 +9,7 @@
 #include "takeover/handed_out.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/ravo_skill.hpp"
+#include "takeover/scripts.hpp"
 #include "takeover/shell_files.hpp"
 #include "takeover/values.hpp"
 
@@ -24,37 +25,82 @@ Result<TakeoverProfile> profile_to_use(const Situation& situation, std::string_v
     return std::move(*profile);
 }
 
-}  // namespace
-
-Result<core::FileLock> lock_agent_files(const fs::path& config_dir) {
-    if (auto made = core::make_directories(config_dir); !made) return made.error();
-    return core::FileLock::acquire(config_dir / "takeover.lock");
+std::vector<std::string> names_of(const HandedOut& given) {
+    std::vector<std::string> names = given.cleared;
+    for (const auto& [name, value] : given.variables) names.push_back(name);
+    return names;
 }
 
-Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id) {
+// Two profiles that start Codex have the same files.
+Result<void> clear_files(const Situation& situation, std::string_view id) {
+    const AgentConfig& own = files_of(situation.config_dir, id);
+    const bool needed =
+        std::ranges::any_of(situation.config.agents_taken_over(), [&](const auto& other) {
+            return !core::equal_ignoring_case(other, id) &&
+                   &files_of(situation.config_dir, other) == &own;
+        });
+    return needed ? Result<void>() : own.clear(situation);
+}
+
+}  // namespace
+
+Result<AgentFilesLock> lock_agent_files(const fs::path& config_dir, const fs::path& home) {
+    if (auto made = core::make_directories(config_dir); !made) return made.error();
+    auto configuration = core::FileLock::acquire(config_dir / "takeover.lock");
+    if (!configuration) return configuration.error();
+    std::optional<core::FileLock> shared;
+    if (std::error_code error; fs::is_directory(home, error)) {
+        auto lock = core::FileLock::where_possible(home);
+        if (!lock) return lock.error();
+        shared = std::move(*lock);
+    }
+    return AgentFilesLock{std::move(*configuration), std::move(shared)};
+}
+
+Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
+                                      TakeoverParts parts) {
     auto profile = profile_to_use(situation, id);
     if (!profile) return profile;
-    const AgentConfig& own = config_of(id, profile->launch_command);
+    const AgentConfig& own = files_of(situation.config_dir, id);
     // The variables lead other programs to the gateway, too: they wait until the agent can follow.
     if (auto possible = own.check(situation); !possible) return possible.error();
-    const auto variables = resolve_env(situation.config, profile->env_vars);
+
+    HandedOut now{profile->id,
+                  situation.config.listen_url(),
+                  client_api_key_for_config(situation.config),
+                  {},
+                  {}};
+    if (parts.variables) {
+        now.variables = resolve_env(situation.config, profile->env_vars);
+        now.cleared = cleared_vars(*profile);
+    }
     HandedOutValues given(situation.config_dir);
-    std::vector<std::string> outdated;  // by a change of the profile
-    if (const auto* before = given.to(id))
-        for (const auto& [name, value] : before->variables)
-            if (!variables.contains(name)) outdated.push_back(name);
-    (void)take_back_variables(situation, {profile->id}, outdated);
-    const auto cleared = cleared_vars(*profile);
-    if (variables.empty())
-        (void)unset_user_env(situation.user, cleared);
-    else if (auto set =
-                 set_user_env(situation.user, variables, cleared, written_by_takeovers(situation));
-             !set)
-        return set.error();
-    if (auto written = own.apply(situation); !written) return written.error();
-    given.remember(profile->id, situation.config, variables);
-    // The agent works without it.
-    (void)inject_ravo_skill(inject_targets_for_profile(*profile, situation.user), situation.clock);
+    const PickLine ours = written_by_takeovers(situation);
+    const auto before = given.to(id) ? std::optional(*given.to(id)) : std::nullopt;
+    std::vector<std::string> names = names_of(now);
+    if (before)
+        for (auto& name : names_of(*before)) names.push_back(std::move(name));
+    // First the record: what it tells can be given back wherever this ends.
+    given.remember(now);
+    TerminalNeeds needs = given.needs_without(id);
+    for (const auto& [name, value] : now.variables) needs.variables[name] = value;
+    needs.cleared.insert(needs.cleared.end(), now.cleared.begin(), now.cleared.end());
+    needs.programs_on_path = true;
+
+    auto written = own.apply(situation);
+    if (written) written = write_user_env(situation.user, names, needs, ours);
+    if (!written) {
+        if (before) {
+            given.remember(*before);
+        } else {
+            (void)clear_files(situation, id);
+            given.forget(id);
+        }
+        return written.error();
+    }
+    // The agent works without them.
+    (void)write_cli_script(situation);
+    if (parts.skill) (void)inject_ravo_skill(inject_targets_for_profile(*profile, situation.user));
     return profile;
 }
 
@@ -69,43 +115,21 @@ Result<TakeoverProfile> release_profile(Situation& situation, std::string_view i
     return profile;
 }
 
-Result<void> release_agent(Situation& situation, std::string_view id) {
-    const auto profile = find_profile(situation.config_dir, id);
-    HandedOutValues given(situation.config_dir);
-    std::map<std::string, std::string> variables;
-    std::vector<std::string> names;
-    if (profile) {
-        variables = resolve_env(situation.config, profile->env_vars);
-        names = cleared_vars(*profile);
-    }
-    if (const auto* got = given.to(id))
-        variables.insert(got->variables.begin(), got->variables.end());
-    for (const auto& [name, value] : variables) names.push_back(name);
-    const auto unset = take_back_variables(situation, {std::string(id)}, names, variables);
-    const auto cleared =
-        config_of(id, profile ? profile->launch_command : std::nullopt).clear(situation);
-    if (!cleared) return cleared;
-    if (unset) given.forget(id);
-    return unset;
+const AgentConfig& files_of(const fs::path& config_dir, std::string_view id) {
+    const auto profile = find_profile(config_dir, id);
+    return config_of(id, profile ? profile->launch_command : std::nullopt);
 }
 
-Result<void> take_back_variables(Situation& situation, const std::vector<std::string>& agents,
-                                 const std::vector<std::string>& names,
-                                 const std::map<std::string, std::string>& values) {
-    if (names.empty()) return {};
-    const HandedOutValues given(situation.config_dir);
-    const auto needed = given.to_others(agents);
-    const PickLine written = written_by_takeovers(situation);
-    std::map<std::string, std::string> replaced;  // values of others in whose place ours were
-    const auto unneeded = [&](const std::string& name, const std::string& value) {
-        const auto other = needed.find(name), known = values.find(name);
-        if (other != needed.end() && value == other->second) return false;
-        const bool ours = (known != values.end() && value == known->second) || written(name, value);
-        if (ours && other != needed.end()) replaced.insert(*other);
-        return ours;
-    };
-    const auto unset = unset_user_env(situation.user, names, unneeded, written);
-    return unset && !replaced.empty() ? set_user_env(situation.user, replaced) : unset;
+Result<void> release_agent(Situation& situation, std::string_view id) {
+    HandedOutValues given(situation.config_dir);
+    Result<void> unset;
+    if (const auto* got = given.to(id))
+        unset = write_user_env(situation.user, names_of(*got), given.needs_without(id),
+                               written_by_takeovers(situation));
+    if (auto cleared = clear_files(situation, id); !cleared) return cleared;
+    if (unset) given.forget(id);
+    if (given.agents().empty()) remove_cli_script(situation.config_dir);
+    return unset;
 }
 
 void remove_all_skills(const Situation& situation) {
@@ -115,7 +139,7 @@ void remove_all_skills(const Situation& situation) {
 
 Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id) {
     const auto profile = profile_to_use(situation, id);
-    return profile ? config_of(id, profile->launch_command).drift(situation) : profile.error();
+    return profile ? files_of(situation.config_dir, id).drift(situation) : profile.error();
 }
 
 PickLine written_by_takeovers(const Situation& situation) {

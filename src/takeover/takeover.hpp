@@ -8,11 +8,13 @@
 #pragma once
 
 #include <filesystem>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "core/files.hpp"
+#include "takeover/agent_adapters.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/shell_files.hpp"
 #include "takeover/situation.hpp"
@@ -20,19 +22,31 @@
 
 namespace ravo::takeover {
 
-core::Result<core::FileLock> lock_agent_files(const std::filesystem::path& config_dir);
+// Other programs that use this configuration wait, and those with another one in the same home
+// directory.
+struct AgentFilesLock {
+    core::FileLock configuration;
+    std::optional<core::FileLock> home;
+};
+core::Result<AgentFilesLock> lock_agent_files(const std::filesystem::path& config_dir,
+                                              const std::filesystem::path& home);
+
+// What a takeover has besides the agent's own files.
+struct TakeoverParts {
+    bool variables = true;  // for new terminals
+    bool skill = true;
+};
 
 // Both answer the profile that has this id.
-core::Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id);
+core::Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
+                                            TakeoverParts parts = {});
 core::Result<TakeoverProfile> release_profile(Situation& situation, std::string_view id);
+
+// How the agent's own files are written.
+const AgentConfig& files_of(const std::filesystem::path& config_dir, std::string_view id);
 
 // A release without the skill, also for an agent whose profile has gone since.
 core::Result<void> release_agent(Situation& situation, std::string_view id);
-// The part of it in the start-up file. What is ours goes, known by `values`, by what was handed out
-// and by its look. Values of the user's own stay, and so does what agents but these need.
-core::Result<void> take_back_variables(Situation& situation, const std::vector<std::string>& agents,
-                                       const std::vector<std::string>& names,
-                                       const std::map<std::string, std::string>& values = {});
 
 // Agents share skill folders, so ours stays in all of them until no agent is taken over any more.
 // Releasing the last one does this by itself.

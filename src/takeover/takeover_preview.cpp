@@ -36,7 +36,6 @@ void warn_of_other_agents(TakeoverPreview& preview, const TakeoverProfile& profi
     }
 }
 
-// A release removes our lines; whatever was in their place before, its owner has to put back.
 void warn_of_replaced_values(TakeoverPreview& preview, const User& user,
                              const PickLine& written_here) {
     std::vector<std::string> replaced;
@@ -46,9 +45,8 @@ void warn_of_replaced_values(TakeoverPreview& preview, const User& user,
                 replaced.push_back(name);
     if (replaced.empty()) return;
     const auto file = platform::shell_rc_path(user.environment, user.home);
-    preview.warnings.push_back(
-        fmt::format("你自己设的 {} 会被换掉，取消接管时不会放回；原来的内容留在 {}.ravo-backup",
-                    core::join(replaced, "、"), file.string()));
+    preview.warnings.push_back(fmt::format("你在 {} 里自己设的 {} 先停用，取消接管时恢复",
+                                           file.string(), core::join(replaced, "、")));
 }
 
 }  // namespace

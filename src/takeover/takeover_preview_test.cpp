@@ -31,11 +31,10 @@ TEST_F(Preview, NamesWhatATakeoverWrites) {
     EXPECT_EQ(claude.config_kind, "user_env");
     EXPECT_THAT(claude.env_names, ElementsAre("ANTHROPIC_AUTH_TOKEN", "ANTHROPIC_BASE_URL"));
     EXPECT_THAT(claude.env_cleared, ElementsAre("ANTHROPIC_API_KEY", "CLAUDE_CODE_API_KEY"));
-    EXPECT_THAT(
-        claude.warnings,
-        ElementsAre("技能目录尚不存在，接入时会创建 " + (home / ".claude/skills").string(),
-                    "你自己设的 ANTHROPIC_API_KEY 会被换掉，取消接管时不会放回；原来的内容留在 " +
-                        (home / ".bashrc.ravo-backup").string()));
+    EXPECT_THAT(claude.warnings,
+                ElementsAre("技能目录尚不存在，接入时会创建 " + (home / ".claude/skills").string(),
+                            "你在 " + (home / ".bashrc").string() +
+                                " 里自己设的 ANTHROPIC_API_KEY 先停用，取消接管时恢复"));
     EXPECT_FALSE(fs::exists(home / ".claude"));
 
     const TakeoverPreview codex = preview("codex");
@@ -88,11 +87,12 @@ TEST_F(Preview, WarnsOfWhatWillGoWrong) {
 
 TEST(Capabilities, AreThoseOfAllAgents) {
     const auto views = list_capabilities();
-    ASSERT_EQ(views.size(), 24u);
+    ASSERT_EQ(views.size(), agent_adapters().size());
     EXPECT_EQ(core::write_json(views.front()),
               R"({"id":"claude-code","name":"Claude Code","config_kind":"user_env",)"
               R"("config_path":null,"writable_fields":["ANTHROPIC_BASE_URL",)"
               R"("ANTHROPIC_AUTH_TOKEN"],"skill_dirs":["~/.claude/skills"],"note":)" +
                   core::quoted(views.front().note) + R"(,"revertable":true})");
-    EXPECT_EQ(views[2].config_path, "~/.workbuddy/models.json");
+    const auto dsh = std::ranges::find(views, "dsh", &AgentCapabilityView::id);
+    EXPECT_EQ(dsh->config_path, "~/.dsh/profiles/*/cordis.patch.yml");
 }

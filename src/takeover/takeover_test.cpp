@@ -16,6 +16,8 @@ protected:
     ravo::core::TempDir home{ravo::core::memory_folder()};
     ravo::core::FakeClock clock;
     const fs::path shell_file = home / ".zshrc";
+    const std::string path_line =
+        "export PATH=\"$PATH\":'" + (home / "config/bin").string() + "'\n";
     Situation situation{home / "config", {}, {home.path(), {}}, {}, clock};
 };
 
@@ -24,11 +26,11 @@ protected:
 TEST_F(TakeoverTest, KeysThatTheUserAddedMeanwhileStay) {
     write_text(shell_file, "export ANTHROPIC_API_KEY=old\n");
     ASSERT_TRUE(apply_profile(situation, "CLAUDE-CODE"));
-    const std::string taken_over = read_text(shell_file);
-    EXPECT_THAT(taken_over, testing::Not(testing::HasSubstr("ANTHROPIC_API_KEY")));
-    write_text(shell_file, taken_over + "export ANTHROPIC_API_KEY=vendor\n");
+    EXPECT_EQ(read_user_env(situation.user, "ANTHROPIC_API_KEY"), std::nullopt);
+    write_text(shell_file, read_text(shell_file) + "export ANTHROPIC_API_KEY=vendor\n");
     ASSERT_TRUE(release_profile(situation, "claude-code"));
-    EXPECT_EQ(read_text(shell_file), "export ANTHROPIC_API_KEY=vendor\n");
+    EXPECT_EQ(read_text(shell_file),
+              "export ANTHROPIC_API_KEY=old\nexport ANTHROPIC_API_KEY=vendor\n");
 }
 
 TEST_F(TakeoverTest, WhatCantBeWrittenWholeIsNotBegun) {
@@ -59,6 +61,24 @@ TEST_F(TakeoverTest, OwnProfilesThatStartCodexWriteItsConfiguration) {
     }
 }
 
+TEST_F(TakeoverTest, AgentsThatShareFilesKeepThemUntilTheLastIsReleased) {
+    TakeoverProfile work;
+    work.id = "work";
+    work.launch_command = "codex";
+    ASSERT_TRUE(upsert_profile(situation.config_dir, work));
+    for (const std::string first : {"codex", "work"}) {
+        const std::string last = first == "work" ? "codex" : "work";
+        situation.config.active_takeover_ids = {"codex", "work"};
+        for (const auto& id : situation.config.active_takeover_ids)
+            ASSERT_TRUE(apply_profile(situation, id));
+        ASSERT_TRUE(release_profile(situation, first));
+        EXPECT_THAT(read_text(home / ".codex/config.toml"), testing::HasSubstr("127.0.0.1"));
+        situation.config.active_takeover_ids = {last};
+        ASSERT_TRUE(release_profile(situation, last));
+        EXPECT_FALSE(fs::exists(home / ".codex/config.toml"));
+    }
+}
+
 TEST_F(TakeoverTest, TheSkillLeavesEveryAgentWithTheLastTakeover) {
     const fs::path skills[] = {home / ".claude/skills/ravo", home / ".agents/skills/ravo"};
     situation.config.active_takeover_ids = {"claude-code", "codex"};
@@ -82,9 +102,9 @@ TEST_F(TakeoverTest, AReleaseLeavesWhatTheUserAndOtherAgentsHave) {
     write_text(shell_file, read_text(shell_file) + "export first_KEY=mine\n");
     ASSERT_TRUE(release_profile(situation, "second"));
     EXPECT_EQ(read_text(shell_file),
-              "export first_KEY='x'\nexport OPENAI_BASE_URL='http://127.0.0.1:8787/v1'\n"
-              "export first_KEY=mine\n"
-              "export MODE='first'\n");
+              "export first_KEY='x'\nexport first_KEY=mine\nexport MODE='first'\n"
+              "export OPENAI_BASE_URL='http://127.0.0.1:8787/v1'\n" +
+                  path_line);
     ASSERT_TRUE(release_profile(situation, "first"));
     EXPECT_EQ(read_text(shell_file), "export first_KEY=mine\n");
 }
@@ -98,7 +118,7 @@ TEST_F(TakeoverTest, AChangedProfileLeavesNothingOfItsEarlierForm) {
     profile.env_vars.erase("OLD");
     ASSERT_TRUE(upsert_profile(situation.config_dir, profile));
     ASSERT_TRUE(apply_profile(situation, "mine"));
-    EXPECT_EQ(read_text(shell_file), "export KEPT='y'\n");
+    EXPECT_EQ(read_text(shell_file), "export KEPT='y'\n" + path_line);
     ASSERT_TRUE(delete_profile(situation.config_dir, "mine"));
     ASSERT_TRUE(release_agent(situation, "mine"));
     EXPECT_EQ(read_text(shell_file), "");

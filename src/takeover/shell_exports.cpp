@@ -1,0 +1,202 @@
+#include "takeover/shell_exports.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "core/text.hpp"
+#include "platform/login_shell.hpp"
+
+namespace ravo::takeover {
+namespace {
+
+constexpr std::string_view kBlanks = " \t";
+
+// A variable as it stands in its command.
+struct WrittenVariable : ExportedVariable {
+    std::string_view text;
+};
+
+struct ExportCommand {
+    std::size_t begin, end;
+    std::vector<WrittenVariable> variables;
+};
+
+std::string quote(std::string value, ShellSyntax syntax) {
+    // Between single quotes fish, and only fish, reads a backslash as an escape.
+    if (syntax == ShellSyntax::Fish) value = core::replace_all(std::move(value), "\\", "\\\\");
+    return platform::shell_quoted(value);
+}
+
+std::string unquote(std::string_view text, ShellSyntax syntax) {
+    text = core::trim(text);
+    if (text.size() >= 2 && text.front() == '"' && text.back() == '"')
+        return std::string(text.substr(1, text.size() - 2));
+    if (!text.starts_with('\'')) return std::string(text);
+    std::string value;
+    for (std::size_t i = 1; i < text.size(); ++i) {
+        const std::string_view rest = text.substr(i);
+        if (syntax == ShellSyntax::Fish && (rest.starts_with("\\\\") || rest.starts_with("\\'"))) {
+            value += rest[1];
+            i += 1;
+        } else if (rest.starts_with("'\\''")) {
+            value += '\'';
+            i += 3;
+        } else if (rest.front() == '\'') {
+            break;
+        } else {
+            value += rest.front();
+        }
+    }
+    return value;
+}
+
+bool is_one_of(char c, std::string_view characters) {
+    return characters.find(c) != characters.npos;
+}
+
+std::size_t skip_blanks(std::string_view text, std::size_t at) {
+    return std::min(text.find_first_not_of(kBlanks, at), text.size());
+}
+
+std::size_t end_of_line(std::string_view text, std::size_t at) {
+    return std::min(text.find('\n', at), text.size());
+}
+
+// Where something ends that begins at `start`: before one of `ends`, a comment or a line break. In
+// quotes, in "$(...)" and behind a backslash none of them counts.
+std::size_t end_of(std::string_view text, std::size_t start, ShellSyntax syntax,
+                   std::string_view ends) {
+    constexpr char kQuoteWithEscapes = '$';  // $'...' and every '...' of fish
+    std::string open;  // what closes the quotes and brackets around the present character
+    for (std::size_t i = start; i < text.size(); ++i) {
+        const char c = text[i];
+        const char before = i == 0 ? ' ' : text[i - 1];
+        const char inner = open.empty() ? '\0' : open.back();
+        if (c == '\n' && open.empty()) return i;
+        if (c == '\\' && inner != '\'') {
+            ++i;
+        } else if (inner && c == (inner == kQuoteWithEscapes ? '\'' : inner)) {
+            open.pop_back();
+        } else if (inner == '\'' || inner == kQuoteWithEscapes) {
+            continue;
+        } else if (c == '"' || c == '`') {
+            open += c;
+        } else if (c == '(' && (inner != '"' || before == '$')) {
+            open += ')';
+        } else if (inner == '"') {
+            continue;
+        } else if (c == '{' && before == '$') {
+            open += '}';
+        } else if (c == '\'') {
+            open += syntax == ShellSyntax::Fish || before == '$' ? kQuoteWithEscapes : '\'';
+        } else if (open.empty() && is_one_of(c, ends)) {
+            return i;
+        } else if (c == '#' && is_one_of(before, " \t\n;&|")) {
+            if (open.empty()) return i;
+            i = end_of_line(text, i);
+        }
+    }
+    return open.empty() ? text.size() : end_of_line(text, start);
+}
+
+std::optional<ExportCommand> read_posix_export(std::string_view text, std::size_t begin) {
+    constexpr std::string_view kExport = "export ", kEnds = " \t\r;&|)";
+    if (!text.substr(begin).starts_with(kExport)) return std::nullopt;
+    ExportCommand command{begin, begin + kExport.size(), {}};
+    for (;;) {
+        std::size_t at = skip_blanks(text, command.end);
+        while (text.substr(at).starts_with("\\\n")) at = skip_blanks(text, at + 2);
+        if (at == text.size() || is_one_of(text[at], "-#;&|)\r\n")) return command;
+        const std::size_t name_end = std::min(text.find_first_of("= \t\r\n;&|)", at), text.size());
+        WrittenVariable variable{{std::string(text.substr(at, name_end - at)), {}}, {}};
+        command.end = name_end;
+        const std::size_t equals = skip_blanks(text, name_end);
+        if (text.substr(equals).starts_with('=')) {
+            // "NAME = value" is an error to the shell, but it was meant as an assignment.
+            const std::size_t value =
+                equals == name_end ? equals + 1 : skip_blanks(text, equals + 1);
+            command.end = end_of(text, value, ShellSyntax::Posix, kEnds);
+            variable.value = unquote(text.substr(value, command.end - value), ShellSyntax::Posix);
+        }
+        variable.text = text.substr(at, command.end - at);
+        command.variables.push_back(std::move(variable));
+    }
+}
+
+std::optional<ExportCommand> read_fish_export(std::string_view text, std::size_t begin) {
+    if (!text.substr(begin).starts_with("set ")) return std::nullopt;
+    std::size_t at = skip_blanks(text, begin + 4);
+    const auto flag = text.substr(at, text.find(' ', at) + 1 - at);
+    if (flag != "-gx " && flag != "-xg " && flag != "-x ") return std::nullopt;
+    at = skip_blanks(text, at + flag.size());
+    const std::size_t name_end = text.find_first_of(" \t\r\n", at);
+    if (name_end == text.npos || !is_one_of(text[name_end], kBlanks)) return std::nullopt;
+    const std::size_t value = skip_blanks(text, name_end);
+    const std::size_t end = end_of(text, value, ShellSyntax::Fish, ";&|)");
+    return ExportCommand{begin,
+                         end,
+                         {{{std::string(text.substr(at, name_end - at)),
+                            unquote(text.substr(value, end - value), ShellSyntax::Fish)},
+                           {}}}};
+}
+
+std::vector<ExportCommand> read_commands(std::string_view text, ShellSyntax syntax) {
+    const auto read = syntax == ShellSyntax::Fish ? read_fish_export : read_posix_export;
+    std::vector<ExportCommand> commands;
+    for (std::size_t at = skip_blanks(text, 0);;) {
+        while (text.substr(at).starts_with(":;")) at = skip_blanks(text, at + 2);  // does nothing
+        auto command = read(text, at);
+        if (!command) return commands;
+        at = skip_blanks(text, command->end);
+        commands.push_back(std::move(*command));
+        if (!text.substr(at).starts_with(';') || text.substr(at).starts_with(";;")) return commands;
+        at = skip_blanks(text, at + 1);
+    }
+}
+
+}  // namespace
+
+std::vector<ExportedVariable> read_exports(std::string_view command, ShellSyntax syntax) {
+    std::vector<ExportedVariable> variables;
+    for (const auto& part : read_commands(command, syntax))
+        variables.insert(variables.end(), part.variables.begin(), part.variables.end());
+    return variables;
+}
+
+std::size_t command_length(std::string_view text, ShellSyntax syntax) {
+    return end_of_line(text, end_of(text, 0, syntax, {}));
+}
+
+std::string without_exports(std::string_view command, const std::vector<std::string>& names,
+                            ShellSyntax syntax) {
+    command = command.substr(0, end_of(command, 0, syntax, {}));  // no comment
+    std::string left;
+    std::size_t copied = 0;
+    for (const auto& part : read_commands(command, syntax)) {
+        std::vector<std::string> kept;
+        for (const auto& variable : part.variables)
+            if (std::ranges::find(names, variable.name) == names.end())
+                kept.emplace_back(variable.text);
+        if (kept.size() == part.variables.size()) continue;
+        left += command.substr(copied, part.begin - copied);
+        left += kept.empty() ? ":" : "export " + core::join(kept, " ");
+        copied = part.end;
+    }
+    left += command.substr(copied);
+    if (!core::contains(left, "'")) left = core::replace_all(std::move(left), "\\\n", "");
+    return core::contains(left, "\n") ? ":" : std::string(core::trim(left));
+}
+
+std::string export_line(std::string_view name, const std::string& value, ShellSyntax syntax) {
+    return syntax == ShellSyntax::Fish ? fmt::format("set -gx {} {}", name, quote(value, syntax))
+                                       : fmt::format("export {}={}", name, quote(value, syntax));
+}
+
+std::string export_path_line(const std::string& folder, ShellSyntax syntax) {
+    return syntax == ShellSyntax::Fish
+               ? fmt::format("set -gx PATH $PATH {}", quote(folder, syntax))
+               : fmt::format("export PATH=\"$PATH\":{}", quote(folder, syntax));
+}
+
+}  // namespace ravo::takeover
