@@ -11,8 +11,6 @@
 namespace ravo::assistant {
 namespace {
 
-constexpr auto npos = std::string_view::npos;
-
 // What follows "I'll", with as little as possible before it. The sentence is in lower case.
 std::optional<std::string_view> behind_intention(std::string_view sentence) {
     while (take_beginning(
@@ -75,7 +73,7 @@ std::vector<std::string> file_names(std::string_view text) {
         while (at < text.size() && is_part(text[at])) ++at;
         const auto name = core::trim_end(text.substr(begin, at - begin), '.');
         const std::size_t dot = name.rfind('.');
-        if (dot == npos || dot + 2 >= name.size() || name.size() > dot + 6 ||
+        if (dot == std::string_view::npos || dot + 2 >= name.size() || name.size() > dot + 6 ||
             !std::isalpha(static_cast<unsigned char>(name[dot + 1])) ||
             core::contains(name.substr(dot), "/"))
             continue;
@@ -101,9 +99,10 @@ bool is_offer(std::string_view sentence) {
 // Of "I'll do this:" the list below it. "I'll write a poem: ..." leaves nothing to do.
 std::string_view behind_colon(std::string_view plan) {
     const std::size_t colon = find_first(plan, {":", "："});
-    if (colon == npos) return plan;
+    if (colon == std::string_view::npos) return plan;
     const std::size_t line = plan.find('\n', colon);
-    const bool is_list = line != npos && core::trim(plan.substr(colon, line - colon)).size() < 4;
+    const bool is_list =
+        line != std::string_view::npos && core::trim(plan.substr(colon, line - colon)).size() < 4;
     return is_list && !is_work(plan.substr(0, colon)) ? plan.substr(line) : "";
 }
 
@@ -122,7 +121,8 @@ bool announces_work(std::string_view reply) {
     for (auto sentence = all.rbegin(); sentence != all.rend(); ++sentence) {
         const auto plan = behind_intention(*sentence);
         if (plan && !is_offer(*sentence) && is_work(behind_colon(*plan))) {
-            const bool makes_file = find_making(*plan) != npos && speaks_of_file(*plan);
+            const bool makes_file =
+                find_making(*plan) != std::string_view::npos && speaks_of_file(*plan);
             if (is_last || (makes_file && !has_code)) return true;
         }
         if (!core::contains_any(*sentence, {"稍等", "稍候", "moment", "wait", "hang on"}))
@@ -170,7 +170,7 @@ std::vector<std::string> claimed_files(std::string_view reply) {
                                                      "page is ready",
                                                      "all done"});
         // What will have happened by then is no claim.
-        if (done == npos ||
+        if (done == std::string_view::npos ||
             core::contains_any(simple.substr(0, done), {"会", "后", "如果", "你已", "when ",
                                                         "after ", "once ", "if ", "until "}))
             continue;
