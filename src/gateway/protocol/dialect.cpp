@@ -177,6 +177,8 @@ void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted) {
         if (!changed.is_null()) body.set("messages", std::move(changed));
     };
     set_messages(hide_pictures(body.find("messages"), dialect.pictures));
+    if (json::value input = hide_pictures(body.find("input"), dialect.pictures); !input.is_null())
+        body.set("input", std::move(input));
     if (converted && !dialect.as_messages) set_messages(fit_for_chat(body.find("messages")));
     if (const auto* messages = core::as_array(body.find("messages"));
         messages && dialect.plain_roles)

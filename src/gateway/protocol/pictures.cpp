@@ -22,7 +22,7 @@ bool is_bare_text(const json::value& part) {
 
 bool is_picture(const json::value& part) {
     const auto type = as_text(find(&part, "type"));
-    return type == "image_url" || type == "image";
+    return type == "image_url" || type == "image" || type == "input_image";
 }
 
 bool is_document(const json::value& part) {
@@ -33,36 +33,47 @@ bool is_result(const json::value& message) {
     return as_text(find(&message, "role")) == "tool";
 }
 
-// Calls `change` with every picture and whether a tool showed it.
-template <class Change>
-void each_picture(json::value& content, bool of_tool, const Change& change) {
-    auto* parts = content.if_array();
-    for (std::size_t i = 0; parts && i < parts->size(); ++i) {
-        json::value& part = (*parts)[i];
-        if (is_picture(part))
-            change(part, of_tool);
-        else if (json::value* inner = find(&part, "content"))
-            each_picture(*inner, true, change);
-    }
+// The lists of parts that a message, an item or a result holds.
+template <class Visit>
+void each_list(json::value& holder, const Visit& visit) {
+    for (const char* place : {"content", "output"})
+        if (json::value* parts = find(&holder, place); parts && parts->is_array())
+            visit(parts->get_array(), std::string_view(place) == "output");
 }
 
+// Calls `change` with every picture and whether a tool showed it.
 template <class Change>
-void each_picture_of(json::array& messages, const Change& change) {
+void each_picture(json::array& messages, const Change& change) {
     for (auto& message : messages)
-        if (json::value* content = find(&message, "content"))
-            each_picture(*content, is_result(message), change);
+        each_list(message, [&](json::array& parts, bool is_output) {
+            for (auto& part : parts) {
+                if (is_picture(part)) {
+                    change(part, is_output || is_result(message));
+                    continue;
+                }
+                each_list(part, [&](json::array& shown, bool) {
+                    for (auto& inner : shown)
+                        if (is_picture(inner)) change(inner, true);
+                });
+            }
+        });
+}
+
+bool holds_any(const json::value& holder, bool (*is_wanted)(const json::value&)) {
+    const auto is_it = [&](const json::value& part) {
+        return is_wanted(part) || (part.is_object() && holds_any(part, is_wanted));
+    };
+    return std::ranges::any_of(std::initializer_list<const char*>{"content", "output"},
+                               [&](const char* place) {
+                                   const auto* parts = core::as_array(find(&holder, place));
+                                   return parts && std::ranges::any_of(*parts, is_it);
+                               });
 }
 
 bool any_part(const json::value* messages, bool (*is_wanted)(const json::value&)) {
     const auto* list = core::as_array(messages);
     return list && std::ranges::any_of(*list, [&](const json::value& message) {
-               const auto* parts = core::as_array(find(&message, "content"));
-               return parts && std::ranges::any_of(*parts, [&](const json::value& part) {
-                          const json::value* inner = find(&part, "content");
-                          const auto* nested = core::as_array(inner);
-                          return is_wanted(part) ||
-                                 (nested && std::ranges::any_of(*nested, is_wanted));
-                      });
+               return holds_any(message, is_wanted);
            });
 }
 
@@ -121,14 +132,16 @@ json::value hide_pictures(const json::value* messages, Pictures shown) {
     json::array changed = messages->get_array();
     std::size_t count = 0, at = 0, hidden = 0;
     bool for_chat = false;
-    each_picture_of(changed, [&](json::value&, bool) { ++count; });
-    each_picture_of(changed, [&](json::value& part, bool of_tool) {
+    each_picture(changed, [&](json::value&, bool) { ++count; });
+    each_picture(changed, [&](json::value& part, bool of_tool) {
         const bool is_latest = ++at == count;
         if (shown == Pictures::AllButLatest && !is_latest) return;
         if (shown == Pictures::OnlyLatest && is_latest) return;
         if (shown == Pictures::NoneOfTools && !of_tool) return;
-        for_chat = for_chat || as_text(find(&part, "type")) == "image_url";
+        const std::string type(*as_text(find(&part, "type")));
+        for_chat = for_chat || type == "image_url";
         part = text_part_of(kHiddenPicture);
+        if (type == "input_image") part.get_object()["type"] = "input_text";
         ++hidden;
     });
     if (hidden == 0) return nullptr;
@@ -151,8 +164,8 @@ json::value fit_for_chat(const json::value* messages) {
         json::array parts;
         if (content && content->is_array())
             parts = std::move(content->get_array());
-        else if (const auto text = as_text(content))
-            parts.push_back(text_part_of(*text));
+        else if (const auto text = as_text(content).value_or(""); !text.empty())
+            parts.push_back(text_part_of(text));
         // The user's own words may follow in the same message.
         json::array kept;
         if (as_text(find(&message, "role")) == "user") kept = std::exchange(pictures, {});

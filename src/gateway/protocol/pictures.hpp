@@ -42,7 +42,7 @@ enum class Pictures {
     None  // the upstream takes none
 };
 
-// Puts words in place of the other ones, in messages of Chat Completions or Messages. Null when
+// Puts words in place of the other ones, in the messages or items of any protocol. Null when
 // nothing changes.
 json::value hide_pictures(const json::value* messages, Pictures shown);
 

@@ -8,6 +8,7 @@
 namespace ravo::protocol {
 namespace {
 
+using core::find;
 using core::parsed;
 
 // PIC stands for a picture, TEXT for the words in its place.
@@ -47,6 +48,11 @@ TEST(Pictures, WordsStandWhereOneIsNotShown) {
         R"([{"content":[{"type":"tool_result","content":[{"type":"image","source":{}}]}]}])");
     EXPECT_EQ(hide_pictures(&of_messages, Pictures::None),
               parsed(written(R"([{"content":[{"type":"tool_result","content":[TEXT]}]}])")));
+    const json::value items = parsed(
+        R"([{"output":[{"type":"input_image","image_url":"data:"}],"type":"function_call_output"}])");
+    EXPECT_EQ(
+        find(&*hide_pictures(&items, Pictures::NoneOfTools).get_array().begin(), "output")->at(0),
+        json::value({{"text", kHiddenPicture}, {"type", "input_text"}}));
     const json::value without = parsed(R"([{"role":"user","content":"a"}])");
     EXPECT_TRUE(hide_pictures(&without, Pictures::None).is_null());
 }
