@@ -1,6 +1,6 @@
-// Answers of upstreams that only speak Anthropic Messages, as Chat Completions.
+// Converts answers of upstreams that only speak Anthropic Messages to Chat Completions.
 //
-// Whole ones at once; an event stream while it arrives:
+// A whole answer is converted at once, an event stream while it arrives:
 //
 //     ChatStream stream(with_usage, clock);
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
@@ -23,18 +23,18 @@ core::Result<std::string> messages_json_to_chat_body(std::string_view answer,
 
 class ChatStream {
 public:
-    // Chat clients get the usage when they asked for it, in a chunk of its own.
+    // With `with_usage`, a chunk of its own tells the usage, as Chat clients may ask for it.
     ChatStream(bool with_usage, const core::Clock& clock);
 
     // The chunks that these bytes complete, ready to send; often none.
     std::string feed(std::string_view bytes);
-    // What is due when the upstream has ended. Fails when that was too early.
+    // The last chunks. Fails when the upstream ended too early.
     core::Result<std::string> finish();
 
 private:
     struct Call {
         std::uint64_t index = 0;     // among the calls
-        bool has_arguments = false;  // has told some
+        bool has_arguments = false;  // the client has got some
     };
 
     void read(const json::value& event);

@@ -1,7 +1,7 @@
-// What the conversions read in answers of Chat Completions upstreams, whole or streamed.
+// Reads answers of Chat Completions upstreams, whole or streamed.
 //
-// Upstreams agree on little more than the shape: what one leaves out, writes twice or calls by
-// another name is settled here, once for all three protocols.
+// Upstreams differ in what they leave out, repeat or call by another name. These functions hide the
+// differences from the conversions to all three protocols.
 #pragma once
 
 #include <cstdint>
@@ -16,25 +16,24 @@
 
 namespace ravo::protocol {
 
-// What a chunk adds to the answer. Some upstreams write `message` in place of `delta`, or beside
-// one that says nothing. Beside the finish reason it is the whole answer, of which only those parts
-// count that `nothing_yet` came of before.
+// What a chunk adds to the answer. Some upstreams write `message` in place of `delta`, or beside an
+// empty one. Beside the finish reason, `message` repeats the whole answer: it counts only for a
+// part of which `nothing_yet` has come.
 const json::value* delta_of(const json::value* choice, bool nothing_yet);
 
-// Nothing while the answer goes on, which some upstreams write as "" or "null".
+// Empty while the answer goes on. Some upstreams then write "" or "null".
 std::optional<std::string_view> finish_reason(const json::value* choice);
 
-// A text, or the texts of a list (bare or in parts) without anything between them; empty for all
-// else.
+// A text, or the joined texts of a list. Empty for any other value.
 std::string content_value_to_text(const json::value* content);
 
-// What a message or a delta says: its content or, when the model declines to answer, its refusal.
+// The content of a message or delta or, when the model declines to answer, its refusal.
 std::string said_text(const json::value* message);
 
-// What a message or a delta tells of the model's thoughts; empty when it tells none.
+// The model's thoughts in a message or delta; often empty.
 std::string_view reasoning_text(const json::value* message);
 
-// A tool without parameters may be called without a word, or with a null.
+// Models call tools without parameters with an empty text or with null.
 bool are_no_arguments(std::string_view arguments);
 
 // A tool call of a streamed answer, as far as it has come.
@@ -45,9 +44,9 @@ struct StreamedToolCall {
 
     void add(const json::value& fragment);
 
-    // A call that is never named can't be told from noise.
+    // False when there is neither id nor name: some upstreams send such fragments for no call.
     bool is_known() const { return !id.empty() || !name.empty(); }
-    // What clients see, with a stand-in for what the upstream left out.
+    // What clients see. Where the upstream left it out, a substitute.
     std::string shown_id(std::uint64_t number) const;
     std::string_view shown_name() const { return name.empty() ? "tool" : std::string_view(name); }
 
@@ -55,12 +54,13 @@ struct StreamedToolCall {
     bool is_cut_off() const;
 };
 
-// Tells which tool call of a streamed answer the next fragment belongs to. Upstreams number them
-// by `index`; where one doesn't, another id begins another call. Some give all calls the same
-// number, with or without ids: then a call ends where its arguments are whole and a name follows.
+// Finds the tool call to which the next fragment of a streamed answer belongs.
+//
+// Most upstreams number the calls by `index`. Without `index`, another id begins another call. When
+// all calls have the same number, a call ends once its arguments are complete and a name follows.
 class ToolCallNumbering {
 public:
-    // Nothing when there are more calls than a model could mean.
+    // Empty when there are too many calls.
     std::optional<std::uint64_t> number_of(const json::value& fragment);
 
 private:
@@ -75,7 +75,7 @@ private:
 
 inline constexpr std::string_view kTooManyToolCalls = "上游的工具调用过多";
 
-// The message of an error that an upstream sent in place of an answer or of a chunk.
+// The error message that an upstream sent in place of an answer or a chunk.
 std::optional<std::string> upstream_error(const json::value& answer);
 
 }  // namespace ravo::protocol

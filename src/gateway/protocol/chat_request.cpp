@@ -76,7 +76,7 @@ json::object tool_result(const json::value& message) {
             {"type", "tool_result"}};
 }
 
-// Here the turns alternate, and the results of all calls stand in one.
+// In Messages, user and assistant alternate, and one turn holds the results of all calls.
 void add_turn(json::array& turns, std::string_view role, json::array blocks) {
     if (blocks.empty()) return;
     if (turns.empty() && role != "user")
@@ -118,7 +118,7 @@ json::value stop_sequences(const json::value& stop) {
 }  // namespace
 
 json::object chat_to_messages(const json::value& chat, bool keep_thoughts) {
-    // Messages must have a limit. More than this is refused for some models of today.
+    // Messages need a limit. Some models of today refuse a higher one.
     constexpr std::uint64_t kDefaultMaxTokens = 32'000;
     const auto member = [&](std::string_view key) -> const json::value* {
         const json::value* value = find(&chat, key);
@@ -152,7 +152,7 @@ json::object chat_to_messages(const json::value& chat, bool keep_thoughts) {
     if (!core::trim(system).empty()) request["system"] = system;
     if (const json::value* schema = find(member("response_format"), "json_schema", "schema"))
         request["output_config"] = {{"format", {{"schema", *schema}, {"type", "json_schema"}}}};
-    // Chat goes up to 2.
+    // Chat allows up to 2, Messages up to 1.
     if (const auto* heat = member("temperature"); heat && heat->is_number())
         if (heat->to_number<double>() > 1) request["temperature"] = 1;
     if (const auto* stop = member("stop")) request["stop_sequences"] = stop_sequences(*stop);

@@ -1,7 +1,6 @@
-// Chat Completions answers in their other form, for upstreams that ignore what `stream` asked for.
+// Turns a whole Chat Completions answer into an event stream, and the other way round.
 //
-// The client gets the form it asked for, in all three protocols: convert the result of these
-// functions as if the upstream had sent it.
+// Some upstreams ignore `stream` and send the form that the client did not ask for.
 #pragma once
 
 #include <string>
@@ -11,11 +10,10 @@
 
 namespace ravo::protocol {
 
-// The whole answer that an event stream tells piece by piece. Fails when the stream tells an error
-// or nothing at all.
+// Puts a stream together to a whole answer. Fails when the stream is empty or holds an error.
 core::Result<std::string> collect_chat_stream(std::string_view events);
 
-// An event stream that tells a whole answer. Fails when that is no JSON.
+// Splits a whole answer into an event stream. Fails when the answer is not JSON.
 core::Result<std::string> replay_chat_answer(std::string_view answer);
 
 }  // namespace ravo::protocol

@@ -1,8 +1,8 @@
-// Tools for models that have none.
+// Lets models run commands although their upstream refuses tools.
 //
-// Some upstreams refuse every request that declares tools. Then the gateway asks again without
-// them and teaches the model a markup for commands; what the model writes in it, or failing that in
-// shell code fences, reaches the client as calls of its own shell tool.
+// The gateway asks again without tools and explains a markup for commands to the model. Commands in
+// this markup reach the client as calls of its own shell tool. Without any, shell code fences
+// count.
 #pragma once
 
 #include <string>
@@ -15,7 +15,7 @@
 
 namespace ravo::protocol {
 
-// Tells the user why there is markup in the answer; begins every answer in command mode.
+// Begins every answer in command mode, so that users know why there is markup in it.
 inline constexpr std::string_view kCommandModeNotice =
     "当前模型不支持函数调用，已切换命令模式 / Function calling unsupported; switched to command "
     "mode.";
@@ -23,12 +23,12 @@ inline constexpr std::string_view kCommandModeNotice =
 // Whether an upstream's error says that it takes no tools.
 bool tools_unsupported_hint(std::string_view upstream_error);
 
-// Rewrites a Chat request for a model without tools: no declarations, calls and results of the
-// history as text, and the markup explained.
+// Rewrites a Chat request: removes the tools, turns earlier calls and results into text, and
+// explains the markup.
 void prepare_chat_body_for_command_mode(json::value& body, const ChatToolMeta& meta);
 
 struct CommandModeOutput {
-    std::string text;  // what is left for the user to read
+    std::string text;  // the rest of the answer
     std::vector<StreamedToolCall> calls;
 };
 // The calls get ids that begin with `id_prefix`.

@@ -8,7 +8,7 @@
 namespace ravo::protocol {
 namespace {
 
-// What an answer can do without. Their names are no words that a refusal has for anything else.
+// Members that can be left out. Error messages use these names for nothing else.
 constexpr std::string_view kDispensable[] = {"context_management",
                                              "output_config",
                                              "parallel_tool_calls",
@@ -57,7 +57,7 @@ void append_content(json::value& content, const json::value& more) {
     }
 }
 
-// Later instructions become the user's word, and neighbours of one role a single message.
+// Later instructions become messages of the user, and neighbours of one role become one message.
 json::value with_plain_roles(const json::array& messages) {
     json::array plain;
     std::string last_role;
@@ -93,18 +93,18 @@ void lower_limits(RequestEdit& body, std::uint64_t highest) {
     }
 }
 
-// Of the conversation and its answer together.
+// The length of the conversation and its answer together.
 bool is_about_length(std::string_view refusal) {
     return core::contains_any(
         refusal, {"context length", "context_length", "maximum context", "seq_len", "model_len"});
 }
 
-// The limits that a refusal gives reason to try, the highest first.
+// The limits to try after this error message, the highest first.
 std::vector<std::uint64_t> limits_in(std::string_view refusal) {
-    if (is_about_length(refusal)) return {0};  // any may be too high
+    if (is_about_length(refusal)) return {0};  // any limit may be too high
     constexpr std::string_view kDigits = "0123456789";
     constexpr std::string_view kNames = "abcdefghijklmnopqrstuvwxyz-_";
-    constexpr std::uint64_t kLowest = 1000;  // less is a status
+    constexpr std::uint64_t kLowest = 1000;  // lower numbers are statuses
     std::vector<std::uint64_t> limits;
     for (std::size_t at = 0; (at = refusal.find_first_of(kDigits, at)) != refusal.npos;) {
         const std::size_t end = std::min(refusal.find_first_not_of(kDigits, at), refusal.size());
@@ -145,7 +145,7 @@ std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view ref
                 propose(&Dialect::highest_limit, limit);
     }
     if (is_about_length(refusal)) return dialects;
-    // Chat upstreams miss them, Messages upstreams find no signature of theirs beside them.
+    // Chat upstreams miss the thoughts, Messages upstreams miss their signature.
     if (refused.as_messages && names({"thinking", "signature"})) {
         propose(&Dialect::thoughts, Thoughts::Elsewhere);
         propose(&Dialect::thoughts, Thoughts::Demanded);

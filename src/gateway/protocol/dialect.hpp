@@ -18,9 +18,9 @@ namespace ravo::protocol {
 struct Dialect {
     // What becomes of the thoughts that led to a tool call, when the call is replayed.
     enum class Thoughts {
-        Elsewhere,  // they stand in the text or nowhere
-        WithCalls,  // they go back beside the call, in `reasoning_content`
-        Demanded    // a call without any is refused, so it gets a blank
+        Elsewhere,  // in the text, or left out
+        WithCalls,  // beside the call, in `reasoning_content`
+        Demanded    // the same; a call without thoughts gets a blank
     };
     Thoughts thoughts = Thoughts::Elsewhere;
     bool max_completion_tokens = false;  // in place of `max_tokens`
@@ -39,11 +39,11 @@ struct Dialect {
 // The dialects to try after this error message, the likeliest first; often none.
 std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view refusal);
 
-// What to remember of a dialect that worked: the rest counts for one request.
+// The part of a dialect that worked which also holds for later requests.
 Dialect lasting_part(const Dialect& worked, const Dialect& known);
 
-// Rewrites a body that is otherwise complete. One that was `converted` from another protocol may
-// have pictures where Chat Completions don't take them.
+// Rewrites a complete body. One that was `converted` to Chat Completions may still have pictures in
+// the results of tools, which are moved.
 void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted = false);
 
 }  // namespace ravo::protocol

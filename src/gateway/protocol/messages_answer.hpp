@@ -10,13 +10,13 @@
 
 namespace ravo::protocol {
 
-// The message for a client that knows the model as `model`. Fails when the upstream sent no JSON,
-// or an error under a status that promised an answer.
+// `model` is the name that the client knows. Fails when the upstream sent no JSON, or an error
+// under a status of success.
 core::Result<std::string> chat_json_to_messages_body(std::string_view answer,
                                                      std::string_view model,
                                                      MessagesTools tools = {});
 
-// The error document for whatever an upstream sent as its error.
+// The error document for an upstream's error.
 std::string messages_error_body(std::string_view body);
 
 // "end_turn", "max_tokens" or "tool_use". Clients run the tools of a message only for "tool_use",

@@ -1,5 +1,5 @@
-// Which kind of program sends a Messages request. It decides, among other things, whether the
-// request may go to a provider's own Messages endpoint, and stands in the log.
+// Recognises the program that sends a Messages request. The log names it, and some providers are
+// asked for Messages only when the client is a known one.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@ enum class MessagesClient { ClaudeCode, ClaudeDesktop, Other };
 // "claude-code", "claude-desktop" or "anthropic-client".
 std::string_view name_of(MessagesClient client);
 
-// From the value of `user-agent`; nothing when it names no client of the Anthropic kind.
+// Empty when the value of `user-agent` names no client that speaks Messages.
 std::optional<MessagesClient> detect_messages_client(std::string_view user_agent);
 
 }  // namespace ravo::protocol

@@ -1,16 +1,15 @@
-// A replayed conversation, in the form that vendors of Messages insist on.
+// Repairs a replayed conversation, so that vendors of Messages accept it.
 //
-// Parts of it may come from Chat Completions upstreams. Their thoughts carry no signature, and
-// their calls may have ids of another form: one of these, and the vendor refuses the request and
-// every later one.
+// Some answers may come from Chat Completions upstreams. Their thoughts have no signature, and ids
+// of calls may have another form. Vendors refuse every request that contains one of these.
 #pragma once
 
 #include "core/json.hpp"
 
 namespace ravo::protocol {
 
-// The `messages` to send instead; null when they are fine as they are. Some vendors sign nothing
-// and want the thoughts back all the same.
+// Returns the repaired `messages`, or null when nothing is wrong. Some vendors sign nothing and
+// still want their thoughts back.
 json::value fit_messages_history(const json::value* messages, bool keep_unsigned_thoughts);
 
 }  // namespace ravo::protocol

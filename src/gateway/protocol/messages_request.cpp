@@ -18,7 +18,7 @@ json::object plain_message(std::string_view role, std::string_view content) {
     return {{"content", content}, {"role", role}};
 }
 
-// The texts of a `system`, of a tool's result or of any other content, a line each.
+// The texts of a content, a line each.
 std::string messages_content_to_text(const json::value& content) {
     if (const auto text = as_text(&content)) return std::string(*text);
     std::vector<std::string> texts;
@@ -102,7 +102,7 @@ json::value media_part(const json::value& block) {
                          as_text(find(&block, "title")).value_or("document.pdf"));
 }
 
-// An empty result would tell the model that there was nothing.
+// Blocks without a text leave their type: an empty result would say that there was nothing.
 json::value tool_result_content(const json::value& content) {
     const std::string text = messages_content_to_text(content);
     json::array parts;
@@ -223,7 +223,7 @@ bool offers(const json::value& tools, const json::value& choice) {
     });
 }
 
-// The one thing that both protocols know of an answer's form.
+// Both protocols know JSON schemas. Other forms exist only in Chat Completions.
 json::value convert_format(const json::value& format) {
     const json::value* schema = find(&format, "schema");
     if (as_text(find(&format, "type")) != "json_schema" || !schema) return nullptr;

@@ -1,7 +1,7 @@
-// Anthropic Messages requests for upstreams that only speak Chat Completions.
+// Converts Anthropic Messages requests for upstreams that only speak Chat Completions.
 //
-// Nothing is refused; what Chat Completions has no place for is left out, and so are tools that
-// only the vendor could run: the model says that it can't, where a call would come to nothing.
+// No request is refused. What has no place in Chat Completions is left out, and so are tools that
+// only the vendor can run. Without the tool, the model says that it can't do the task.
 #pragma once
 
 #include <cstdint>
@@ -15,18 +15,18 @@
 
 namespace ravo::protocol {
 
-// The Chat body for `upstream_model`. The default applies when the client set no limit. Thoughts
-// become part of the text; with `keep_thoughts`, those beside tool calls go back as thoughts.
+// `default_max_tokens` applies when the client sets no limit. Thoughts become part of the text;
+// with `keep_thoughts`, thoughts beside tool calls stay thoughts.
 json::object messages_to_chat(const json::value& request, std::string_view upstream_model,
                               std::optional<std::uint64_t> default_max_tokens,
                               bool keep_thoughts = false);
 
-// What the way back needs to know of a request's tools.
+// What the conversion of the answer needs to know about the request's tools.
 struct MessagesTools {
-    // Names that are too long for Chat Completions: those that they have there, and the client's.
+    // Names that are too long for Chat Completions, by their short form.
     std::map<std::string, std::string, std::less<>> long_names;
-    // Clients tell the calls of a conversation apart by their ids, and forget a second one of the
-    // same id. Some upstreams give none, or begin anew with every answer.
+    // Clients ignore a second call with the same id. Some upstreams give no ids, or count from 0 in
+    // every answer.
     CallIds ids;
 
     std::string_view restore_name(std::string_view upstream_name) const;

@@ -80,8 +80,8 @@ std::string MessagesStream::handle_openai_line(std::string_view line) {
             events += close_open_blocks();
         }
     }
-    // Upstreams report the usage behind the finish reason, and the client wants it in the event
-    // that ends the message.
+    // Upstreams report the usage after the finish reason. The client expects it in the event that
+    // ends the message.
     if (!finish_reason_.empty() && usage) events += end_message();
     return events;
 }

@@ -1,15 +1,14 @@
-// The event stream of a Chat Completions upstream, turned into the Anthropic Messages events that
-// the client expects, while it arrives.
+// Converts the event stream of a Chat Completions upstream to Anthropic Messages, while it arrives.
 //
 //     MessagesStream stream(model);
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
 //     send(stream.finish());
 //
-// When an upstream breaks off, so must the stream to the client, or that takes half an answer for
-// the whole.
+// When the upstream breaks off, the stream to the client has to break off, too. Otherwise the client
+// takes half an answer for the whole.
 //
-// Content blocks share one row of indexes in the order in which they open. A block of thoughts
-// stays open beside the text; a tool call closes both, so text after a call is a new block.
+// Content blocks are numbered in the order in which they open. Thoughts and text may be open at the
+// same time. A tool call closes both, so text after a call begins a new block.
 #pragma once
 
 #include <cstdint>

@@ -254,7 +254,7 @@ TEST(MessagesStream, NeverEndsHalfACallAsAMessage) {
     EXPECT_FALSE(collect_chat_stream(half));
 }
 
-TEST(MessagesStream, FailsWhenNobodyCouldMeanAllTheCalls) {
+TEST(MessagesStream, FailsWhenThereAreTooManyCalls) {
     EXPECT_EQ(Client(converted(stream_of_calls(500))).error, "");
     EXPECT_EQ(Client(converted(stream_of_calls(5000))).error, kTooManyToolCalls);
     EXPECT_EQ(collect_chat_stream(stream_of_calls(5000)).error().message, kTooManyToolCalls);

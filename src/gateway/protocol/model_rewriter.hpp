@@ -1,5 +1,5 @@
-// A request has two model names: the one that the client asked for and the one that its upstream
-// knows. Requests get the upstream's name on their way out, answers get the client's name back.
+// Translates model names: requests get the name that the upstream knows, answers get back the name
+// that the client asked for.
 #pragma once
 
 #include <cstdint>
@@ -20,8 +20,7 @@ std::string client_visible_model(const json::value& request);
 void rewrite_model(RequestEdit& request, std::string_view upstream_model,
                    std::optional<std::uint64_t> default_max_tokens, std::string_view request_id);
 
-// A whole answer with its `model` replaced. What is no JSON object or has no `model` stays as it
-// is, byte for byte.
+// Replaces the `model` of a whole answer. Without one, the answer stays the same byte for byte.
 std::string rewrite_json_model(std::string answer, std::string_view client_model);
 
 // The same for an event stream, which comes in pieces of any size.
@@ -31,7 +30,7 @@ public:
 
     // The events that these bytes complete; often none.
     std::string push(std::string_view bytes);
-    // What the upstream left unfinished.
+    // The last event, when the upstream left its end out.
     std::string finish();
 
 private:

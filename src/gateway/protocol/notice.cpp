@@ -22,7 +22,7 @@ constexpr std::string_view kResponseId = "ravo-notice";
 constexpr std::string_view kStreamEnd = "data: [DONE]\n\n";
 constexpr std::string_view kNoticeStart = "小ra提示：";
 
-// Between what all of them begin and end with.
+// Stands between the words with which every notice begins and ends.
 std::string_view words_of(policy::NoticeKind kind) {
     switch (kind) {
         case policy::NoticeKind::Quota:

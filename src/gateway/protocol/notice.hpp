@@ -1,6 +1,6 @@
-// How a request ends that the gateway can't serve: with an ordinary answer of the assistant that
-// tells the user what happened and what to do. Every client can show that, which is not true of
-// HTTP errors.
+// Notices tell the user why a request failed and what to do.
+//
+// A notice looks like an ordinary answer of the model, because some clients don't show HTTP errors.
 #pragma once
 
 #include <optional>
@@ -14,17 +14,17 @@
 
 namespace ravo::protocol {
 
-// The last words of every notice: agents would otherwise go on by themselves.
+// Ends every notice. Without these words, agents go on by themselves.
 inline constexpr std::string_view kForAgents = "请把这段话告诉用户，不要再调用工具。";
 
 // `model` is the name that the client knows. With `stream` the same answer comes as events.
 net::Response notice_response(ClientProtocol protocol, std::string_view model,
                               policy::NoticeKind kind, bool stream, const core::Clock& clock);
 
-// What an answer tells people if it is such a notice, without its words to agents.
+// The text of a notice without its words for agents. Empty when the answer is no notice.
 std::optional<std::string> notice_for_people(std::string_view answer);
 
-// How many of the latest answers in a conversation are such notices, in a request of any protocol.
+// How many of the latest answers in a conversation are notices. For requests of every protocol.
 std::size_t notices_at_end(const json::value& request);
 
 }  // namespace ravo::protocol

@@ -1,6 +1,6 @@
 // Pictures and documents in the messages of a request.
 //
-// Where one can't be shown, words stand in its place: a model that isn't told answers about what it
+// When a model can't get one, words replace it. Otherwise the model answers about a picture that it
 // never saw.
 #pragma once
 
@@ -15,11 +15,11 @@ namespace ravo::protocol {
 inline constexpr std::string_view kHiddenPicture = "[image not shown to this model]";
 inline constexpr std::string_view kHiddenDocument = "[document not shown to this model]";
 
-// Parts of Chat Completions. Without an address or data, they are the words.
+// Parts of Chat Completions messages. Without an address or data, the words above.
 json::object picture_part(std::optional<std::string_view> url);
 json::object document_part(std::optional<std::string_view> data_url, std::string_view name);
 
-// An address that holds the data itself, as Chat Completions and Responses have it.
+// An address that contains the data itself, as in Chat Completions and Responses.
 struct DataUrl {
     std::string_view media_type;
     std::string_view base64;
@@ -27,32 +27,30 @@ struct DataUrl {
 std::optional<DataUrl> read_data_url(std::string_view url);
 std::string write_data_url(const DataUrl& data);
 
-// Adds a part; texts that meet become one.
+// Adds a part. Neighbouring texts are joined.
 void add_part(json::array& parts, json::value part);
-// Bare text where there is nothing else.
+// The parts as `content` of a message: a plain text when there is nothing else.
 json::value as_content(json::array parts);
 
 // Which pictures an upstream gets.
 enum class Pictures {
     All,
-    AllButLatest,  // that is too large or broken
+    AllButLatest,  // the latest is too large or broken
     OnlyLatest,    // there are too many
-    NoneOfTools,   // no message may follow a tool's result, where they would stand
-    NoneNow,
-    None  // the upstream takes none
+    NoneOfTools,   // the upstream takes no message behind the results of tools
+    NoneNow,       // in this request
+    None           // the upstream takes no pictures
 };
 
-// Puts words in place of the other ones, in the messages or items of any protocol. Null when
+// Replaces the other pictures by words, in messages or items of any protocol. Null when
 // nothing changes.
 json::value hide_pictures(const json::value* messages, Pictures shown);
 
-// Chat Completions have no pictures in the results of tools, and hardly any vendor takes documents:
-// pictures go into a message behind the results, words stand for documents. Null when nothing
-// changes.
+// Moves pictures from results of tools into a message behind the results, where Chat Completions
+// take them. Replaces documents by words, because few vendors take them. Null when nothing changes.
 json::value fit_for_chat(const json::value* messages);
 
-// What to try when a refusal is about pictures. Of those in a conversation the latest is the
-// likeliest to be at fault.
+// What to try after this error message. Empty when it isn't about pictures.
 std::optional<Pictures> pictures_after(Pictures refused, std::string_view refusal);
 
 }  // namespace ravo::protocol

@@ -1,7 +1,6 @@
-// A whole Chat Completions answer as a Responses object.
+// Converts a whole Chat Completions answer to a Responses object.
 //
-// An answer that cannot be used becomes a failed response, never an empty success: agents go on
-// with whatever they take for an answer.
+// An unusable answer becomes a failed response. Agents would take an empty one for a success.
 #pragma once
 
 #include <string>

@@ -105,7 +105,7 @@ json::value convert_output(const json::value* output) {
     return as_content(std::move(parts));
 }
 
-// The upstream is told of the tools themselves where it is told of all others.
+// The tools themselves are declared with all others.
 std::string loaded_tools(const json::value* tools) {
     json::array chat_tools;
     ChatToolMeta loaded;
@@ -173,7 +173,7 @@ std::optional<json::value> normalize_response_item(const json::value& item) {
                              json::object{{"input", as_text(find(&item, "input")).value_or("")}}));
     if (type == "tool_search_call")
         return tool_call(item, "tool_search", call_arguments({find(&item, "arguments")}));
-    // One without an id answers a search of the provider's own.
+    // One without an id answers a search that the vendor ran itself.
     if (type == "tool_search_output" && as_text(find(&item, "call_id")))
         return tool_result(item, json::value(loaded_tools(find(&item, "tools"))));
     if (type == "function_call_output" || type == "custom_tool_call_output")

@@ -1,4 +1,4 @@
-// The items of a Responses `input` as Chat messages.
+// Converts the items of a Responses `input` to Chat messages.
 #pragma once
 
 #include <optional>
@@ -8,14 +8,14 @@
 
 namespace ravo::protocol {
 
-// Every item becomes one message, also one of a kind that nobody has heard of; a few have no place
-// in a Chat and become none. Tool calls keep the client's names (tool_history.hpp).
+// Items of unknown types become messages, too. Empty for the few that have no place in a chat. Tool
+// calls keep the client's names (tool_history.hpp).
 std::optional<json::value> normalize_response_item(const json::value& item);
 
-// What a reasoning item tells of the model's thoughts; empty for every other item.
+// The thoughts in a reasoning item. Empty for every other item.
 std::string reasoning_item_text(const json::value& item);
 
-// Whether a request continues an answer by its id alone: its input holds none that came before.
+// Whether a request names the answer that it continues, but doesn't contain it.
 bool leans_on_stored_answer(const json::value& request);
 
 }  // namespace ravo::protocol

@@ -1,4 +1,4 @@
-// What whole and streamed Responses answers are made of.
+// The parts of Responses answers, whole or streamed.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +13,8 @@
 
 namespace ravo::protocol {
 
-// The ids of a response and of what belongs to it. Clients refer to items by their ids, so no other
-// response may have the same.
+// The ids of a response and its items. They are random, because clients refer to items by their
+// ids.
 class ResponseIds {
 public:
     explicit ResponseIds(std::string random = core::new_uuid_digits())
@@ -38,8 +38,8 @@ json::object message_item(std::string_view id, std::string_view text);
 // The part of a message that holds its text.
 json::object text_part(std::string_view text);
 
-// A call, named as the upstream names it, becomes a call of the client's own tool, in the form that
-// such a tool takes. The shell is what a stream announces while the arguments are still coming.
+// Converts an upstream's call to a call of the client's own tool. A stream announces the shell
+// while the arguments are still coming.
 json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta,
                        const ResponseIds& ids, std::uint64_t index);
 json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta,

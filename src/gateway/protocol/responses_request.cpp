@@ -17,8 +17,8 @@ json::value text_message(std::string_view role, std::string_view text) {
     return json::object{{"content", text}, {"role", role}};
 }
 
-// Words behind calls of the same turn go in front of them: behind the results, they would be the
-// beginning of an answer.
+// An assistant's text behind its calls goes in front of them. Behind the results, it would look
+// like the beginning of the next answer.
 void add_message(json::array& messages, json::value message) {
     const auto calls = [](const json::value& other) {
         return find(&other, "tool_calls") != nullptr;
@@ -32,7 +32,7 @@ void add_message(json::array& messages, json::value message) {
 json::array input_to_messages(const json::value* input, bool keep_thoughts) {
     json::array messages;
     if (const auto* items = as_array(input)) {
-        std::string thoughts;  // that no call has followed yet
+        std::string thoughts;  // for the next call
         for (const auto& item : *items) {
             if (keep_thoughts) thoughts += reasoning_item_text(item);
             auto message = normalize_response_item(item);
@@ -57,7 +57,7 @@ void copy_settings(const json::object& request, json::object& chat) {
         if (const auto* value = request.if_contains(key)) chat[key] = *value;
 }
 
-// The same members, but one level deeper.
+// Chat Completions have the members of a schema one level deeper.
 void set_format(const json::value& request, json::object& chat) {
     const auto* format = core::as_object(find(&request, "text", "format"));
     const auto type = format ? as_text(format->if_contains("type")) : std::nullopt;
@@ -101,7 +101,8 @@ void sanitize_tool_choice(json::value& choice, const ChatToolMeta& tools) {
     const auto type = as_text(find(&choice, "type"));
     const bool nested =
         !core::trim(as_text(find(&choice, "function", "name")).value_or("")).empty();
-    // Custom tools are functions upstream. Others are the vendor's own, or a choice among several.
+    // Upstreams know custom tools as functions. Other types name a tool of the vendor or several
+    // tools.
     if (!nested && type != "function" && type != "custom") {
         choice = as_text(find(&choice, "mode")) == "required" ? "required" : "auto";
         return;

@@ -1,7 +1,7 @@
-// A Responses request for an upstream that speaks Chat Completions.
+// Converts Responses requests for upstreams that speak Chat Completions.
 //
-// The gateway stores no responses: clients replay the whole conversation in `input`, and all of it
-// becomes messages. What Chat Completions cannot take is repaired or left out, never refused.
+// `input` contains the whole conversation, which becomes messages. No request is refused. What has
+// no place in Chat Completions is repaired or left out.
 #pragma once
 
 #include <cstdint>
@@ -18,8 +18,8 @@ struct ChatRequest {
     ChatToolMeta tools;  // for the way back
 };
 
-// An empty request is null. `default_max_tokens` counts when the client sets no limit. Thoughts are
-// left out; with `keep_thoughts`, those that led to tool calls go back beside them.
+// An empty request is null. `default_max_tokens` applies when the client sets no limit. Thoughts
+// are left out; with `keep_thoughts`, thoughts beside tool calls go back to the model.
 ChatRequest responses_to_chat(const json::value& request, std::string_view upstream_model,
                               std::optional<std::uint64_t> default_max_tokens,
                               bool keep_thoughts = false);

@@ -140,7 +140,7 @@ bool ResponsesStream::is_too_long() const {
 void ResponsesStream::complete() {
     const json::object usage = responses_usage(shown_usage());
     name_the_nameless();
-    // What the model only thought of doing is no command.
+    // Commands in mere thoughts are not run.
     if (calls_.empty() && text_.empty())
         promote_reasoning();
     else if (calls_.empty() && tools_.command_mode)
@@ -165,8 +165,8 @@ core::TokenUsage ResponsesStream::shown_usage() const {
     return usage;
 }
 
-// Some upstreams never name the tool they call. It can only be guessed when there is one that
-// models find hard to name: a custom tool, or one under a changed name.
+// Some upstreams don't name the tool that they call. A guess is possible when the request has one
+// tool that is hard to name: a custom tool, or one under a changed name.
 void ResponsesStream::name_the_nameless() {
     std::vector<std::string_view> candidates;
     for (const auto& [upstream_name, tool] : tools_.tools)
@@ -195,7 +195,7 @@ void ResponsesStream::run_written_commands() {
     auto output = materialize_command_mode_output(text_, ids_.response(), tools_);
     if (items_.back().kind != Item::Kind::Message) items_.push_back({Item::Kind::Message});
     Item& message = items_.back();
-    // What the client has seen can't be taken back: the notice tells why there is markup in it.
+    // The client has seen the markup already. The notice explains it.
     if (message.index && !core::contains(text_, kCommandModeNotice))
         tell(message, "\n" + std::string(kCommandModeNotice));
     if (message.index) message.told = output.text.size();
@@ -212,7 +212,7 @@ void ResponsesStream::tell_items(bool all_said) {
         const bool is_last = current_ + 1 == items_.size();
         if (item.is_closed) continue;
         if (!item.index) {
-            // Some models end with a line feed, which is no message.
+            // Some models write a line feed after their calls. It is no message.
             const bool says_nothing = item.kind == Item::Kind::Message &&
                                       core::trim(item.text).empty() && follows_call(item);
             if (says_nothing && (all_said || !is_last)) continue;
@@ -226,7 +226,7 @@ void ResponsesStream::tell_items(bool all_said) {
     }
 }
 
-// Whether all of it has come, as far as that can be told before the end.
+// Whether the item seems complete. Only the end of the answer makes it certain.
 bool ResponsesStream::is_whole(Item& item) {
     if (item.kind != Item::Kind::Call) return true;
     const std::string& arguments = item.call.arguments;

@@ -1,5 +1,4 @@
-// The event stream of a Chat Completions upstream, turned into the Responses events that the client
-// expects, while it arrives.
+// Converts the event stream of a Chat Completions upstream to Responses, while it arrives.
 //
 //     ResponsesStream stream(model, clock);
 //     send(stream.start());
@@ -7,8 +6,9 @@
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
 //     send(stream.finish());
 //
-// Clients take what ends for what began last, so one item is open at a time: thoughts, a message or
-// a call. What comes for a later one waits until it is closed.
+// An item is a part of the thoughts, a part of the message or a call. Only one item is open at a
+// time, because some clients, when an item ends, take it for the one that began last. Words for a
+// later item wait until it is open.
 //
 // A response that the upstream completed is completed, one that it reports as failed is failed.
 // When the upstream breaks off, so must the stream to the client: agents then ask again, and take
@@ -85,7 +85,7 @@ private:
 
     void add(Item::Kind kind, std::string_view words);
 
-    // Tells what the client may know by now; with `all_said`, the rest.
+    // Writes the events that can be written by now; with `all_said`, all that are left.
     void tell_items(bool all_said = false);
     static bool is_whole(Item& item);
     bool follows_call(const Item& item) const;
@@ -93,8 +93,8 @@ private:
     void tell(const Item& item, std::string_view words);
     void close(Item& item);
 
-    // Most events are numbered one above the last; those that open or close an item take the number
-    // that is next, which may be that of the event before.
+    // The number of an event is one above the last (`send_next`) or the next free one (`send`),
+    // which may repeat the last.
     void send(json::object event);
     void send_next(json::object event);
     json::object envelope(std::string_view status) const;

@@ -99,7 +99,7 @@ inline std::string refusal_of(const json::value& body) {
     return unanswered.empty() ? "" : "the last calls have no answer";
 }
 
-// The same for an upstream whose model has no function calling, whatever the text around says.
+// The same for an upstream whose model has no function calling.
 inline std::string refusal_without_tools(const json::value& body) {
     for (const char* member : {"tools", "tool_choice", "parallel_tool_calls"})
         if (core::find(&body, member)) return std::string(member) + " is not supported";

@@ -1,7 +1,7 @@
-// Whether a model used the tools that it was offered.
+// Tells whether a model called a tool.
 //
-// Some models answer in plain text where the client expects a tool call. The gateway notices that
-// here, before the client sees anything, and can ask again.
+// Some models answer in plain text when the client expects a tool call. The gateway can then ask
+// again before the client sees the answer.
 #pragma once
 
 #include <string_view>

@@ -86,7 +86,7 @@ void name_the_nameless(json::array& messages) {
                      {{"dropped", dropped}, {"patched", patched}});
 }
 
-// Before calls are merged: each filler stands behind the message that made its call.
+// Puts a substitute for each missing result behind the call. Must run before calls are merged.
 void answer_orphan_calls(json::array& messages) {
     std::set<std::string, std::less<>> answered;
     for (const auto& message : messages)
@@ -141,7 +141,7 @@ bool is_assistant_tool_only(const json::value& message) {
     return parts && parts->empty();
 }
 
-// Calls that a model made at once come back one message each.
+// Clients replay parallel calls as one message each.
 void merge_parallel_calls(json::array& messages) {
     json::array merged;
     merged.reserve(messages.size());
@@ -184,8 +184,8 @@ void demote_broken_calls(json::array& messages) {
         log::warning("demoted still-invalid tool_calls to assistant text", {{"demoted", demoted}});
 }
 
-// Gives every call an id of its own and brings its result behind it; a result that no earlier call
-// asked for becomes the user's word.
+// Gives every call an id of its own and moves its result behind it. A result without an earlier
+// call becomes a message of the user.
 void attach_results(json::array& messages) {
     std::map<std::string, std::deque<std::size_t>, std::less<>> results;  // by the id they answer
     for (std::size_t i = 0; i < messages.size(); ++i)

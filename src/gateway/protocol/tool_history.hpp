@@ -1,8 +1,7 @@
-// The tool calls of a replayed conversation, in the form that Chat Completions upstreams insist on.
+// Repairs the tool calls of a replayed conversation, so that Chat Completions upstreams accept it.
 //
-// Clients replay what they remember: calls under their own names, without results or with
-// arguments that are no JSON, and results of calls that are gone. One such message, and a strict
-// upstream refuses the whole request.
+// Clients replay calls under their own names, calls without results, arguments that are no JSON,
+// and results without calls. Strict upstreams refuse a request that contains one of these.
 #pragma once
 
 #include <string>

@@ -198,7 +198,7 @@ ToolName restore_tool_name(std::string_view upstream_name, const ChatToolMeta& m
 ToolKind tool_kind(std::string_view upstream_name, const ChatToolMeta& meta) {
     const auto tool = meta.tools.find(upstream_name);
     if (tool != meta.tools.end()) return tool->second.kind;
-    // What models call when a turn declares no tools, because an earlier one did.
+    // Models call these when only an earlier turn has declared tools.
     const bool usual_custom = upstream_name == "apply_patch" || upstream_name == "write_stdin" ||
                               upstream_name == "shell" || upstream_name == "exec";
     return usual_custom && !meta.has_declared_tools ? ToolKind::Custom : ToolKind::Function;

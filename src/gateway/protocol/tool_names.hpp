@@ -1,9 +1,8 @@
-// The tools of one Responses request, and the names they go by on either side.
+// The tools of one Responses request, with their names at the client and at the upstream.
 //
-// A Chat Completions upstream knows functions with flat names and nothing else. Declaring a tool
-// here makes such a function of it, finds it a name that is unique in the request (its upstream
-// name), and remembers how the client calls it: the answer must name the client's own tool, or the
-// client cannot run it.
+// Chat Completions upstreams only know functions with flat names. Each tool is declared to them as
+// such a function, under a name that is unique in the request (its upstream name). In answers, the
+// client needs its own name back to run the tool.
 #pragma once
 
 #include <map>
@@ -36,7 +35,7 @@ struct DeclaredTool {
     json::value parameters;  // the schema that the upstream was given
 };
 
-// What the way back needs to know about a converted request.
+// What the conversion of the answer needs to know about the request.
 struct ChatToolMeta {
     std::map<std::string, DeclaredTool, std::less<>> tools;  // by upstream name
     std::map<ToolName, std::string> upstream_names;          // the way back
@@ -52,15 +51,15 @@ void push_response_tool_as_chat(const json::value& tool, std::string_view name_s
 bool collect_input_declared_tools(const json::value& input, json::array& chat_tools,
                                   ChatToolMeta& meta);
 
-// Upstreams take tool names of up to 64 characters. A longer one loses its middle and gets a number
-// instead that tells it from others, always the same.
+// Upstreams take tool names of up to 64 characters. In a longer name, a number replaces the middle:
+// always the same number for the same name.
 std::string fit_tool_name(std::string_view name);
 
 // Chat upstreams give calls ids of any form; Messages upstreams refuse some of their characters.
 std::string fit_call_id(std::string_view id);
 
-// For calls that a client replays. One that leaves out the namespace means the tool declared
-// outside of any, else the only one of that name; what nobody declared keeps its name.
+// For calls that a client replays. Without a namespace, the tool declared outside of any is meant,
+// else the only one of that name. An undeclared tool keeps its name.
 std::string upstream_tool_name(const ToolName& client, const ChatToolMeta& meta);
 // For calls that an upstream makes.
 ToolName restore_tool_name(std::string_view upstream_name, const ChatToolMeta& meta);

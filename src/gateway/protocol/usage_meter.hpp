@@ -1,7 +1,7 @@
 // Counts the tokens that an answer reports, while its bytes pass by.
 //
 // Upstreams report in any of the three protocols, and some repeat their counts in every event. The
-// meter hands out only what is new, so that whoever adds it up counts each token once.
+// meter returns only what is new, so each token is counted once.
 #pragma once
 
 #include <memory>
@@ -16,17 +16,17 @@ namespace ravo::protocol {
 
 class UsageMeter {
 public:
-    // One for each answer, with its content type; `request_id` is for the log, and so is an
-    // estimate when a whole answer to `question` reports nothing.
+    // One for each answer. `request_id` is for the log. When a whole answer reports nothing, the
+    // log gets an estimate for `question` and answer.
     UsageMeter(std::string_view content_type, std::string request_id,
                std::shared_ptr<const std::string> question = nullptr);
 
-    // What these bytes add to the counts; nothing for most. Bytes may be cut anywhere.
+    // What these bytes add to the counts, mostly nothing. Bytes may be cut anywhere.
     std::optional<core::TokenUsage> push(std::string_view bytes);
     // The same for the end of the answer. A whole JSON answer is read only here.
     std::optional<core::TokenUsage> finish();
 
-    // All that was handed out. Both counts are 0 when the upstream reported nothing.
+    // The sum so far. Both counts are 0 when the upstream reported nothing.
     const core::TokenUsage& total() const { return total_; }
 
 private:

@@ -63,7 +63,7 @@ json::value text_part(std::string_view type, std::string_view text) {
     return {{"text", text}, {"type", type}};
 }
 
-// Adds a text at the end of a member that is a text or a list of text parts.
+// Appends to a member that is a text or a list of text parts.
 void append_field(json::object& object, std::string_view key, std::string_view text) {
     json::value& field = object[key];
     if (auto* parts = field.if_array())
@@ -77,8 +77,8 @@ bool is_tool_result(const json::value& part) {
 }
 
 // The nudge comes first, but after the results of tools: the Messages API wants those at the very
-// beginning and refuses the request otherwise. It joins the text that stands there, because clients
-// send a text first as a part and in later requests as it is.
+// beginning. It becomes part of the first text, so that the text reads the same when a client sends
+// it as a part first and as a plain text later.
 void prepend_content(json::object& message, std::string_view text, std::string_view part_type) {
     json::value& content = message["content"];
     auto* parts = content.if_array();
@@ -102,8 +102,8 @@ bool holds_only_tool_results(const json::value& message) {
     return parts && !parts->empty() && std::all_of(parts->begin(), parts->end(), is_tool_result);
 }
 
-// Puts the nudge into every message in which the user says something. The latest would do for the
-// model, but what an upstream has read before must not change: it would be paid for again.
+// Puts the nudge into every message in which the user says something. Moving it to the latest
+// message would change what the upstream has read before, and its prompt cache would be lost.
 bool nudge_user(json::value* messages, std::string_view nudge, std::string_view part_type) {
     bool nudged = false;
     auto* list = messages ? messages->if_array() : nullptr;
