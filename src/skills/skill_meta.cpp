@@ -7,6 +7,7 @@
 
 #include "core/files.hpp"
 #include "core/text.hpp"
+#include "takeover/yaml.hpp"
 
 namespace ravo::skills {
 namespace {
@@ -39,8 +40,9 @@ void add_triggers(std::string value, std::vector<std::string>& triggers) {
     for (const auto piece : core::split(value, ',')) triggers.emplace_back(core::trim(piece));
 }
 
-// One line is one value: of YAML, only lists of words are understood.
-FrontMatter read_front_matter(std::string_view text) {
+// For what is no YAML, such as "description: Fill: forms": one line is one value, or an item of a
+// list.
+FrontMatter read_lines(std::string_view text) {
     FrontMatter front;
     std::string list;  // the key whose items follow
     for (std::string_view line : core::split(text, '\n')) {
@@ -65,14 +67,56 @@ FrontMatter read_front_matter(std::string_view text) {
     return front;
 }
 
-// What stands between the first "---" of the file and the next, wherever that is.
+std::string one_line(std::string_view text) {
+    std::vector<std::string> lines;
+    for (const auto line : core::split(text, '\n'))
+        if (const auto words = core::trim(line); !words.empty()) lines.emplace_back(words);
+    return core::join(lines, " ");
+}
+
+// Nothing when it makes no sense as YAML.
+std::optional<FrontMatter> read_yaml(std::string_view text) {
+    constexpr std::size_t kLongest = 64 << 10;
+    if (text.size() > kLongest) return std::nullopt;
+    const auto yaml = takeover::parse_foreign_yaml(text);
+    const auto* members = yaml ? yaml->if_object() : nullptr;
+    if (!members) return std::nullopt;
+    FrontMatter front;
+    for (const auto& member : *members) {
+        const json::value written_key(member.key());
+        const std::string key = core::lower(*takeover::yaml_text(&written_key));
+        const auto value = takeover::yaml_text(&member.value());
+        const auto* list = member.value().if_array();
+        const std::string line = one_line(value.value_or(""));
+        if (is_trigger_key(key) && list) {
+            for (const auto& item : *list)
+                front.triggers.emplace_back(takeover::yaml_text(&item).value_or(""));
+        } else if (line.empty()) {
+            continue;
+        } else if (is_trigger_key(key)) {
+            add_triggers(line, front.triggers);
+        } else if (key == "name" && !front.name) {
+            front.name = line;
+        } else if (key == "description" && !front.description) {
+            front.description = line;
+        }
+    }
+    return front;
+}
+
+// What stands between the "---" at the beginning of the file and the next line of that kind.
 std::optional<FrontMatter> find_front_matter(std::string_view text) {
     constexpr std::string_view kFence = "---";
     if (!text.starts_with(kFence)) return std::nullopt;
     text.remove_prefix(kFence.size());
-    const auto end = text.find(kFence);
-    if (end == text.npos) return std::nullopt;
-    return read_front_matter(text.substr(0, end));
+    for (std::size_t end = text.find('\n'); end != text.npos; end = text.find('\n', end + 1)) {
+        const std::string_view rest = text.substr(end + 1);
+        if (core::trim(rest.substr(0, rest.find('\n'))) != kFence) continue;
+        const std::string_view front = text.substr(0, end);
+        const auto yaml = read_yaml(front);
+        return yaml ? yaml : read_lines(front);
+    }
+    return std::nullopt;
 }
 
 // The title of the text and the first words below it.

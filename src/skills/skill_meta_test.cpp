@@ -28,8 +28,10 @@ TEST_F(SkillMetaTest, NameAndDescriptionComeFromTheBestPlace) {
         {"words\n", "my-skill", ""},
         {"---\nname: open\n# Title", "Title", ""},  // no second "---"
         {" ---\nname: late\n---\n", "my-skill", ""},
-        {"---\ndescription: a---b\nname: cut\n---\n", "my-skill", "a"},
-        {"---\ndescription: |\n  long: text\n---", "my-skill", "|"},
+        {"---\ndescription: a --- b\nname: whole\n--- \r\n", "whole", "a --- b"},
+        {"---\ndescription: |\n  long: text\n\n  more\nname: 表单\n---", "表单", "long: text more"},
+        {"---\ndescription: >-\n  'a'\n  b\nname: 2026\n---", "2026", "'a' b"},
+        {"---\n[1],\n---\n# Title\nwords", "Title", "words"},
     };
     for (const auto& c : cases) {
         const SkillMeta meta = parse(c.text);
@@ -46,7 +48,8 @@ TEST_F(SkillMetaTest, TriggersAreShortAndFew) {
                 ElementsAre("pdf", "表单", "合并", "a", "b"));
     EXPECT_THAT(triggers("关键: x\n触发词:\n- 'a'\n\n- \"b\"\nother: x\n- c"),
                 ElementsAre("a", "b"));
-    EXPECT_THAT(triggers("keywords: [a, b]"), ElementsAre("[a", "b]"));
+    EXPECT_THAT(triggers("keywords: [pdf form, 表单]"), ElementsAre("pdf form", "表单"));
+    EXPECT_THAT(triggers("触发词:\n  - a, b\n  - \"c: d\""), ElementsAre("a, b", "c: d"));
     EXPECT_THAT(triggers("triggers: " + std::string(40, 'a') + "," + std::string(41, 'b')),
                 SizeIs(1));
     EXPECT_THAT(triggers("triggers: 一二三四五六七八九十一二三,一二三四五六七八九十一二三四"),

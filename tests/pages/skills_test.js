@@ -37,6 +37,10 @@ test('a skill from a repository that changes', async (t) => {
     const button = (name) => page.getByRole('button', { name, exact: true });
     const link = (name) => page.getByRole('link', { name, exact: true });
     const atClaude = () => readFile(join(home, '.claude/skills/pdf/SKILL.md'), 'utf8');
+    const mounted = () =>
+        page.waitForResponse((answer) =>
+            answer.request().postData()?.includes('"store_mount_skills"'),
+        );
     await logIn(page, home);
 
     await link('技能').click();
@@ -47,9 +51,7 @@ test('a skill from a repository that changes', async (t) => {
     // An agent that has no skills yet can have this one, too.
     for (const agent of ['Claude Code', 'Codex'])
         await Promise.all([
-            page.waitForResponse((answer) =>
-                answer.request().postData()?.includes('"store_mount_skills"'),
-            ),
+            mounted(),
             page.getByRole('checkbox', { name: `pdf 挂载到 ${agent}` }).check(),
         ]);
     assert.match(await atClaude(), /first$/);
@@ -66,8 +68,11 @@ test('a skill from a repository that changes', async (t) => {
     await addRepository('o/nothing');
     await page.getByRole('link', { name: 'o/nothing' }).getByText('git 同步失败').waitFor();
 
+    await publish('third');
     await link('本地技能').click();
     await link('pdf').click();
+    await Promise.all([mounted(), button('更新').click()]);
+    assert.match(await atClaude(), /third$/);
     await button('删除').click();
     await button('删除').last().click();
     await page.getByText('还没有技能').waitFor();

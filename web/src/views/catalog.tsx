@@ -15,7 +15,7 @@ import { View } from "../parts/View";
 import { path } from "../route";
 import { fits } from "../words";
 import * as css from "./catalog.module.css";
-import { everywhere } from "./skills";
+import { everywhere, update } from "./skills";
 
 const catalog = new Latest("store_list_catalog", { query: null });
 
@@ -74,11 +74,13 @@ export function Catalog() {
 
 function Skill({ skill }: { skill: SkillCatalogItem }) {
     const install = async () => {
-        if (skill.staged) await invoke("store_refresh_repo", { repoId: skill.repo_id });
-        await invoke("store_install_skill", { skillId: skill.id });
-        await everywhere(skill.id, true);
-        const next = skill.staged ? "是最新的了" : "装好了，去「本地技能」里挂给 Agent";
-        toast(`${skill.name} ${next}`);
+        if (skill.staged) {
+            await update(skill);
+        } else {
+            await invoke("store_install_skill", { skillId: skill.id });
+            await everywhere(skill.id, true);
+            toast(`${skill.name} 装好了，去「本地技能」里挂给 Agent`);
+        }
         await catalog.ask();
     };
     return (

@@ -68,6 +68,14 @@ export const everywhere = async (id: string, on: boolean) => {
     if (failures.length > 0) throw failures[0];
 };
 
+/** Fetches the newest version from the skill's repository, for all who have it. */
+export const update = async (skill: { id: string; name: string; repo_id: string }) => {
+    await invoke("store_refresh_repo", { repoId: skill.repo_id });
+    await invoke("store_install_skill", { skillId: skill.id });
+    await everywhere(skill.id, true);
+    toast(`${skill.name} 是最新的了`);
+};
+
 /** Where a skill comes from when it is from no repository of the list. */
 const origins: Record<string, string> = {
     local: "自己写的",
@@ -177,6 +185,11 @@ function SkillSheet({ skill }: { skill: LocalSkillView }) {
                     {offers("store_open_skill") && (
                         <Button act={() => invoke("store_open_skill", { skillId: skill.id })}>
                             打开目录
+                        </Button>
+                    )}
+                    {!(skill.repo_id in origins) && (
+                        <Button busyText="正在更新…" act={() => update(skill)}>
+                            更新
                         </Button>
                     )}
                     {skill.mounted_agents.length + skill.mounted_paths.length > 0 && (
