@@ -8,6 +8,7 @@
 #include "settings/overlay.hpp"
 #include "settings/provider_catalog.hpp"
 #include "updates/updater.hpp"
+#include "windowing/overlay.hpp"
 
 namespace ravo::commands {
 namespace {
@@ -30,8 +31,10 @@ constexpr Event kEvents[] = {
     {"me-step", TypeName<assistant::LoopNotice>::write},
     {"navigate-settings", TypeName<std::string>::write},
     {"overlay-config-changed", TypeName<settings::OverlayConfig>::write},
+    {"pet-dropped", TypeName<void>::write},
     {"pet-menu-closed", TypeName<void>::write},
     {"pet-menu-opened", TypeName<void>::write},
+    {"pet-pointer", TypeName<windowing::Place>::write},
     {"skills-catalog-changed", TypeName<void>::write},
     {"status-changed", TypeName<void>::write},
     {"update-progress", TypeName<updates::UpdateProgress>::write},

@@ -142,6 +142,11 @@ Result<void> GtkShell::take_clicks(Window window, bool taken) {
     return change(window, [=](PageWindow& found) { found.take_clicks(taken); });
 }
 
+Result<void> GtkShell::take_clicks_in(Window window, std::vector<windowing::Frame> places) {
+    return change(
+        window, [places = std::move(places)](PageWindow& found) { found.take_clicks_in(places); });
+}
+
 Result<void> GtkShell::start_drag(Window window) {
     auto start = [this, window]() -> Result<void> {
         PageWindow* found = find(window);

@@ -24,6 +24,8 @@ public:
     core::Result<void> resize(windowing::Window window, double width, double height) override;
     core::Result<void> move(windowing::Window window, windowing::Point at) override;
     core::Result<void> take_clicks(windowing::Window window, bool taken) override;
+    core::Result<void> take_clicks_in(windowing::Window window,
+                                      std::vector<windowing::Frame> places) override;
     core::Result<void> start_drag(windowing::Window window) override;
     core::Result<void> close(windowing::Window window) override;
     void activate_window(windowing::Window window) override;

@@ -108,7 +108,10 @@ PageWindow::PageWindow(WebKitWebContext* pages, windowing::Window kind,
     } else {
         keep_colour(window_, view_);
     }
-    if (kind == windowing::Window::Overlay) gtk_window_set_accept_focus(window(), FALSE);
+    if (kind == windowing::Window::Overlay) {
+        gtk_window_set_accept_focus(window(), FALSE);
+        watch_.emplace(window_, view_);
+    }
 
     g_signal_connect(view_, "decide-policy", G_CALLBACK(decide), &context.runtime);
     g_signal_connect(view_, "context-menu", G_CALLBACK(hide_menu), nullptr);
@@ -146,6 +149,7 @@ void PageWindow::open_page_again() {
 
 PageWindow::~PageWindow() {
     if (opening_again_ != 0) g_source_remove(opening_again_);
+    watch_.reset();
     gtk_widget_destroy(window_);
 }
 
@@ -174,9 +178,20 @@ void PageWindow::move(windowing::Point at) {
 }
 
 void PageWindow::take_clicks(bool taken) {
-    cairo_region_t* nothing = taken ? nullptr : cairo_region_create();
-    gtk_widget_input_shape_combine_region(window_, nothing);
-    if (nothing) cairo_region_destroy(nothing);
+    if (taken)
+        gtk_widget_input_shape_combine_region(window_, nullptr);
+    else
+        take_clicks_in({});
+}
+
+void PageWindow::take_clicks_in(const std::vector<windowing::Frame>& places) {
+    cairo_region_t* region = cairo_region_create();
+    for (const auto& [at, size] : places) {
+        const cairo_rectangle_int_t place{at.x, at.y, size.width, size.height};
+        cairo_region_union_rectangle(region, &place);
+    }
+    gtk_widget_input_shape_combine_region(window_, region);
+    cairo_region_destroy(region);
 }
 
 bool PageWindow::start_drag() {
@@ -184,6 +199,7 @@ bool PageWindow::start_drag() {
     gtk_window_begin_move_drag(window(), static_cast<int>(press_.button), press_.x, press_.y,
                                press_.time);
     press_.button = 0;
+    if (watch_) watch_->expect_drop();
     return true;
 }
 

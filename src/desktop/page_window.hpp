@@ -4,7 +4,10 @@
 #include <gtk/gtk.h>
 #include <webkit2/webkit2.h>
 
+#include <optional>
+
 #include "commands/command.hpp"
+#include "desktop/pointer_watch.hpp"
 #include "windowing/shell.hpp"
 
 namespace ravo::desktop {
@@ -27,7 +30,9 @@ public:
     void resize(double width, double height);
     void move(windowing::Point at);
     void take_clicks(bool taken);
-    // False when no button is pressed on the page.
+    // In these places alone, which are logical pixels.
+    void take_clicks_in(const std::vector<windowing::Frame>& places);
+    // False when no button is pressed on the page. The page is told when the window is dropped.
     bool start_drag();
     void activate();
     void hide();
@@ -47,6 +52,7 @@ private:
         int x = 0, y = 0;
         guint32 time = 0;
     } press_;
+    std::optional<PointerWatch> watch_;  // of the mascot
 };
 
 }  // namespace ravo::desktop

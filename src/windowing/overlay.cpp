@@ -178,6 +178,18 @@ Result<void> pet_set_clickable(Shell& shell, bool enabled) {
     return {};
 }
 
+Result<void> pet_set_outline(Shell& shell, const std::vector<std::vector<std::int32_t>>& boxes) {
+    if (!shell.is_open(Window::Overlay)) return core::Error{kNoOverlay};
+    std::vector<Frame> places;
+    for (const auto& box : boxes) {
+        if (box.size() != 4) return core::Error{"轮廓要由 [左, 上, 宽, 高] 组成"};
+        places.push_back({{box[0], box[1]}, {box[2], box[3]}});
+    }
+    if (auto set = shell.take_clicks_in(Window::Overlay, std::move(places)); !set)
+        return failed("设置鼠标穿透失败", set.error());
+    return {};
+}
+
 Result<void> pet_open_menu(Shell& shell) {
     if (!shell.is_open(Window::PetMenu)) {
         const auto frame = overlay_frame(shell);

@@ -29,6 +29,9 @@ core::Result<Place> pet_roam_to(Shell& shell, std::int32_t x, std::int32_t y);
 // Where the pointer is, seen from the window's corner.
 core::Result<Place> pet_global_cursor(Shell& shell);
 core::Result<void> pet_set_clickable(Shell& shell, bool enabled);
+// He takes clicks where he is drawn: in boxes of [left, top, width, height], in logical pixels.
+core::Result<void> pet_set_outline(Shell& shell,
+                                   const std::vector<std::vector<std::int32_t>>& boxes);
 
 core::Result<void> pet_open_menu(Shell& shell);
 void pet_close_menu(Shell& shell);

@@ -60,9 +60,18 @@ TEST_F(OverlayTest, ARefusedChangeLeavesWindowAndSettingsAlone) {
     ASSERT_TRUE(patch(R"({"enabled":false})"));
     EXPECT_FALSE(shell.is_open(Window::Overlay));
     EXPECT_FALSE(stored().enabled);
+    EXPECT_FALSE(pet_set_outline(shell, {}));
     for (const auto& failed : {pet_finish_drag(runtime, shell, true), pet_roam_to(shell, 1, 1),
                                pet_global_cursor(shell)})
         EXPECT_EQ(failed.error().message, "悬浮窗不存在");
+}
+
+TEST_F(OverlayTest, TakesClicksWhereHeIsDrawn) {
+    ASSERT_TRUE(restore_overlay(runtime, shell));
+    ASSERT_TRUE(pet_set_outline(shell, {{4, 8, 100, 4}, {0, 12, 110, 4}}));
+    EXPECT_THAT(shell.outlines[Window::Overlay],
+                ElementsAre(Frame{{4, 8}, {100, 4}}, Frame{{0, 12}, {110, 4}}));
+    EXPECT_FALSE(pet_set_outline(shell, {{1, 2, 3}}));
 }
 
 TEST_F(OverlayTest, OneMenuOpensAndIsAnnounced) {

@@ -37,6 +37,8 @@ public:
     virtual core::Result<void> move(Window, Point) { return no_windows(); }
     // Clicks go to the window, or through it to what lies below.
     virtual core::Result<void> take_clicks(Window, bool) { return no_windows(); }
+    // Only these places of the window take clicks. They are logical, and seen from its corner.
+    virtual core::Result<void> take_clicks_in(Window, std::vector<Frame>) { return no_windows(); }
     // The window follows the pointer until its button is released.
     virtual core::Result<void> start_drag(Window) { return no_windows(); }
     virtual core::Result<void> close(Window) { return no_windows(); }

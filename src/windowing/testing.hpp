@@ -34,6 +34,10 @@ public:
         clickable[window] = taken;
         return {};
     }
+    core::Result<void> take_clicks_in(Window window, std::vector<Frame> places) override {
+        outlines[window] = std::move(places);
+        return {};
+    }
     core::Result<void> start_drag(Window) override { return {}; }
     core::Result<void> close(Window window) override {
         open_windows.erase(window);
@@ -46,6 +50,7 @@ public:
     Point pointer_at;
     std::map<Window, Frame> open_windows{{Window::Main, {{100, 100}, {1040, 730}}}};
     std::map<Window, bool> clickable;
+    std::map<Window, std::vector<Frame>> outlines;
     std::optional<Window> front;
     bool quitting = false;
     std::vector<std::string> events;
