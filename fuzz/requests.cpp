@@ -17,7 +17,7 @@ namespace {
 json::value as_wished(json::value chat) {
     protocol::Dialect dialect{protocol::Dialect::Thoughts::Demanded, true};
     dialect.plain_roles = true;
-    dialect.unwanted = {"temperature", "stream_options"};
+    dialect.left_out = {"temperature", "stream_options"};
     dialect.highest_limit = 50;
     const protocol::RequestBody body(std::move(chat));
     protocol::RequestEdit edit(body);

@@ -92,6 +92,42 @@ TEST_F(ChatCalls, AnUpstreamMayHaveSeveralWishes) {
     }
 }
 
+// What one client sent wrong must not change what others send.
+TEST_F(ChatCalls, ARefusedValueIsLeftOutOfOneRequestOnly) {
+    const Client bad{"/v1/chat/completions",
+                     R"({"temperature":1.5,"max_tokens":20,"messages":[]})"};
+    const Client good{"/v1/chat/completions",
+                      R"({"temperature":0.5,"max_tokens":20,"messages":[]})"};
+    for (const auto& refusal :
+         {Answer{400, "temperature must be at most 1"}, Answer{500, "temperature is not supported"},
+          Answer{400, "max_tokens and input exceed the context length"}}) {
+        first.answers([n = std::make_shared<int>(), refusal](const Request&) {
+            return ++*n == 1 ? refusal : Answer{200, kAnswer};
+        });
+        EXPECT_THAT(ask(bad), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(2, 0)) << refusal.body;
+        EXPECT_THAT(ask(good), HasSubstr("Hello"));
+        EXPECT_THAT(first.requests().back().body, HasSubstr(R"("max_tokens":20)"));
+        EXPECT_THAT(first.requests().back().body, HasSubstr(R"("temperature":0.5)"));
+        asked();
+    }
+}
+
+TEST_F(ChatCalls, RewritesARequestFourTimesAtMost) {
+    first.answers([](const Request& request) {
+        for (const char* member : {"temperature", "top_p", "verbosity", "service_tier",
+                                   "reasoning_effort", "prompt_cache_key"})
+            if (core::contains(request.body, member))
+                return Answer{400, std::string(member) + " is not supported"};
+        return Answer{200, kAnswer};
+    });
+    const Client client{"/v1/chat/completions",
+                        R"({"temperature":1,"top_p":1,"verbosity":"low","service_tier":"auto",
+                            "reasoning_effort":"low","prompt_cache_key":"a","messages":[]})"};
+    EXPECT_THAT(ask(client), HasSubstr("上游拒绝了这次请求"));
+    EXPECT_EQ(asked(), Asked(5, 0));
+}
+
 TEST_F(ChatCalls, TheSameRefusalAgainIsTheAnswerAndTeachesNothing) {
     const std::string refusal = "neither max_completion_tokens nor reasoning_content will do";
     first.answers({{400, refusal}});

@@ -82,26 +82,39 @@ json::value with_plain_roles(const json::array& messages) {
     return plain;
 }
 
+constexpr const char* kLimits[] = {"max_tokens", "max_completion_tokens"};
+
 void lower_limits(RequestEdit& body, std::uint64_t highest) {
-    for (const char* key : {"max_tokens", "max_completion_tokens"}) {
-        const json::value* limit = body.find(key);
-        if (!limit || (highest > 0 && core::as_count(limit).value_or(0) <= highest)) continue;
-        if (highest > 0)
+    for (const char* key : kLimits)
+        if (const json::value* limit = body.find(key);
+            limit && core::as_count(limit).value_or(UINT64_MAX) > highest)
             body.set(key, highest);
-        else
-            body.drop(key);
-    }
 }
 
 // The length of the conversation and its answer together.
 bool is_about_length(std::string_view refusal) {
     return core::contains_any(
-        refusal, {"context length", "context_length", "maximum context", "seq_len", "model_len"});
+        refusal, {"context length", "context_length", "context window", "maximum context",
+                  "prompt is too long", "seq_len", "model_len"});
+}
+
+// Whether the upstream doesn't know the member at all. In doubt it only refuses the value.
+bool is_unknown(std::string_view member, std::string_view refusal) {
+    const auto says = [&](std::initializer_list<std::string_view> words) {
+        return core::contains_any(refusal, words);
+    };
+    std::string_view rest = refusal.substr(refusal.find(member) + member.size());
+    rest.remove_prefix(std::min(rest.find_first_not_of("'`\"\\ :"), rest.size()));
+    const bool quotes_value = !rest.empty() && core::contains("=-.0123456789", rest.substr(0, 1));
+    const bool depends = says({"value", "between", "range", "must be", "greater than", "less than",
+                               "only", "both", "together", " when ", " if "});
+    return !quotes_value && !depends &&
+           says({"not support", "unsupported", "not permitted", "unknown", "unrecognized",
+                 "unexpected", "additional properties", "不支持"});
 }
 
 // The limits to try after this error message, the highest first.
 std::vector<std::uint64_t> limits_in(std::string_view refusal) {
-    if (is_about_length(refusal)) return {0};  // any limit may be too high
     constexpr std::string_view kDigits = "0123456789";
     constexpr std::string_view kNames = "abcdefghijklmnopqrstuvwxyz-_";
     constexpr std::uint64_t kLowest = 1000;  // lower numbers are statuses
@@ -115,7 +128,6 @@ std::vector<std::uint64_t> limits_in(std::string_view refusal) {
         at = end;
     }
     std::ranges::sort(limits, std::greater());
-    if (!limits.empty()) limits.push_back(0);
     return limits;
 }
 
@@ -136,13 +148,16 @@ std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view ref
 
     if (names({"max_tokens", "max_completion_tokens", "the completion"})) {
         // Numbers tell that the limit is too high. Without any, its name is wrong.
-        const auto limits = limits_in(refusal);
-        if (names({"max_completion_tokens"}) && (limits.empty() || names({"instead"})))
+        const bool is_too_much = is_about_length(refusal);  // any limit may be, then
+        const auto limits = is_too_much ? std::vector<std::uint64_t>() : limits_in(refusal);
+        const bool is_too_high = is_too_much || !limits.empty();
+        if (names({"max_completion_tokens"}) && (!is_too_high || names({"instead"})))
             propose(&Dialect::max_completion_tokens, true);
         for (const std::uint64_t limit : limits)
-            if (limit < refused.highest_limit.value_or(UINT64_MAX) &&
-                (limit > 0 || !refused.as_messages))  // Messages must have one
+            if (limit < refused.highest_limit.value_or(UINT64_MAX))
                 propose(&Dialect::highest_limit, limit);
+        // Messages must have one.
+        if (is_too_high && !refused.as_messages) propose(&Dialect::without_limit, true);
     }
     if (is_about_length(refusal)) return dialects;
     // Chat upstreams miss the thoughts, Messages upstreams miss their signature.
@@ -155,18 +170,23 @@ std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view ref
     }
     if (const auto pictures = pictures_after(refused.pictures, refusal))
         propose(&Dialect::pictures, *pictures);
-    std::set<std::string_view> unwanted = refused.unwanted;
-    for (const std::string_view key : kDispensable)
-        if (names({key})) unwanted.insert(key);
-    if (names({"thinking.type", "adaptive"})) unwanted.insert("thinking");
-    if (names({"output_config"})) unwanted.insert("response_format");  // what it is made of
-    propose(&Dialect::unwanted, std::move(unwanted));
+    Dialect without = refused;
+    for (const std::string_view key : kDispensable) {
+        if (!names({key})) continue;
+        auto& members = is_unknown(key, refusal) ? without.unknown : without.left_out;
+        members.insert(key);
+        if (key == "output_config") members.insert("response_format");  // what it is made of
+    }
+    if (names({"thinking.type", "adaptive"})) without.knows_adaptive_thinking = false;
+    if (without != refused) dialects.push_back(std::move(without));
     if (names({"role", "system message", "角色"})) propose(&Dialect::plain_roles, true);
     return dialects;
 }
 
 Dialect lasting_part(const Dialect& worked, const Dialect& known) {
     Dialect lasting = worked;
+    lasting.left_out = known.left_out;
+    lasting.without_limit = known.without_limit;
     if (worked.pictures != Pictures::None && worked.pictures != Pictures::NoneOfTools)
         lasting.pictures = known.pictures;
     return lasting;
@@ -186,12 +206,19 @@ void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted) {
     if (dialect.thoughts == Dialect::Thoughts::Demanded)
         set_messages(with_thoughts_everywhere(body.find("messages")));
     if (dialect.highest_limit) lower_limits(body, *dialect.highest_limit);
+    if (dialect.without_limit)
+        for (const char* key : kLimits) body.drop(key);
     if (const json::value* limit = body.find("max_tokens");
         limit && dialect.max_completion_tokens) {
         if (!body.find("max_completion_tokens")) body.set("max_completion_tokens", *limit);
         body.drop("max_tokens");
     }
-    for (const auto key : dialect.unwanted) body.drop(key);
+    const json::value* thinking = body.find("thinking");
+    if (!dialect.knows_adaptive_thinking &&
+        core::as_text(core::find(thinking, "type")) == "adaptive")
+        body.drop("thinking");
+    for (const auto* members : {&dialect.unknown, &dialect.left_out})
+        for (const auto key : *members) body.drop(key);
 }
 
 }  // namespace ravo::protocol

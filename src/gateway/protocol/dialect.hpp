@@ -27,10 +27,15 @@ struct Dialect {
     bool as_messages = false;            // the upstream only speaks Messages
     // At most one system message, which comes first; no `developer`; turns that alternate.
     bool plain_roles = false;
-    std::set<std::string_view> unwanted{};  // members that can be left out
-    // The highest limit that the upstream takes, in tokens. With 0, it sets the limit itself.
-    std::optional<std::uint64_t> highest_limit = std::nullopt;
+    std::set<std::string_view> unknown{};  // members that the upstream doesn't know
+    bool knows_adaptive_thinking = true;
+    std::optional<std::uint64_t> highest_limit = std::nullopt;  // of an answer, in tokens
     Pictures pictures = Pictures::All;
+
+    // For the refused request alone: the upstream refused a value, and others may send a better
+    // one.
+    std::set<std::string_view> left_out{};
+    bool without_limit = false;
 
     bool operator==(const Dialect&) const = default;
     bool keeps_thoughts() const { return thoughts != Thoughts::Elsewhere; }

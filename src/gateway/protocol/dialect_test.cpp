@@ -19,12 +19,19 @@ Dialect with_limit(std::uint64_t highest) {
     return dialect;
 }
 
+Dialect without_limit(std::optional<std::uint64_t> highest = {}) {
+    Dialect dialect;
+    dialect.highest_limit = highest;
+    dialect.without_limit = true;
+    return dialect;
+}
+
 TEST(Dialect, ARefusalNamesWhatToWriteOtherwise) {
     const Dialect usual, kept{Thoughts::WithCalls}, demanded{Thoughts::Demanded};
     Dialect plain_roles, without, without_format;
-    without_format.unwanted = {"output_config", "response_format"};
+    without_format.unknown = {"output_config", "response_format"};
     plain_roles.plain_roles = true;
-    without.unwanted = {"temperature", "top_p"};
+    without.left_out = {"temperature", "top_p"};
     const Dialect messages{Thoughts::WithCalls, false, true};
     const struct {
         const char* name;
@@ -48,16 +55,16 @@ TEST(Dialect, ARefusalNamesWhatToWriteOtherwise) {
         {"the highest limit",
          usual,
          "max_tokens is too large: 32768. This model supports at most 16384 completion tokens",
-         {with_limit(32768), with_limit(16384), with_limit(0)}},
+         {with_limit(32768), with_limit(16384), without_limit()}},
         {"a limit that is refused again",
          with_limit(8192),
          R"({"code":400,"message":"the valid range of max_tokens is [1, 8192]"})",
-         {with_limit(0)}},
+         {without_limit(8192)}},
         {"no room for a limit",
          usual,
          "'max_tokens' or 'max_completion_tokens' is too large: 32000. This model's maximum "
          "context length is 32768 tokens and your request has 5000 input tokens",
-         {with_limit(0)}},
+         {without_limit()}},
         {"a form of the answer, which goes by another name before it is converted",
          usual,
          "output_config: Extra inputs are not permitted",
@@ -78,10 +85,40 @@ TEST(Dialect, ARefusalNamesWhatToWriteOtherwise) {
         EXPECT_EQ(dialects_after(c.refused, c.refusal), c.dialects) << c.name;
 }
 
+TEST(Dialect, RemembersWhatIsTrueOfTheUpstreamAlone) {
+    const struct {
+        const char* refusal;
+        bool lasts;
+    } cases[] = {
+        {"Unsupported parameter: 'temperature' is not supported with this model.", true},
+        {"UnsupportedParamsError: openai does not support parameters: ['temperature'], for "
+         "model=o1",
+         true},
+        {"temperature: Extra inputs are not permitted", true},
+        {"Unrecognized request argument supplied: temperature", true},
+        {R"({"param":"temperature","message":"参数不支持"})", true},
+        {"max_tokens must be <= 8000", true},
+        {"system message must come first", true},
+        {"temperature: 1.5 is not supported", false},
+        {"Unsupported value: 'temperature' does not support 0.2 with this model.", false},
+        {"temperature must be at most 1", false},
+        {"temperature and top_p cannot both be specified", false},
+        {"temperature is not supported when thinking is enabled", false},
+        {"failed after temperature=0.9", false},
+        {"max_tokens: the maximum context length is 8000 tokens", false},
+    };
+    const Dialect usual;
+    for (const auto& c : cases) {
+        const auto dialects = dialects_after(usual, c.refusal);
+        ASSERT_FALSE(dialects.empty()) << c.refusal;
+        EXPECT_EQ(lasting_part(dialects[0], usual) != usual, c.lasts) << c.refusal;
+    }
+}
+
 TEST(Dialect, OnlyWhatDiffersIsWrittenAnew) {
     Dialect plain_roles, without;
     plain_roles.plain_roles = true;
-    without.unwanted = {"temperature", "top_p"};
+    without.left_out = {"temperature", "top_p"};
     const struct {
         Dialect dialect;
         const char *body, *written;
@@ -99,7 +136,7 @@ TEST(Dialect, OnlyWhatDiffersIsWrittenAnew) {
          R"({"reasoning_content":"r","tool_calls":[]}]})"},
         {with_limit(8), R"({"max_completion_tokens":9,"max_tokens":7})",
          R"({"max_completion_tokens":8,"max_tokens":7})"},
-        {with_limit(0), R"({"b":1,"max_tokens":7})", R"({"b":1})"},
+        {without_limit(), R"({"b":1,"max_tokens":7})", R"({"b":1})"},
         {without, R"({"b":1,"temperature":0,"top_p":1})", R"({"b":1})"},
         {plain_roles,
          R"({"messages":[{"content":"a","role":"system"},{"content":"b","role":"developer"},)"

@@ -33,7 +33,7 @@ net::Task<core::Result<UpstreamAnswer>> RewritingCall::send() {
     if (!body_) body_ = net::share(write(dialect_));
     for (;;) {
         auto answer = co_await send_once(body_);
-        if (answer && answer->ok())
+        if (answer && answer->ok() && !was_trouble_)
             if (const auto lasting = protocol::lasting_part(dialect_, first); lasting != first)
                 request_.state.remember_dialect(attempt_.provider, endpoint_, lasting);
         if (!answer || answer->ok() || !rewrite_after(*answer)) co_return answer;
@@ -57,6 +57,7 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
                        {{"request_id", request_.request_id},
                         {"provider", attempt_.provider.name},
                         {"model", attempt_.provider.model_name}});
+    was_trouble_ |= refused.status >= 500;
     latest_refusal_ = refused.error;
     ++rewrites_;
     return true;

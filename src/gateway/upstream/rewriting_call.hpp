@@ -43,6 +43,7 @@ private:
     net::SharedText body_;
     std::string latest_refusal_;
     int rewrites_ = 0;
+    bool was_trouble_ = false;  // a failure of the server may quote any member, and teaches nothing
 };
 
 }  // namespace ravo::gateway
