@@ -205,6 +205,26 @@ TEST_F(ResponsesProxy, AStreamOpensOnceWhoeverAnswers) {
     }
 }
 
+TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesGetsTheRequestAsItIs) {
+    const std::string request =
+        R"({"input":"hi","tools":[{"type":"function","name":"f"}],"stream":false})";
+    for (const int status : {404, 405}) {
+        gateway.set([&](auto& config) { config.log_retention_days = status; });  // forgets
+        first.answers([status](const net::ScriptedUpstream::Request& request) {
+            return request.path.ends_with("/responses") ? Answer{200, kNativeAnswer}
+                                                        : Answer{status, "no such path"};
+        });
+        for (const auto& paths_asked : {Paths{chat, native}, Paths{native}}) {
+            EXPECT_THAT(ask(request), HasSubstr("Hello"));
+            EXPECT_EQ(paths(), paths_asked);
+        }
+        // Trouble is no reason to ask for Chat Completions again.
+        first.answers({{503, "busy"}});
+        EXPECT_THAT(ask(request), HasSubstr("Hello")) << "of the next provider";
+        EXPECT_EQ(paths(), Paths{native});
+    }
+}
+
 TEST_F(ResponsesProxy, WaitsForCircuitsButOpensNone) {
     first.answers({{401, "no"}});
     EXPECT_THAT(ask(), HasSubstr("上游密钥无效"));
