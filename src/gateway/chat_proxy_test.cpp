@@ -250,6 +250,15 @@ TEST_F(ChatProxy, OnePictureAtFaultIsHiddenInItsRequestOnly) {
     EXPECT_THAT(sent({"GOOD"}), HasSubstr("GOOD"));
 }
 
+TEST_F(ChatProxy, OtherPathsPassOverUpstreamsThatRest) {
+    gateway.state->trip_circuit("a");
+    EXPECT_EQ(gateway.post("/v1/embeddings", R"({"model":"m"})").status(), 200);
+    EXPECT_EQ(asked(), Asked(0, 1));
+    gateway.state->trip_circuit("b");
+    EXPECT_EQ(gateway.post("/v1/embeddings", R"({"model":"m"})").status(), 503);
+    EXPECT_EQ(asked(), Asked(0, 0));
+}
+
 TEST_F(ChatProxy, SoundIsHeardWhileTheRestIsStillMade) {
     Answer sound{.headers = {{"content-type", "audio/mpeg"}}, .pieces = {"first words"}};
     sound.end = Answer::End::Silence;

@@ -130,19 +130,22 @@ TEST_F(MessagesProxy, TheAccessModeDecidesTheWay) {
         AnthropicAccessMode mode;
         ProviderProtocol protocol;
         const char* paths;  // of the first provider, then of the second
+        int missing = 404;  // what the first says of an endpoint that it hasn't got
     } cases[] = {
         {AnthropicAccessMode::Auto, ProviderProtocol::OpenAi, "/v1/chat/completions;"},
         {AnthropicAccessMode::Auto, ProviderProtocol::Anthropic,
          "/v1/messages/v1/chat/completions;"},
+        {AnthropicAccessMode::Auto, ProviderProtocol::Anthropic,
+         "/v1/messages/v1/chat/completions;", 405},
         {AnthropicAccessMode::OpenAi, ProviderProtocol::Anthropic, "/v1/chat/completions;"},
         // The first has no such endpoint and is passed over.
         {AnthropicAccessMode::Anthropic, ProviderProtocol::OpenAi, ";/v1/messages"},
     };
-    first.answers([](const net::ScriptedUpstream::Request& request) {
-        if (request.path == "/v1/messages") return Answer{404, "what?"};
-        return Answer{200, kAnswer};
-    });
     for (const auto& c : cases) {
+        first.answers([&c](const net::ScriptedUpstream::Request& request) {
+            if (request.path == "/v1/messages") return Answer{c.missing, "what?"};
+            return Answer{200, kAnswer};
+        });
         gateway.set([&](auto& config) {
             config.anthropic_access_mode = c.mode;
             config.providers[0].protocol = c.protocol;

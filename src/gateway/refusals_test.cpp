@@ -89,6 +89,12 @@ TEST_F(Refusals, ASummaryIsNeverANotice) {
             EXPECT_EQ(notice.status(), 200);
             EXPECT_THAT(notice.body, HasSubstr("小ra提示"));
         }
+    // Agents wait by themselves when they know what for.
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 480'000; });
+    for (auto* upstream : {&first, &second}) upstream->answers({{429, "slow down"}});
+    gateway.waits.taken();
+    EXPECT_EQ(ask(kProtocols[2], true, prompts[1]).status(), 429);
+    EXPECT_EQ(gateway.waits.taken(), (Waits{5000, 5000}));
     gateway.set([](auto& config) { config.providers.clear(); });
     EXPECT_EQ(ask(kProtocols[1], true, prompts[0]).status(), 503);
 }

@@ -20,7 +20,10 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, PassRu
     auto upstreams = upstream_attempts(request.route, *request.config,
                                        state.config_store->free_routes(), rules.each_alone);
     if (upstreams.empty()) co_return core::Error{settings::kNoFreeAddress};
-    policy::RetryBudget budget(policy::retry_limits(*request.config));
+    policy::RetryLimits limits = policy::retry_limits(*request.config);
+    // While no head has gone out, the agent gets the status of the failure and can wait by itself.
+    if (request.asks_for_summary) limits.total = std::min<nanoseconds>(limits.total, 10s);
+    policy::RetryBudget budget(limits);
     PassRecord record;
     const ProviderConfig* last = nullptr;
     protocol::Refusal refusal{503, "上游都在冷却期，请稍后再试"};

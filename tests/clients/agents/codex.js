@@ -5,7 +5,8 @@ import { join } from 'node:path';
 import { clientKey, makeScratchFolder, model } from '../gateway.js';
 import { runAgent } from './agent.js';
 
-export async function openCodex(gateway, modelName = model) {
+// `more` is further configuration.
+export async function openCodex(gateway, modelName = model, more = '') {
     const home = await makeScratchFolder();
     const folder = await makeScratchFolder();
     await writeFile(
@@ -13,6 +14,7 @@ export async function openCodex(gateway, modelName = model) {
         `
         model = "${modelName}"
         model_provider = "gateway"
+        ${more}
         [model_providers.gateway]
         name = "gateway"
         base_url = "${gateway}/v1"
