@@ -166,15 +166,21 @@ PrunedText prune_shell_output(std::string_view text, std::size_t limit) {
     return prune({std::string(text), {}}, limit);
 }
 
+std::string masked_for_model(std::string_view secret) {
+    constexpr std::size_t kShortestKey = 13;
+    return core::mask_secret(secret.size() < kShortestKey ? "" : secret);
+}
+
 std::string without_secrets(std::string text, const std::vector<std::string>& secrets) {
-    for (const std::string& secret : secrets) text = core::mask_secret_in(std::move(text), secret);
+    for (const std::string& secret : secrets)
+        if (!secret.empty())
+            text = core::replace_all(std::move(text), secret, masked_for_model(secret));
     const std::string before = text;
     const auto logins = core::logins_in_addresses(before);
     for (auto login = logins.rbegin(); login != logins.rend(); ++login) {
         const std::string_view password = password_of(*login);
         if (!password.empty() && !core::is_masked(password))
-            text.replace(password.data() - before.data(), password.size(),
-                         core::mask_secret(password));
+            text.replace(password.data() - before.data(), password.size(), masked_for_model({}));
     }
     return text;
 }

@@ -26,6 +26,8 @@ struct Shell {
 // program a word means, or which repository git takes it for.
 core::Environment shell_environment(core::Environment environment);
 
+// What models see in place of a secret: the ends of a key, nothing of what is shorter.
+std::string masked_for_model(std::string_view secret);
 // Masks these, and passwords in addresses.
 std::string without_secrets(std::string text, const std::vector<std::string>& secrets);
 

@@ -173,7 +173,7 @@ private:
         return std::any_of(secrets.begin(), secrets.end(),
                            [&](const std::string& secret) {
                                return !secret.empty() &&
-                                      core::contains(command, core::mask_secret(secret));
+                                      core::contains(command, masked_for_model(secret));
                            }) ||
                std::ranges::any_of(core::logins_in_addresses(command), core::is_masked);
     }

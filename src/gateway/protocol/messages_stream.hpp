@@ -4,8 +4,8 @@
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
 //     send(stream.finish());
 //
-// When the upstream breaks off, the stream to the client has to break off, too. Otherwise the client
-// takes half an answer for the whole.
+// When the upstream breaks off, the stream to the client has to break off, too. Otherwise the
+// client takes half an answer for the whole.
 //
 // Content blocks are numbered in the order in which they open. Thoughts and text may be open at the
 // same time. A tool call closes both, so text after a call begins a new block.
