@@ -87,7 +87,8 @@ TEST(Program, InitAddsAProviderThatStatusShows) {
     EXPECT_EQ(status.exit_status, 0);
     EXPECT_EQ(status.error_output, "");
     EXPECT_THAT(status.output, StartsWith("RAVO config: " + ravo_cli.config_file.string() +
-                                          "\nlisten: http://127.0.0.1:9000\nfailover: true\n"));
+                                          "\nlisten: http://127.0.0.1:9000\nfailover: true\n"
+                                          "网关未运行\n"));
     EXPECT_THAT(
         status.output,
         EndsWith(

@@ -130,13 +130,14 @@ TEST_F(TakeoverCommands, OneSwitchForClaudeAndCodex) {
     EXPECT_EQ(on.at("claude").at("configured"), json::value(true));
     EXPECT_EQ(on.at("codex").at("configured"), json::value(true));
     console("set_auto_takeover", "false");
-    EXPECT_EQ(shell_file(), "# mine\n");
+    EXPECT_THAT(shell_file(), Not(HasSubstr(gateway.url())));
     EXPECT_THAT(runtime.config_store->config()->active_takeover_ids, ElementsAre("workbuddy"));
     ASSERT_TRUE(runtime.wait(runtime.sync_client_endpoints_to_listen_port()));
-    EXPECT_EQ(shell_file(), "# mine\n") << "still off";
+    EXPECT_THAT(shell_file(), Not(HasSubstr(gateway.url()))) << "still off";
     EXPECT_THAT(read_text(home / ".workbuddy/models.json"), HasSubstr(gateway.url()));
     console("uninstall_clients_env");
     EXPECT_EQ(read_text(home / ".workbuddy/models.json"), "[]\n");
+    EXPECT_EQ(shell_file(), "# mine\n");
 }
 
 TEST_F(TakeoverCommands, TheUsersOwnProfiles) {

@@ -55,6 +55,7 @@ struct AgentAdapter {
     Texts binaries{};                      // the commands that start it, the preferred one first
     Texts settings_dirs{};                 // one of these shows that it is installed
     Texts skill_dirs{};                    // skills are installed into the first
+    Texts skill_collections{};             // skills of its plug-ins and clones; "*": any folder
     Texts project_skill_dirs{};            // relative to a project
     Variables env_vars{};                  // what a takeover sets, as resolve_env takes it
     Texts clear_vars{};                    // variables that would outdo those of the gateway

@@ -14,7 +14,8 @@ namespace fs = std::filesystem;
 std::string rewritten(const std::string& text) {
     const auto tree = parse_foreign_yaml(text);
     if (!tree) return tree.error().is(std::errc::not_supported) ? "not supported" : "no YAML";
-    return *write_foreign_yaml(*tree);
+    const auto written = write_foreign_yaml(*tree);
+    return written ? *written : "not supported";
 }
 
 TEST(ForeignYaml, KeepsWhatEveryReaderWouldSee) {
@@ -34,6 +35,7 @@ TEST(ForeignYaml, KeepsWhatEveryReaderWouldSee) {
         {"a: 1\n---\nb: 1\n", "not supported"},
         {"a: 1\n---\n# nothing\n", "a: 1\n"},
         {"---\n---\na: 1\n", "not supported"},
+        {" \xFE\xFF:", "not supported"},  // UTF-16
         {"[1", "no YAML"},
         {"[{\"id\":\"x\"}],", "no YAML"},
     };

@@ -1,6 +1,7 @@
 #include "takeover/skill_dirs.hpp"
 
 #include <algorithm>
+#include <iterator>
 
 #include "core/text.hpp"
 #include "takeover/agent_adapters.hpp"
@@ -30,38 +31,28 @@ fs::path plain(const fs::path& path) {
     return plain;
 }
 
-bool is_one_of(std::string_view id, std::initializer_list<std::string_view> ids) {
-    return std::ranges::any_of(ids,
-                               [&](auto other) { return core::equal_ignoring_case(id, other); });
+// What the table knows of an agent, also when it has a profile of the user's own.
+const AgentAdapter* known_agent(const TakeoverProfile& profile) {
+    if (const auto* agent = by_id(profile.id)) return agent;
+    if (core::equal_ignoring_case(profile.id, "claude")) return by_id("claude-code");
+    for (const auto& text : {profile.id, profile.name})
+        if (core::contains(core::ascii_lower(text), "opencode")) return by_id("opencode");
+    return nullptr;
 }
 
-bool is_opencode(const TakeoverProfile& profile) {
-    return core::contains(core::ascii_lower(profile.id), "opencode") ||
-           core::contains(core::ascii_lower(profile.name), "opencode");
-}
-bool is_claude(const TakeoverProfile& profile) {
-    return is_one_of(profile.id, {"claude", "claude-code"});
-}
-
-void add_repository_folders(std::vector<fs::path>& folders, const fs::path& home) {
-    const auto repositories = expand_home("~/.dev-agents/repos", home);
-    if (!repositories) return;
-    for (const auto& repository : folders_in(*repositories)) {
-        const fs::path skills = repository / "skills";
-        if (count_skills_in_dir(skills) > 0) add_folder(folders, skills);
-        for (const auto& folder : folders_in(repository))
-            if (count_skills_in_dir(folder) > 0) add_folder(folders, folder);
+// All that a path stands for when "*" is any folder.
+std::vector<fs::path> matching_folders(const fs::path& pattern) {
+    std::vector<fs::path> found{pattern.root_path()};
+    for (const auto& part : pattern.relative_path()) {
+        std::vector<fs::path> next;
+        for (const auto& folder : found)
+            if (part != "*")
+                next.push_back(folder / part);
+            else
+                std::ranges::move(folders_in(folder), std::back_inserter(next));
+        found = std::move(next);
     }
-}
-
-void add_marketplace_folders(std::vector<fs::path>& folders, const fs::path& home) {
-    const auto marketplaces = expand_home("~/.claude/plugins/marketplaces", home);
-    if (!marketplaces) return;
-    for (const auto& marketplace : folders_in(*marketplaces))
-        for (const auto* group : {"plugins", "external_plugins"})
-            for (const auto& plugin : folders_in(marketplace / group))
-                if (count_skills_in_dir(plugin / "skills") > 0)
-                    add_folder(folders, plugin / "skills");
+    return found;
 }
 
 }  // namespace
@@ -81,19 +72,19 @@ std::vector<fs::path> own_skill_dirs(const TakeoverProfile& profile, const User&
     if (!by_id(profile.id)) add_folder(folders, expand_home("~/.agents/skills", user.home));
     if (const auto settings = resolved_settings_path(profile, user))
         add_folder(folders, *settings / "skills");
-    if (is_opencode(profile))
-        for (const auto folder : by_id("opencode")->skill_dirs)
+    if (const auto* agent = known_agent(profile))
+        for (const auto folder : agent->skill_dirs)
             add_folder(folders, expand_home(folder, user.home));
-    if (is_claude(profile))
-        if (const auto own = canonical_skill_dir("claude-code", user.home))
-            add_folder(folders, *own);
     return folders;
 }
 
 std::vector<fs::path> collect_skill_dirs(const TakeoverProfile& profile, const User& user) {
     std::vector<fs::path> folders = own_skill_dirs(profile, user);
-    if (is_opencode(profile)) add_repository_folders(folders, user.home);
-    if (is_claude(profile)) add_marketplace_folders(folders, user.home);
+    if (const auto* agent = known_agent(profile))
+        for (const auto pattern : agent->skill_collections)
+            if (const auto path = expand_home(pattern, user.home))
+                for (const auto& folder : matching_folders(*path))
+                    if (count_skills_in_dir(folder) > 0) add_folder(folders, folder);
     return folders;
 }
 
@@ -106,7 +97,8 @@ std::size_t count_skills_in_dir(const fs::path& folder) {
 }
 
 std::size_t count_profile_plugins(const TakeoverProfile& profile, const User& user) {
-    if (!is_claude(profile) && !core::contains(core::ascii_lower(profile.protocol), "anthropic"))
+    if (known_agent(profile) != by_id("claude-code") &&
+        !core::contains(core::ascii_lower(profile.protocol), "anthropic"))
         return 0;
     const auto plugins = expand_home("~/.claude/plugins", user.home);
     return plugins ? folders_in(*plugins).size() : 0;

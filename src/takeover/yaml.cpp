@@ -216,7 +216,8 @@ core::Result<json::value> parse_foreign_yaml(std::string_view text) {
 core::Result<std::string> write_foreign_yaml(const json::value& value) {
     const std::string text = lines_of(value);
     const auto read_back = parse_foreign_yaml(text);
-    if (!read_back || lines_of(*read_back) != text) return not_supported("text");
+    if (!read_back || read_back->kind() != value.kind() || lines_of(*read_back) != text)
+        return not_supported("text");
     return text;
 }
 

@@ -13,7 +13,7 @@ import { upstreamKey } from './upstream.js';
 // `run` removes them all in the end.
 export const makeScratchFolder = () => mkdtemp(join(tmpdir(), 'scratch-'));
 
-const program = fileURLToPath(new URL('../../build/debug/ravo-cli', import.meta.url));
+export const program = fileURLToPath(new URL('../../build/debug/ravo-cli', import.meta.url));
 
 const toml = (record) =>
     Object.entries(record)
@@ -32,9 +32,9 @@ export const workingRules = { enabled: true, rules_text: 'Whisper.', docs_enable
 export async function startGateway(
     t,
     upstreams,
-    { protocol = 'openai', settings = {}, rules = {} } = {},
+    { protocol = 'openai', settings = {}, rules = {}, home } = {},
 ) {
-    const folder = await makeScratchFolder();
+    const folder = home ?? (await makeScratchFolder());
     const providers = upstreams.map(({ url, protocol: own = protocol }, index) => ({
         id: `provider-${index}`,
         name: `Provider ${index}`,

@@ -41,24 +41,25 @@ export function Writes({ preview, values }: WritesProps) {
                         ))}
                     </li>
                 ))}
-                {set.length + cleared.length > 0 && (
-                    <li>
-                        <h3>环境变量</h3>
-                        {set.map((name) => (
-                            <code key={name}>
-                                {name}
-                                {values[name] && (
-                                    <i> = {isSecret(name) ? masked(values[name]) : values[name]}</i>
-                                )}
-                            </code>
-                        ))}
-                        {cleared.map((name) => (
-                            <code key={name} class={css.gone}>
-                                {name}
-                            </code>
-                        ))}
-                    </li>
-                )}
+                <li>
+                    <h3>环境变量</h3>
+                    {set.map((name) => (
+                        <code key={name}>
+                            {name}
+                            {values[name] && (
+                                <i> = {isSecret(name) ? masked(values[name]) : values[name]}</i>
+                            )}
+                        </code>
+                    ))}
+                    {cleared.map((name) => (
+                        <code key={name} class={css.gone}>
+                            {name}
+                        </code>
+                    ))}
+                    <code>
+                        PATH<i>，末尾加上 ravo-cli 所在的目录</i>
+                    </code>
+                </li>
             </ul>
             {preview.note && <small>{preview.note}</small>}
             <ul class={css.hints}>
