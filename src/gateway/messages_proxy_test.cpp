@@ -164,6 +164,19 @@ TEST_F(MessagesProxy, TheAccessModeDecidesTheWay) {
     EXPECT_TRUE(gateway.state->last_hit.copy()->failover);
 }
 
+TEST_F(MessagesProxy, AnUpstreamThatIsOverloadedIsAskedAgain) {
+    gateway.set([](auto& config) {
+        config.providers[0].protocol = ProviderProtocol::Anthropic;
+        config.failover_enabled = false;
+    });
+    first.answers({Answer::events({"event: error\ndata: {\"type\":\"error\",\"error\":{\"type\":"
+                                   "\"overloaded_error\",\"message\":\"Overloaded\"}}\n\n"}),
+                   {200, R"({"type":"message","content":[{"type":"text","text":"Hello"}]})"}});
+    EXPECT_THAT(ask(kStreamed), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(2, 0));
+    EXPECT_EQ(gateway.waits.taken(), Waits{2000});
+}
+
 TEST_F(MessagesProxy, CircuitsAreHeededButNeverOpened) {
     first.answers({{401, "no"}});
     for (int i = 0; i < 2; ++i) EXPECT_THAT(ask(), HasSubstr("上游密钥无效"));

@@ -29,25 +29,16 @@ std::string message_of(const Refusal& refusal) {
     return text.empty() ? "上游返回 HTTP " + std::to_string(refusal.status) : text;
 }
 
+constexpr std::pair<int, std::string_view> kMessagesErrors[] = {
+    {400, "invalid_request_error"}, {401, "authentication_error"},
+    {402, "billing_error"},         {403, "permission_error"},
+    {404, "not_found_error"},       {413, "request_too_large"},
+    {429, "rate_limit_error"},      {500, "api_error"},
+    {529, "overloaded_error"}};
+
 std::string_view messages_error_type(int status) {
-    switch (status) {
-        case 400:
-            return "invalid_request_error";
-        case 401:
-            return "authentication_error";
-        case 402:
-            return "billing_error";
-        case 403:
-            return "permission_error";
-        case 404:
-            return "not_found_error";
-        case 413:
-            return "request_too_large";
-        case 429:
-            return "rate_limit_error";
-        case 529:
-            return "overloaded_error";
-    }
+    for (const auto& [known, type] : kMessagesErrors)
+        if (known == status) return type;
     return "api_error";
 }
 
@@ -98,6 +89,16 @@ net::Response item_not_stored_error(std::string_view id) {
     return not_stored_error(
         "item_not_found", "input",
         "网关已不记得 " + std::string(id) + "，请在每次请求中发送完整对话（store: false）");
+}
+
+std::optional<int> status_of_error(const json::value& document) {
+    const auto code = core::as_count(core::find(&document, "error", "code")).value_or(0);
+    if (code >= 400 && code <= 599) return int(code);
+    if (core::as_text(core::find(&document, "type")) != "error") return std::nullopt;
+    const auto type = core::as_text(core::find(&document, "error", "type"));
+    for (const auto& [status, known] : kMessagesErrors)
+        if (type == known) return status;
+    return std::nullopt;
 }
 
 json::object refusal_error(const Refusal& refusal) {

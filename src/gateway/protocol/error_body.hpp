@@ -1,6 +1,7 @@
 // Error answers of the gateway itself, in the form that OpenAI or Anthropic clients read.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -24,6 +25,9 @@ net::Response response_not_stored_error();
 net::Response item_not_stored_error(std::string_view id);
 // For requests about a stored answer itself.
 inline constexpr std::string_view kNothingStored = "网关不保存回复";
+
+// The status that an error document names, by a number or as Messages does.
+std::optional<int> status_of_error(const json::value& document);
 
 // A failure of an upstream that the client has to know as one.
 struct Refusal {

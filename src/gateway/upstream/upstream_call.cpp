@@ -78,14 +78,13 @@ bool is_success(int status) {
 
 // Some upstreams report a failure as a success, with an error in place of the answer. Returns the
 // status that it names, or that of a success when it names none.
-std::optional<int> status_of_error(std::string_view document) {
+std::optional<int> status_in_place_of_answer(std::string_view document) {
     // Every model says why it ended, which spares nearly all answers the parser.
     if (core::contains_any(document, {"\"finish_reason\"", "\"stop_reason\""})) return std::nullopt;
     const auto json = core::parse_json(document);
     if (!json || protocol::first_choice(*json) || !protocol::upstream_error(*json))
         return std::nullopt;
-    const auto code = core::as_count(core::find(&*json, "error", "code")).value_or(0);
-    return code >= 400 && code <= 599 ? int(code) : 200;
+    return protocol::status_of_error(*json).value_or(200);
 }
 
 }  // namespace
@@ -153,7 +152,7 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
             const auto error = co_await error_in_place_of(response->body);
             if (!error) co_return no_answer(error.error());
             if (*error) {
-                error_status = status_of_error(**error).value_or(200);
+                error_status = status_in_place_of_answer(**error).value_or(200);
                 response->body = net::text_body(**error);
             }
         }
@@ -163,7 +162,7 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
         if (may_be_error) {
             auto document = co_await net::read_all(*response->body);
             if (!document) co_return no_answer(document.error());
-            error_status = status_of_error(*document);
+            error_status = status_in_place_of_answer(*document);
             response->body = net::text_body(std::move(*document));
         }
     }
