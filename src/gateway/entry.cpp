@@ -54,7 +54,7 @@ private:
     net::BodyPtr body_;
 };
 
-// What a client wants. Only a conversation can end in a notice and is worth a head at once.
+// What a client wants. Only a conversation can end in a notice.
 struct Errand {
     ClientProtocol protocol = ClientProtocol::Chat;
     bool is_conversation = true;
@@ -102,8 +102,8 @@ bool apply_workspace_rules(protocol::RequestBody& body, const settings::AppConfi
     });
 }
 
-// How long a conversation rests whose latest answers are all notices: some agents take one for a
-// model that stopped early, and go on at once.
+// How long to wait before a conversation goes on whose latest answers are all notices. Some agents
+// take a notice for a model that stopped early, and ask again at once.
 std::chrono::seconds rest_after_notices(const protocol::RequestBody& body) {
     constexpr std::size_t kMostDoublings = 5;
     const std::size_t notices = protocol::notices_at_end(body.json());

@@ -340,7 +340,7 @@ TEST_F(Entry, NothingIsLeftOfClientsThatWereKilled) {
     EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s));
 }
 
-// A response opens while its upstream is still silent, and whoever has seen that may leave.
+// A response opens while its upstream is still silent, and its client may leave then.
 TEST_F(Entry, NothingIsLeftOfClientsThatSawTheirResponseOpen) {
     upstream.answers([n = std::make_shared<std::atomic<int>>()](const auto&) {
         const Answer answers[] = {{.end = Answer::End::Silence},

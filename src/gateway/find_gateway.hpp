@@ -3,7 +3,7 @@
 //
 // "/health" tells whose it is. Other programs on the same port may answer every path with success,
 // and gateways of other configurations serve other agents: none of them may be given our keys and
-// conversations. Nor may the programs of another user of this machine, whatever they say.
+// conversations. Nor may programs of another user of this machine, even when they claim to be ours.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +17,7 @@
 
 namespace ravo::gateway {
 
-// The same for all programs that use this configuration directory, whatever path leads them there.
+// The same for all programs that use this configuration directory, by any path to it.
 std::string gateway_id(const std::filesystem::path& config_dir);
 
 net::Task<bool> is_reachable(std::string id, std::string host, std::uint16_t port);

@@ -30,8 +30,8 @@ std::string body_for(const ProxyRequest& request, const Attempt& attempt) {
     return body.text();
 }
 
-// Sound, pictures and files name no model. They come without events, so whoever looked for one
-// would keep them back until their end.
+// Sound, pictures and files name no model. They have no events, so a search for the name would hold
+// them back until their end.
 bool may_name_model(const net::Response& answer) {
     const std::string type = core::ascii_lower(answer.headers.get("content-type"));
     return type.empty() || core::contains_any(type, {"json", "text"});

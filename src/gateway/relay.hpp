@@ -1,7 +1,7 @@
 // Requests that are no conversations: embeddings, sound, files, lists of models.
 //
-// They go to the upstream as they are, and so does its answer: status, type and bytes. A failure is
-// a failure here, which libraries understand, and nobody waits to try again: they do that too.
+// They go to the upstream as they are, and its answer comes back as it is: status, type and bytes.
+// A failure keeps its status, because libraries understand it and try again by themselves.
 #pragma once
 
 #include "gateway/request/request.hpp"

@@ -37,9 +37,9 @@ net::Handler routes(GatewayState& state) {
     router.add("POST", "/v1/messages", [&state](net::Request request) {
         return enter_messages(state, std::move(request));
     });
-    // Every model counts differently, and clients that hear so estimate. Sent on like other paths,
-    // the question would reach Anthropic with a key in the wrong header, and the provider would
-    // rest.
+    // Every model counts differently, and clients that get 404 estimate by themselves. Relayed like
+    // other paths, the request would reach Anthropic with the key in the wrong header, and the
+    // provider would rest.
     router.add("POST", "/v1/messages/count_tokens", [](net::Request) {
         return net::at_once(protocol::messages_error(404, "网关不统计 token，请由客户端估算"));
     });

@@ -21,7 +21,7 @@ class FakeWaits {
 public:
     explicit FakeWaits(core::FakeClock& clock) : clock_(clock) {}
 
-    // From now on, who waits does so for ever.
+    // From now on, waits never end.
     std::atomic<bool> never_end = false;
 
     net::Sleep sleep() {
@@ -35,7 +35,7 @@ public:
             clock_.advance(time);
         };
     }
-    // In milliseconds, since the last time somebody asked.
+    // In milliseconds, since the last call.
     std::vector<std::int64_t> taken() {
         return waits_.write([](auto& waits) { return std::exchange(waits, {}); });
     }

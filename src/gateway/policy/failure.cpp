@@ -53,7 +53,7 @@ bool says_context_too_long(const FailedAnswer& answer) {
            (core::contains(text, "max_tokens") && core::contains(text, "context"));
 }
 
-// Nothing for what is no waiting time; one that is longer than we can count is the longest we can.
+// Nothing when this is no waiting time. One that is too long to count becomes the longest possible.
 std::optional<nanoseconds> waiting_time(double seconds) {
     constexpr double kAbsurd = 18446744073709551616.0;  // 64 bits of seconds
     if (!(seconds >= 0 && seconds < kAbsurd)) return std::nullopt;

@@ -86,7 +86,7 @@ struct ApiKeyPoolsFile {
     };
 };
 
-// Whether a pool may be stored, exactly as a page sent it. Come here before upsert.
+// Whether a pool may be stored, exactly as a page sent it. Call it before upsert.
 core::Result<void> validate(const ApiKeyPool& pool, const std::vector<ApiKeyPool>& pools);
 
 // Stores a pool under its id, or as a new one. Its stored keys keep their usage, their limits
@@ -108,7 +108,7 @@ const ApiKeyEntry* select_entry(const ApiKeyPool& pool, KeyCursors& cursors);
 // Count for the key that was sent to a provider; false when its pool has none like it.
 bool record_request(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
                     std::string_view key);
-// It answered: whatever was wrong with it is over.
+// The key worked, so its last error is cleared.
 bool record_tokens(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
                    std::string_view key, std::uint64_t tokens);
 bool record_error(std::vector<ApiKeyPool>& pools, std::string_view provider_id,

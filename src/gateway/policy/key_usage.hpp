@@ -37,7 +37,7 @@ void add_difference(Usage& to, const Usage& now, const Usage& before) {
                now.total_tokens - before.total_tokens);
 }
 
-// Counts only grow, except when somebody resets them.
+// Counts only grow, except when they are reset.
 template <class Usage>
 bool was_reset(const Usage& usage, const Usage& before) {
     return usage.request_count < before.request_count || usage.total_tokens < before.total_tokens;

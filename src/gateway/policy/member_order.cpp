@@ -30,9 +30,9 @@ Members weighted_sample(Members candidates, std::uint64_t seed) {
         seed = seed * kStep + 1442695040888963407u;
         std::uint64_t total = 0;
         for (const auto& member : candidates) total += member.weight;
-        // The seeds of neighbours lie one step apart on a circle, which spreads any hundred of them
-        // evenly; of a remainder that could not be said. Where the circle begins depends on the
-        // total, so that a box starts with the orders that it always started with.
+        // The seeds of successive rotations lie one step apart on a circle, which spreads any
+        // hundred of them evenly; a plain remainder would not. The circle's start depends on the
+        // total, so that a box begins with the same orders as in earlier versions.
         const unsigned __int128 place = seed - total * kStep;
         auto rest = static_cast<std::uint64_t>(place * total >> 64);
         auto chosen = candidates.begin();
@@ -65,7 +65,7 @@ Members by_speed(const StrategyBox& box, const StrategyRuntime& runtime, core::S
     return order;
 }
 
-// Rests can be longer than the clock can tell.
+// A rest can end after the last date that the clock can hold.
 core::SteadyTime later(core::SteadyTime now, std::uint64_t ms) {
     const auto most = std::chrono::duration_cast<milliseconds>(core::SteadyTime::max() - now);
     if (ms >= static_cast<std::uint64_t>(most.count())) return core::SteadyTime::max();

@@ -111,7 +111,7 @@ struct RequestRulesFile {
     };
 };
 
-// Whether a rule may be stored, exactly as a page sent it. Come here before upsert.
+// Whether a rule may be stored, exactly as a page sent it. Call it before upsert.
 core::Result<void> validate(const RequestRule& rule, const std::vector<RequestRule>& rules);
 
 // Stores a rule under its id, or as a new one. Returns what is stored.

@@ -80,7 +80,7 @@ struct StrategyBoxFile {
     };
 };
 
-// Whether a box may be stored, exactly as a page sent it. Come to both before upsert.
+// Whether a box may be stored, exactly as a page sent it. Call both before upsert.
 core::Result<void> validate(const StrategyBox& box,
                             const std::vector<settings::ProviderConfig>& providers);
 core::Result<void> check_public_id_conflict(const std::vector<StrategyBox>& boxes,

@@ -179,8 +179,8 @@ public:
 
     // A request that was answered, refused or given up.
     void record(const RequestRecord& request);
-    // An attempt failed, whatever becomes of its request. Until the channel answers it is in
-    // trouble.
+    // An attempt failed, even if its request is answered by another channel. The channel is in
+    // trouble until it answers.
     void record_trouble(std::string_view provider_name, Refusal refusal);
     // That channel answered a request for which these had been chosen first.
     void record_stand_in(std::string_view provider_name, const std::vector<std::string>& others);

@@ -15,7 +15,7 @@ std::string build_target_url(std::string_view base_url, std::string_view path,
                              std::string_view query = {});
 
 // Where this provider takes a request of a Chat client. Free routes take Chat Completions at one
-// address of their own, whatever the path.
+// address of their own for all paths.
 std::string chat_target(const settings::ProviderConfig& provider, std::string_view path,
                         std::string_view query = {});
 

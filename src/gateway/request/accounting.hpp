@@ -17,8 +17,8 @@
 
 namespace ravo::gateway {
 
-// What an answer reports while it is read: its tokens, and that it broke off. Nobody hears of it
-// before it is certain that the client gets the answer.
+// What an answer reports while it is read: its tokens, and that it broke off. The reports are kept
+// back until it is certain that the client gets the answer.
 class AnswerReport {
 public:
     struct Listener {
@@ -36,8 +36,8 @@ private:
 };
 using ReportPtr = std::shared_ptr<AnswerReport>;
 
-// The same bytes, with every token that they report in `report`. Whatever the upstream repeats is
-// counted once. Given the question, the log has an estimate when a whole answer reports nothing.
+// The same bytes, with every token that they report in `report`. Counts that the upstream repeats
+// are added once. Given the question, the log has an estimate when a whole answer reports nothing.
 net::BodyPtr tap_answer(net::BodyPtr answer, std::string_view content_type, std::string request_id,
                         ReportPtr report, net::SharedText question);
 
@@ -53,7 +53,7 @@ struct Failed {
     std::string key_error{};     // what its key remembers; empty when nothing was wrong with that
     std::string member_error{};  // the same for the member of a strategy box
 
-    // Whether the other upstreams of this pass are asked, whatever the failure means.
+    // Which upstream is asked next. By default the kind of failure decides.
     enum class Then { AsItMeans, EndPass, AskNext } then = Then::AsItMeans;
     protocol::Refusal refusal{};  // as the upstream said it
 };

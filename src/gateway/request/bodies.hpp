@@ -17,8 +17,8 @@ net::BodyPtr replay(std::vector<std::string> pieces, net::BodyPtr rest);
 // Breaks off at once.
 net::BodyPtr broken_body(core::Error error);
 
-// The same bytes, as long as they can be the answer of a model. Whoever holds or converts it would
-// run out of memory with one that has no end; this one breaks off.
+// The same bytes, as long as they can be the answer of a model. One that has no end breaks off,
+// because holding or converting it would take all memory.
 net::BodyPtr limit_answer(net::BodyPtr answer);
 
 // A body that passes through a converter: `feed` turns each piece into what the client gets, and
@@ -42,7 +42,7 @@ net::BodyPtr convert(net::BodyPtr body, std::shared_ptr<Stream> stream) {
                     }});
 }
 
-// Calls the model of an answer by the client's own name, whatever the upstream calls it.
+// Replaces the upstream's name for the model by the client's.
 net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model);
 
 }  // namespace ravo::gateway

@@ -80,7 +80,7 @@ bool may_use_gateway(const Client& client, const settings::AppConfig& config,
                      const std::vector<std::string>& accepted_keys) {
     const bool needs_key = !client.local || config.binds_non_loopback();
     if (!client.key) return !needs_key;
-    // Everybody knows the built-in key: it opens nothing to others than programs of this machine.
+    // The built-in key is no secret: it only lets programs of this machine in.
     const bool built_in = *client.key == settings::default_gateway_client_api_key();
     if (built_in && !client.local) return false;
     if (built_in && !needs_key) return true;

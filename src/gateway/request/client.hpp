@@ -1,7 +1,7 @@
 // Who sends a request, and whether it may use the gateway.
 //
 // Programs on this machine need no key as long as the gateway is not shared with the network.
-// Everybody else presents one.
+// All others present one.
 #pragma once
 
 #include <optional>

@@ -52,7 +52,7 @@ private:
 
 void EarlyWords::say(std::string words) {
     words_ = words_.value_or("") + words;
-    // Whoever waits may drop the work, which is still running here.
+    // Later, because the task that waits may drop the work, and that is still running here.
     soon_.emplace(std::chrono::nanoseconds(0), [this] { over_.open(); });
 }
 

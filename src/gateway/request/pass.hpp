@@ -1,8 +1,8 @@
-// The patience of a request.
+// How often and how long a request tries its upstreams.
 //
-// A request tries its upstreams in passes. What failed in them decides whether the gateway waits
-// and tries them all again, and which notice the client reads when it gives up. The three proxy
-// paths share these rules; where they differ is written in each of them.
+// A request tries all its upstreams, then waits and tries them again. Each round is a pass. The
+// kind of the failures decides whether there is another pass, and which notice the client reads in
+// the end. These rules are the same for all three protocols.
 #pragma once
 
 #include <chrono>
@@ -28,7 +28,7 @@ public:
     // Every upstream was left out because its circuit is open; the first one closes after `left`.
     void note_all_open(std::chrono::nanoseconds left);
 
-    // Why the client gets no answer, when it gets none.
+    // Which notice to show when no upstream has answered.
     policy::NoticeKind notice_kind() const;
 
     // At the end of a pass: waits as long as the failures and the budget say. True when another

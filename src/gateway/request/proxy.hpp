@@ -1,7 +1,7 @@
 // How a client request goes through its upstreams.
 //
-// The three proxy paths differ in how they talk to an upstream; how a request goes from one to the
-// next, waits, gives up and is counted is the same for all of them and stands here.
+// The three protocols differ in how they talk to an upstream. How a request goes from one upstream
+// to the next, waits, gives up and is counted is the same for all, and stands here.
 #pragma once
 
 #include <functional>
@@ -28,9 +28,9 @@ using AttemptFunction = std::function<net::Task<core::Result<Outcome>>(const Att
 net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, PassRules rules,
                                              const AttemptFunction& attempt);
 
-// The end of a request that gets no answer: a notice for the user to read. Where the client itself
-// has to know of the failure, it gets the refusal instead: agents shorten a conversation that is
-// too long, and would take a notice for the summary that they asked for.
+// Ends a request that no upstream answered. Most clients get a notice for the user to read. Two
+// failures are passed on as refusals: agents shorten a conversation when they learn that it is too
+// long, and an agent that asked for a summary would take the notice for one.
 Reply give_up(const ProxyRequest& request, policy::NoticeKind kind, protocol::Refusal refusal);
 
 }  // namespace ravo::gateway

@@ -17,7 +17,7 @@ std::string dialect_key(const settings::ProviderConfig& provider, std::string_vi
     return (provider.id + "|" + provider.model_name + "|").append(endpoint);
 }
 
-// Of each client the longest.
+// The longest wait of each client.
 std::vector<policy::WaitingClientView> longest_waits(
     const std::map<const Wait*, policy::WaitingClientView>& waits) {
     constexpr std::size_t kShown = 8;
@@ -64,7 +64,7 @@ settings::ConfigSnapshot GatewayState::config() {
     const auto [source, seen] = settings_.read(
         [](const Settings& settings) { return std::pair(settings.source, settings.seen); });
     if (source == newest) return seen;
-    // Before anybody sees the new settings: from then on, the old key opens nothing.
+    // Done before requests see the new settings, so that the old key stops working at once.
     if (!seen || seen->gateway_client_api_key != newest->gateway_client_api_key)
         stores->client_keys.amend([store = config_store](auto& file) {
             return policy::ensure_primary(file.keys, store->config()->gateway_client_api_key);
@@ -84,7 +84,8 @@ settings::ConfigSnapshot GatewayState::config() {
 
 void GatewayState::flush_usage() {
     const auto flush = [](auto& store, std::string_view failure) {
-        // The next time will do when another program uses the file, and the end waits for nobody.
+        // When another program uses the file, the next flush writes the counts. The program must
+        // not wait for it when it ends.
         if (const auto synced = store.sync(200ms); !synced)
             log::warning(failure, {{"error", synced.error().chain()}});
     };

@@ -1,7 +1,7 @@
-// The response that a streaming client of Responses reads, whoever answers in the end.
+// The response that a streaming client of Responses reads.
 //
-// It opens as soon as an upstream takes the request, which can be long before that says a word.
-// When nothing comes of it, the next upstream or a notice goes on with the same response.
+// It opens as soon as an upstream takes the request, which can be long before the first word. When
+// that upstream fails, the next one or a notice continues the same response.
 #pragma once
 
 #include <memory>
@@ -20,10 +20,10 @@ public:
 
     void open();
     bool is_open() const { return is_open_; }
-    // The rest of it, told from an event stream of Chat Completions. Once.
+    // The rest of the response, converted from an event stream of Chat Completions. Call it once.
     net::BodyPtr tell(net::BodyPtr chat, protocol::ChatToolMeta tools = {});
 
-    // Its end when no upstream answers and the client has to know why.
+    // The events that end the response with this error.
     std::string fail(const protocol::Refusal& refusal);
 
 private:

@@ -11,7 +11,7 @@ namespace {
 using settings::AppConfig;
 using settings::ProviderConfig;
 
-// The save of a provider refuses the gateway's own address, a file that was written by hand may
+// A provider can't be saved with the gateway's own address, but a file that was written by hand may
 // hold it.
 bool is_in_use(const AppConfig& config, const ProviderConfig& provider) {
     return provider.enabled && !config.leads_back(provider.base_url);

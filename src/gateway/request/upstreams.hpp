@@ -49,15 +49,14 @@ const policy::StrategyBox* resolve_box(const std::vector<policy::StrategyBox>& b
 
 Route request_route(GatewayState& state, const settings::AppConfig& config, std::string_view model);
 
-// What the providers of a route stand for in one pass: themselves, or a free route and, with
-// failover, all the others. Each provider's own attempts share a patience when `each_alone`, else
-// all of them do.
+// The attempts of one pass: one for each provider; for a free route also one for each of the other
+// free routes, when failover is on. With `each_alone`, each provider has its own limit on answers
+// without tool calls; otherwise all attempts share one.
 std::vector<Attempt> upstream_attempts(const Route& route, const settings::AppConfig& config,
                                        const settings::FreeRoutes& free_routes, bool each_alone);
 
-// Gives an attempt the key whose turn it is when its provider has a pool; it keeps that in all
-// passes. Not to be called sooner than needed: a key that is drawn for nothing misses its turn, and
-// beside members that take turns as well it might miss every one.
+// Gives an attempt the next key of its provider's pool. The attempt keeps it in all passes. Call it
+// just before the upstream is asked: a key that is drawn but not used misses its turn.
 void draw_key(GatewayState& state, Attempt& attempt);
 
 // What the user's rules do to a request.

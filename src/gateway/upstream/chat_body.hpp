@@ -1,5 +1,5 @@
-// The last hand on a Chat Completions body before it goes to an upstream, whatever the client
-// speaks. What one upstream wants otherwise than the rest is written here and nowhere else.
+// The last changes to a Chat Completions body before it is sent: the user's rules, the model's name
+// and the upstream's dialect. The same for clients of all protocols.
 #pragma once
 
 #include "gateway/protocol/dialect.hpp"
@@ -7,7 +7,7 @@
 
 namespace ravo::gateway {
 
-// `chat` is the client's own body, or what another protocol's became.
+// `chat` is the client's own body or one that was converted from another protocol.
 std::string finish_chat_body(const ProxyRequest& request, const settings::ProviderConfig& provider,
                              const protocol::RequestBody& chat, const protocol::Dialect& dialect);
 

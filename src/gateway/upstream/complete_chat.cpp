@@ -38,7 +38,7 @@ net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
                 {{"request_id", id}, {"provider", name}, {"model", model}, {"try_index", misses}});
         };
         net::BodyPtr& body = answer->response.body;
-        // What the client gets in any case goes out while it comes.
+        // The last try goes to the client in any case, so nothing is held back.
         if (decision == ToolMiss::HandBack && answer->is_events && request.wants_stream) {
             body = watch_for_tools(std::move(body), tell);
             co_return ChatAnswer(std::move(*answer));

@@ -8,9 +8,9 @@
 
 namespace ravo::gateway {
 
-// What the upstream answered, or why it comes to nothing. A model that was offered tools and only
-// talks is asked again as often as its provider says; where that may happen, the answer is held
-// until the model calls a tool.
+// The upstream's answer, or why there is none. A model that was offered tools but calls none is
+// asked again as often as its provider's settings say. Where that may happen, the answer is held
+// back until the model calls a tool.
 using ChatAnswer = std::variant<UpstreamAnswer, Failed, TryNext>;
 net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
                                                   const Attempt& attempt, ChatQuestion question);

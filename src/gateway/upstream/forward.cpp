@@ -38,8 +38,8 @@ bool is_in(const List& list, std::string_view name) {
     });
 }
 
-// Without what only the two ends of one connection tell each other, by the standard list and by
-// what they name themselves, and without what is said anew to each upstream.
+// The client's headers without those that belong to its connection (by the standard's list and by
+// its own "connection" header) and without those that each upstream gets anew.
 net::Headers forwarded(const net::Headers& client) {
     std::vector<std::string_view> named;
     for (const auto& [name, value] : client)

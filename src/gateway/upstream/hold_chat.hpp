@@ -1,7 +1,7 @@
 // Whether a model that was offered tools uses them.
 //
-// One that only talks may be asked again; nothing of its first answer can have gone out by then, so
-// the answer is held. An answer that the client gets in any case is only watched.
+// A model that calls none may be asked again. Its first answer must not have reached the client by
+// then, so it is held back. An answer that goes to the client in any case is only watched.
 #pragma once
 
 #include <functional>

@@ -11,7 +11,7 @@ bool is_about_pictures(const UpstreamAnswer& refusal) {
     return protocol::pictures_after(protocol::Pictures::All, refusal.error).has_value();
 }
 
-// Not about who asks, where, how often or how much.
+// Whether the refusal can be about how the request is written.
 bool is_about_form(const UpstreamAnswer& refusal) {
     // Relays look for a model that sees, and find none.
     if (refusal.status == 404 && is_about_pictures(refusal)) return true;
@@ -40,7 +40,7 @@ net::Task<core::Result<UpstreamAnswer>> RewritingCall::send() {
     }
 }
 
-// Whether there is something else to send now.
+// True when the request was rewritten and can be sent again.
 bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
     constexpr int kMostRewrites = 4;
     if (const auto other = other_endpoint(refused)) {
@@ -63,7 +63,7 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
     return true;
 }
 
-// True when that makes a difference.
+// True when the text has changed.
 bool RewritingCall::rewrite(const protocol::Dialect& dialect) {
     dialect_ = dialect;
     const auto before = std::exchange(body_, net::share(write(dialect)));

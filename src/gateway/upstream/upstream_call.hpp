@@ -33,7 +33,7 @@ struct UpstreamAnswer {
     std::string error;  // the body of an error, or why nothing came
     std::string retry_after;
     net::Response response;  // the body of a success is still to be read
-    bool is_events = false;  // the body is an event stream, whatever it is called
+    bool is_events = false;  // the body is an event stream, under any content type
     ReportPtr report;        // what it reports meanwhile
     std::string_view mode;   // how it was asked
 
@@ -50,7 +50,8 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
 // What a failed answer means.
 Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
                   const UpstreamAnswer& answer);
-// The same for an answer that broke off while it was read, or made no sense. Its key did its part.
+// The same for an answer that broke off while it was read, or made no sense. Its key is not at
+// fault.
 Failed broken_answer(const ProxyRequest& request, const Attempt& attempt, const core::Error& error,
                      const policy::FailureClass& meaning = policy::kNoAnswer);
 
