@@ -58,6 +58,10 @@ void return_unused_memory() {
     ::malloc_trim(0);
 }
 
+std::size_t unused_memory() {
+    return ::mallinfo2().fordblks;
+}
+
 StopSignal::StopSignal() {
     if (::pipe2(stop_pipe, O_CLOEXEC) != 0) throw std::runtime_error("no pipe for signals");
     struct sigaction action {};

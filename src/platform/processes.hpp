@@ -21,6 +21,8 @@ namespace ravo::platform {
 void prepare_process();
 // Gives that memory back. For quiet moments: it takes milliseconds.
 void return_unused_memory();
+// How much of it there is, in bytes.
+std::size_t unused_memory();
 
 // Notices when somebody wants the program to end: Ctrl-C, or the system going down. A second Ctrl-C
 // ends it on the spot.
