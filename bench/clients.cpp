@@ -14,7 +14,7 @@
 namespace bench {
 namespace {
 
-constexpr int kPatience = 30'000;  // milliseconds without a byte from anybody
+constexpr int kPatience = 30'000;  // milliseconds without a byte on any connection
 constexpr int kSettled = 50;       // events of an answer, after which the rush of the start is over
 
 class Clients {

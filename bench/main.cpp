@@ -1,5 +1,5 @@
 // Measures servers that stand in front of the same upstream, each in turn and several times over,
-// so that whatever else the machine does hits all of them alike. Prints one table. bench/run
+// so that other work on the machine hits all of them alike. Prints one table. bench/run
 // starts it, with everything that it needs.
 
 #include <fmt/format.h>

@@ -8,7 +8,7 @@
 
 namespace bench {
 
-// Empty when they belong to somebody else.
+// Empty when they belong to another user.
 std::vector<pid_t> processes_listening_on(std::uint16_t port);
 
 double processor_seconds(const std::vector<pid_t>& processes);  // since they started

@@ -1,6 +1,6 @@
 // The time, as something that a test can set.
 //
-// Whoever waits, rests or stamps takes a Clock; nothing else asks the system for the time.
+// Code that waits or notes a time takes a Clock; nothing else asks the system for the time.
 #pragma once
 
 #include <chrono>

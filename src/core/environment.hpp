@@ -1,6 +1,6 @@
 // The environment variables of a program, as an ordinary value.
 //
-// main() takes one copy at start. It is passed on to whoever needs it, edited like any other value
+// main() takes one copy at start. It is passed on as an argument, edited like any other value
 // and handed to child programs. The environment of the process itself never changes, because
 // libraries read it from other threads at any time.
 #pragma once

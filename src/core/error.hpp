@@ -1,7 +1,7 @@
 // How an operation reports that it failed.
 //
-// The message is written for the person who reads it; the causes behind it are for whoever looks
-// closer. Windows and pages show the message alone, the command line prints the whole chain.
+// The message is written for the user. The causes behind it help to find out more: windows and
+// pages show the message alone, the command line prints the whole chain.
 #pragma once
 
 #include <boost/system/result.hpp>

@@ -106,7 +106,7 @@ Result<void> replace(const fs::path& path, std::string_view text, Access access,
 }  // namespace
 
 Result<std::string> read_file(const fs::path& path) {
-    // Opening a pipe would wait for somebody who writes into it.
+    // Opening a pipe would wait for a program that writes into it.
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
     if (!file) {
         const Error error = system_error(errno);
@@ -171,7 +171,7 @@ Result<void> make_directories(const fs::path& path) {
         if (auto parent = make_directories(path.parent_path()); !parent) return parent;
     if (::mkdir(path.c_str(), 0700) == 0) return {};
     const Error failure = system_error(errno);
-    if (fs::is_directory(path, error)) return {};  // somebody else was faster
+    if (fs::is_directory(path, error)) return {};  // another program was faster
     return failure;
 }
 

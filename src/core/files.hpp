@@ -1,7 +1,7 @@
 // The one way in which this program reads, replaces and locks files.
 //
-// A replaced file is never seen half written and never missing, whatever happens in between, and
-// a symbolic link stays a link. Files that hold keys are readable by their owner alone.
+// A replaced file is never seen half written and never missing, even when the program is killed
+// meanwhile. A symbolic link stays a link. Only their owner can read files that hold keys.
 #pragma once
 
 #include <sys/types.h>
@@ -42,8 +42,8 @@ Result<void> replace_file(const std::filesystem::path& path, std::string_view te
 // UTC time behind its name, which is logged as a warning.
 Result<void> replace_invalid_file(const std::filesystem::path& path, std::string_view text);
 
-// Removes what programs left that were killed in the middle of replacing a file: this one of the
-// folder, or any. What is younger than a minute may still be in use.
+// Removes the temporary files that killed programs left: those of one file, or all in the folder.
+// What is younger than a minute may still be in use.
 void remove_leftovers(const std::filesystem::path& folder, std::string_view file = {});
 
 // Of any kind, also a link that leads nowhere.

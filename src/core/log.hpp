@@ -4,7 +4,7 @@
 //
 // An event is a fixed message and named fields, so that logs can be searched. Where events go is
 // decided once, at start-up (platform/logging.hpp); until then they are dropped. Secrets are
-// masked by whoever logs them (core/text.hpp, mask_secret).
+// masked before they are logged (core/text.hpp, mask_secret).
 #pragma once
 
 #include <atomic>

@@ -1,4 +1,4 @@
-// Identifiers and keys that nobody can guess.
+// Identifiers and keys that can't be guessed.
 #pragma once
 
 #include <string>

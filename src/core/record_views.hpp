@@ -28,7 +28,7 @@ Result<void> change_fields(Record& record, const json::object& changes) {
     return {};
 }
 
-// Such changes as an argument: whoever reads them learns what is wrong with them.
+// Such changes as an argument; reading them fails with what is wrong with them.
 template <class View>
 struct Changes {
     json::object given;

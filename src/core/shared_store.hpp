@@ -6,7 +6,7 @@
 //     auto stored = keys.edit([&](ClientKeysFile& file) -> Result<ClientKey> { ... });
 //
 // Reading is never out of date: it asks whether the file has changed, and reads the file when it
-// has. An edit is a function, applied to the newest content whoever wrote it: no edit undoes
+// has. An edit is a function, applied to the newest content of any program: no edit undoes
 // another one, and usage that is counted meanwhile stays. Counted usage reaches the file with the
 // next edit or sync(), which is to be called every few seconds and before the program ends. Only
 // edit() and sync() wait, for the disk and for other programs: keep them off the network loops.
@@ -110,7 +110,7 @@ private:
         bool saving = false;                  // the file is being replaced by `content`
     };
     // Whether a file that could not be read before is tried again. What will be written must start
-    // from what the disk holds, whatever the system has told of it.
+    // from what the disk holds, even if the system told of no change.
     enum class Look { Once, Again };
 
     Result<std::optional<FileLock>> lock_file(std::chrono::milliseconds patience) const {
@@ -138,7 +138,7 @@ private:
             if constexpr (requires { theirs->complete(); })
                 if (theirs) theirs->complete();
             state_.write([&, &seen = seen](State& state) {
-                if (state.saving || state.seen != seen) return;  // somebody was faster
+                if (state.saving || state.seen != seen) return;  // another thread was faster
                 const bool passing = !theirs && theirs.error().code;
                 (passing ? state.unreadable : state.seen) = stamp;
                 // A file that went away or is of no use: ours is better, and is written with the
@@ -190,7 +190,7 @@ private:
 
     const std::filesystem::path path_;
     const WatchedFile file_;
-    mutable Guarded<State> state_;  // never held while anybody waits
+    mutable Guarded<State> state_;  // never held during a wait
     std::mutex edits_;              // where there are no locks on files
 };
 

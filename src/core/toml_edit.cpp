@@ -212,7 +212,7 @@ void erase(std::string& text, const Item& item) {
     }
     Span lines{line_begin(text, item.words.begin), next_line(text, item.words.end)};
     if (lines.begin == 0 && text.starts_with("\xEF\xBB\xBF")) lines.begin = 3;
-    // A remark behind it is somebody's own.
+    // A remark behind it was written by a person and stays.
     const auto remark = text.find_first_not_of(" \t", item.words.end);
     if (remark != std::string::npos && text[remark] == '#') {
         text.erase(lines.begin, remark - lines.begin);

@@ -1,4 +1,4 @@
-// Changes single keys and tables in a TOML file that belongs to somebody else.
+// Changes single keys and tables in a TOML file that belongs to another program.
 //
 // Comments, order, line ends and layout of everything else stay byte for byte, and what was set
 // and removed again leaves no trace. After each change the new text is read again: unless it says
@@ -24,7 +24,7 @@ public:
     // What the text says; null where it says nothing.
     const json::value* find(const TomlPath& path) const;
 
-    // Replaces whatever is there. Of something on the way that is no table nothing stays.
+    // Replaces the old value. What is no table on the way to it is replaced by one.
     Result<void> set(const TomlPath& path, const json::value& value);
     Result<void> remove(const TomlPath& path);
     // Gives a key what it has in `other`, in the same words; removes it when it has nothing there.

@@ -54,7 +54,7 @@ std::errc kind_of(CURLcode result) {
     }
 }
 
-// Whom no proxy is asked for: this machine, and whom the user's environment names.
+// Hosts that are reached without a proxy: this machine, and those that the environment names.
 const std::string& direct_hosts() {
     static const std::string hosts = [] {
         const char* named = std::getenv("no_proxy");

@@ -27,11 +27,11 @@ struct Call {
     Headers headers;
     SharedText body = share({});
     std::optional<std::chrono::milliseconds> time_limit;  // for the whole exchange
-    bool direct = false;  // past every proxy: for servers of ours, whatever address they have
+    bool direct = false;  // past every proxy: for servers of ours, even at another address
 };
 
 // Comes back with the head of the answer; the rest follows through its body. Dropping the task or
-// the body closes the exchange. Failures carry a code for whoever must tell them apart:
+// the body closes the exchange. Failures carry a code that tells them apart:
 //   std::errc::timed_out           no answer in time
 //   std::errc::connection_refused  no connection: name, network, TLS or the server itself
 //   std::errc::connection_aborted  the server hung up before it said anything

@@ -173,7 +173,7 @@ TEST_F(NetClient, AStalledReaderStopsItsUpstreamAndLosesNothing) {
     upstream.answers([&](const ScriptedUpstream::Request& request) {
         return request.path == "/big" ? Answer{.body = big} : Answer{.body = "small"};
     });
-    Loops one(1);  // so that everybody shares it
+    Loops one(1);  // shared by all calls
     const auto text = one.run([&]() -> Task<std::string> {
         auto stalled = co_await send({"GET", upstream.url("/big")});
         for (int i = 0; i < 20; ++i) {

@@ -26,7 +26,7 @@ namespace {
 constexpr std::uint32_t kHeadLimit = 64 * 1024;
 constexpr std::size_t kReadSize = 8 * 1024;
 constexpr std::size_t kBodyReadSize = 128 * 1024;
-// How far input is read before somebody asks for it.
+// How far input is read before it is asked for.
 constexpr std::size_t kReadAhead = kBodyReadSize;
 // Pieces from this size on are sent from where they are; smaller ones are gathered.
 constexpr std::size_t kLargePiece = 16 * 1024;
@@ -50,7 +50,7 @@ std::string_view without_origin(std::string_view target) {
     return path == target.npos ? "/" : target.substr(path);
 }
 
-// Whoever passes such a path on would be led out of the folder that it begins with.
+// Passed on to an upstream, such a path would leave the folder that it begins with.
 bool leads_upwards(std::string_view path) {
     if (path.find_first_of(".%") == path.npos) return false;
     std::string plain = core::ascii_lower(path);
@@ -285,8 +285,8 @@ Task<bool> Connection::answer(Response response) {
     co_return whole;
 }
 
-// When nobody can read the rest of the request any more, it is either here already or not worth
-// waiting for.
+// The rest of a request that can't be read any more is either here already or not worth waiting
+// for.
 void Connection::drop_unwanted_body() {
     if (last_ || request_body_ || parser_->is_done()) return;
     const auto error = parse();
@@ -333,7 +333,7 @@ Task<bool> Connection::send_body(Body& body, Framing framing) {
     const auto announced = body.length();
     std::uint64_t size = 0;
     for (;;) {
-        // Whatever is there at once goes out together; nothing waits for a piece that is not.
+        // Pieces that are ready go out together, and never wait for one that is not.
         auto next = body.next();
         if (!next.start()) {
             const bool sent = co_await flush();
@@ -437,8 +437,8 @@ void Connection::on_readable() {
 }
 
 void Connection::receive() {
-    // Whoever sends so much ahead gets this answer and no other: unread, it would hide that the
-    // client has left.
+    // A client that sends so much ahead gets this answer and no other: unread, it would hide that
+    // the client has left.
     if (input_.size() >= kReadAhead && parser_->is_done()) {
         input_.clear();
         last_ = true;

@@ -130,7 +130,7 @@ private:
     Gate writable_;
 
     std::optional<Parser> parser_;
-    RequestBody* request_body_ = nullptr;  // while somebody may still read it
+    RequestBody* request_body_ = nullptr;  // while it may still be read
     bool must_ask_for_body_ = false;
     Due due_ = Due::Nothing;
     core::SteadyTime due_since_;

@@ -220,7 +220,7 @@ void CurlLoop::count_transfers(int change) {
 }
 
 // How long a connection may have been idle that is used again. Those from before a sleep look open,
-// and whatever is sent on them may never arrive: the machine may have moved to another network.
+// and what is sent on them may never arrive: the machine may have moved to another network.
 std::chrono::seconds CurlLoop::longest_idle() {
     const auto now = Clock::now();
     if (const auto asleep = time_asleep(); asleep != slept_) {

@@ -14,7 +14,7 @@ using namespace ravo::net;
 namespace {
 
 // libcurl says nothing when it closes a socket that was never connected, and the system gives its
-// number to whoever comes next.
+// number to the next one.
 TEST(CurlLoop, ADroppedCallLeavesTheNextOwnerOfItsNumberAlone) {
     Loops one(1);
     const Handler handler = [](Request) { return at_once(text_response(200, "text/plain", "hi")); };

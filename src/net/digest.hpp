@@ -27,7 +27,7 @@ private:
 // also in Base64.
 bool is_signed(std::string_view message, std::string_view signature, std::string_view public_key);
 
-// 43 characters, fit for addresses and headers, that nobody can make without the key. The other
+// 43 characters, fit for addresses and headers, that can't be made without the key. The other
 // tells whether they belong to this message and key.
 std::string seal(std::string_view message, std::string_view key);
 bool is_sealed(std::string_view message, std::string_view seal, std::string_view key);

@@ -1,8 +1,8 @@
 // Requests, answers and their bodies, the same for clients of ours and for upstreams.
 //
-// A body is an object with one operation, "next piece"; dropping it ends whatever produces it.
-// Whatever happens to an answer on its way (holding, counting, renaming, converting) is a body
-// wrapped around another body, and can be tested without a socket.
+// A body is an object with one operation, "next piece"; dropping it ends the work behind it.
+// Each change to an answer on its way (holding, counting, renaming, converting) is a body wrapped
+// around another body, and can be tested without a socket.
 #pragma once
 
 #include <cstdint>

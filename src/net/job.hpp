@@ -39,7 +39,7 @@ public:
 
     bool done() const { return task_.done(); }
 
-    // Called, once, when the job is done; for whoever waits for several things. The call may drop
+    // Called once, when the job is done; for tasks that wait for several things. The call may drop
     // the job.
     void when_done(std::function<void()> call) {
         if (done())
@@ -65,7 +65,7 @@ public:
     T take() { return task_.take(); }
 
 private:
-    // Opens the gate when the job is done, as long as somebody waits at it.
+    // Opens the gate when the job is done, as long as a task waits at it.
     struct Notice {
         Notice(std::function<void()>& when_done, Gate& gate) : when_done(when_done) {
             when_done = [&gate] { gate.open(); };

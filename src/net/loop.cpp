@@ -19,7 +19,7 @@ namespace {
 thread_local Loop* current_loop = nullptr;
 thread_local bool serves_loops = false;  // a loop or a worker
 
-// Work that fails without anybody waiting for it.
+// Tells of work that failed and that no other task waits for.
 void report(std::exception_ptr failure) {
     try {
         std::rethrow_exception(failure);

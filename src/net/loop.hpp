@@ -67,7 +67,7 @@ private:
 using Sleep = std::function<Task<void>(std::chrono::nanoseconds)>;
 
 // Calls `work` on a worker thread and comes back to this loop with its result. When the task is
-// dropped meanwhile, `work` still ends, but nobody hears of it: it must own what it uses.
+// dropped meanwhile, `work` still ends, but its result is lost: it must own what it uses.
 //
 //     auto work = [text] { return save(text); };
 //     const auto saved = co_await net::run_blocking(std::move(work));

@@ -18,7 +18,7 @@ struct Loop::Parts {
     Parts(CurlShare& share, Workers& workers)
         : workers(workers), curl(io, share), stay(io.get_executor()) {}
 
-    // A task that nobody waits for, with the function whose variables it uses.
+    // A task that no other task waits for, with the function whose variables it uses.
     struct Errand {
         std::function<Task<void>()> work;
         std::optional<Job<void>> job;

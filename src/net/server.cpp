@@ -169,7 +169,7 @@ void Server::State::welcome(int connection) {
 }
 
 // Each loop has its own connections to upstreams, and opening one takes longer than all the work on
-// a request. So the first loop answers everybody as long as it has time.
+// a request. So the first loop answers all requests as long as it has time.
 Server::State::Share& Server::State::best_for_request(Share& here) {
     const std::size_t requests = here.requests;
     if (requests == 0)
@@ -199,8 +199,8 @@ Place Server::State::find_place(Share& here, Connection& connection) {
     return {};
 }
 
-// Connections that ask for nothing cost their owner nothing either, and could keep out everybody
-// else.
+// Connections that ask for nothing cost their owner nothing either, and could keep out all other
+// clients.
 void Server::State::make_room() {
     const auto now = core::Clock::system().steady();
     if (now - made_room < kPauseWithoutFiles) return;

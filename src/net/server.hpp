@@ -18,7 +18,7 @@ namespace ravo::net {
 // What a server puts up with. Answers may take as long as they like.
 struct ServerLimits {
     std::chrono::nanoseconds head = std::chrono::seconds(30);  // from its first byte to its last
-    // Without a word where the client's is due: between requests, and in the middle of a body.
+    // How long a client may send nothing between requests, or in the middle of a body.
     std::chrono::nanoseconds silence = std::chrono::minutes(5);
     // With more connections than these, those without a request make room for others. 0 stands for
     // half of the files that this program may open: every answer needs a connection upstream, too.

@@ -22,7 +22,7 @@ using core::Result;
 
 namespace {
 
-// Counts the bodies that are alive: each stands for work that somebody pays for.
+// Counts the bodies that are alive: each stands for work that costs money.
 class Counted : public Body {
 public:
     Counted(std::atomic<int>& alive, BodyPtr body) : alive_(alive), body_(std::move(body)) {

@@ -11,7 +11,7 @@ namespace ravo::net {
 
 // Runs `work(0)` to `work(count - 1)`, started in this order, the next one as soon as any has
 // ended. When `time_limit` has passed, those that still run are dropped and the others are never
-// started; whoever needs to know which has them write down their results.
+// started. To know which ended, let them write down their results.
 Task<> side_by_side(std::size_t at_once, std::size_t count, std::function<Task<>(std::size_t)> work,
                     std::optional<std::chrono::nanoseconds> time_limit = {});
 

@@ -25,7 +25,7 @@ class Task;
 
 namespace task_detail {
 
-// Hands control to whoever awaited the finished task. The task may be gone when that returns.
+// Hands control to the task that awaited the finished one. It may be gone when that returns.
 struct Return {
     bool await_ready() const noexcept { return false; }
     template <class Promise>
@@ -132,7 +132,7 @@ inline Task<void> Promise<void>::get_return_object() noexcept {
 
 // What a task waits at until something happens. One task at a time; the gate closes behind it.
 // Opening a gate runs the waiting task at once, inside open(): make it the last thing you do,
-// because the task may destroy the gate. A gate outlives whoever waits at it.
+// because the task may destroy the gate. A gate outlives the tasks at it.
 class Gate {
 public:
     void open() {

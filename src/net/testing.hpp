@@ -64,7 +64,7 @@ inline sockaddr_in address_of(const char* host, std::uint16_t port) {
     return address;
 }
 
-// A port of this machine on which nobody listens, as long as this lives.
+// A port of this machine on which no program listens, as long as this lives.
 class ClosedPort {
 public:
     ClosedPort() : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
@@ -86,7 +86,7 @@ private:
     std::uint16_t port_ = 0;
 };
 
-// A port for a server that a test is about to start. Nobody else gets it meanwhile: the system
+// A port for a server that a test is about to start. No other gets it meanwhile: the system
 // hands out none of these by itself, and other tests see by a name that it is taken, as long as
 // this process lives.
 inline std::uint16_t free_port() {
@@ -207,7 +207,7 @@ public:
         pollfd wait{socket_, POLLRDHUP, 0};
         return ::poll(&wait, 1, int(time.count())) > 0;
     }
-    // Ends whatever waits for this socket, from any thread.
+    // Ends all waits for this socket, from any thread.
     void shut() { ::shutdown(socket_, SHUT_RDWR); }
     // Ends the connection like a process that was killed, with what is on its way lost.
     void reset() {
