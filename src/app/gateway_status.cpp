@@ -1,5 +1,7 @@
 #include "app/gateway_status.hpp"
 
+#include <algorithm>
+
 #include "core/text.hpp"
 #include "gateway/find_gateway.hpp"
 #include "gateway/request/upstreams.hpp"
@@ -25,6 +27,15 @@ void describe_last_request(RuntimeStatus& status, const std::optional<gateway::P
         status.last_proxy_client = latest.label;
         status.last_proxy_at = latest.last_at;
     }
+}
+
+// What was switched off, removed or tested well since then stops no request any more.
+bool is_over(const policy::TroubleView& trouble, const settings::AppConfig& config) {
+    const auto provider =
+        std::ranges::find(config.providers, trouble.provider_name, &settings::ProviderConfig::name);
+    if (provider == config.providers.end() || !provider->enabled) return true;
+    return provider->status == settings::ProviderStatus::Available &&
+           provider->last_checked_at > trouble.last_at;
 }
 
 }  // namespace
@@ -60,6 +71,8 @@ net::Task<RuntimeStatus> get_status(AppRuntime& runtime) {
             status.listen_url, takeover::client_api_key_for_config(config));
         if (counted) status.traffic = *counted;
     }
+    std::erase_if(status.traffic.troubles,
+                  [&](const auto& trouble) { return is_over(trouble, config); });
     describe_last_request(status, own.last_hit.copy());
     co_return status;
 }

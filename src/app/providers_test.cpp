@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "app/gateway_status.hpp"
 #include "app/testing.hpp"
 #include "core/by_id.hpp"
 
@@ -164,4 +165,30 @@ TEST_F(Providers, TheFreeOneMovesToAModelThatAnswers) {
 
     ASSERT_TRUE(program.wait(delete_provider(runtime, kFree)));
     EXPECT_TRUE(program.config()->experimental_zen_dismissed);
+}
+
+TEST_F(Providers, ATroubleIsOverWhenItsCauseIs) {
+    for (const char* name : {"a", "b", "c"}) {
+        ASSERT_TRUE(save(input(name)));
+        runtime.gateway().state.stats.record_trouble(name, {401, "wrong key"});
+    }
+    const auto troubled = [&] {
+        std::string names;
+        for (const auto& trouble : program.wait(get_status(runtime)).traffic.troubles)
+            names += trouble.provider_name;
+        return names;
+    };
+    EXPECT_EQ(troubled(), "abc");
+    ProviderInput corrected = input("a");
+    corrected.id = id_of("a");
+    ASSERT_TRUE(save(corrected));
+    EXPECT_EQ(troubled(), "bc");
+    ASSERT_TRUE(program.wait(set_provider_enabled(runtime, id_of("b"), false)));
+    EXPECT_EQ(troubled(), "c");
+    ASSERT_TRUE(program.store->edit_config([&](settings::AppConfig& config) {
+        auto* tested = core::find_by_id(config.providers, id_of("c"));
+        tested->status = ProviderStatus::Available;
+        tested->last_checked_at = core::Clock::system().utc();
+    }));
+    EXPECT_EQ(troubled(), "");
 }

@@ -78,7 +78,7 @@ for (const [surface, enter] of Object.entries(surfaces))
 
             for (const place of await places.all()) {
                 await place.click();
-                const title = await place.getAttribute('title');
+                const title = await place.textContent();
                 const tabs = page.getByRole('main').getByRole('navigation', { name: title });
                 for (const tab of await tabs.first().getByRole('link').all()) {
                     await place.click(); // a line may have led elsewhere

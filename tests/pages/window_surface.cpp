@@ -11,6 +11,7 @@
 #include "commands/table.hpp"
 #include "core/files.hpp"
 #include "core/guarded.hpp"
+#include "core/text.hpp"
 #include "net/job.hpp"
 #include "net/router.hpp"
 #include "net/server.hpp"
@@ -106,11 +107,13 @@ struct Surface {
     net::Response page(const std::string& path) {
         const auto file = pages::embedded_file(path);
         if (!file) return net::text_response(404, "text/plain", "");
+        // All windows open the same page.
+        const bool is_page = core::contains(file->content_type, "html");
         std::string content(file->content);
         if (!folder.empty())
-            content = core::read_file(folder + (path == "/" ? "/index.html" : path)).value();
+            content = core::read_file(folder + (is_page ? "/index.html" : path)).value();
         constexpr std::string_view kScript = "<script type=\"module\" src=\"/app.js\">";
-        if (const auto at = content.find(kScript); path == "/" && at != content.npos)
+        if (const auto at = content.find(kScript); is_page && at != content.npos)
             content.insert(at, "<script src=\"/bridge.js\"></script>");
         return net::text_response(200, file->content_type, std::move(content));
     }

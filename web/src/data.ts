@@ -3,6 +3,7 @@ import { computed, effect, signal } from "@preact/signals";
 import type { Drift } from "./commands";
 import { inWindow, invoke, keepLogin, offers, type Takes } from "./invoke";
 import { onEvent } from "./events";
+import { healthOf, whatIsWrong } from "./health";
 import { Latest, type Question } from "./latest";
 import { toast } from "./parts/Toast";
 
@@ -55,9 +56,22 @@ export function tellAgentsMoved(text: string) {
     toast(taken ? `${text}，已接管的 Agent 跟着换了，开着的要重新打开` : text);
 }
 
-/** Models that are switched on and failed their last test. */
+/** What stops requests now. */
+export const wrong = computed(() => status.value && whatIsWrong(status.value));
+
+/** Models that are switched on, failed their last test and have not answered since. */
 export const failing = computed(() =>
-    (providers.value ?? []).filter((one) => one.enabled && one.status === "Unavailable"),
+    (providers.value ?? []).filter(
+        (one) =>
+            healthOf(one, status.value?.traffic).failedTest &&
+            (!one.experimental || offersFree.value),
+    ),
+);
+
+export const freeRoutes = new Latest("list_experimental_free_candidates");
+/** Until its routes have addresses the free channel leads nowhere. */
+export const offersFree = computed(
+    () => !!freeRoutes.value?.some(({ host }) => !/\.invalid(:|$)/.test(host)),
 );
 
 const probed = signal<Record<string, Drift>>({});

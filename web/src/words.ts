@@ -55,6 +55,9 @@ export const client = (label: string): [name: string, version: string] => {
 export const fits = (typed: string, ...texts: (string | null)[]) =>
     texts.some((text) => text?.toLowerCase().includes(typed.trim().toLowerCase()));
 
+/** A few failures among thousands are no matter. */
+export const manyFail = (requests: number, failed: number) => failed >= 3 && failed * 10 > requests;
+
 /** Enough of a key to know it by. */
 export const masked = (key: string) =>
     key.length > 8 ? `${key.slice(0, 4)}****${key.slice(-4)}` : "********";

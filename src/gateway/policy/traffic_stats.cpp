@@ -38,6 +38,12 @@ void keep_latest(Map& map, std::size_t most) {
     }));
 }
 
+template <class Map>
+void end_trouble(Map& troubles, std::string_view name) {
+    const auto over = troubles.find(name);
+    if (over != troubles.end()) troubles.erase(over);
+}
+
 template <class Entry>
 void add_tokens(Entry& entry, const core::TokenUsage& usage) {
     core::add_saturating(entry.input_tokens, usage.input);
@@ -109,9 +115,7 @@ void GatewayStatsCollector::record(const RequestRecord& request) {
         };
         count(client);
         count(channel);
-        if (request.success && !state.troubles.empty())
-            if (const auto over = state.troubles.find(channel_name); over != state.troubles.end())
-                state.troubles.erase(over);
+        if (request.success) end_trouble(state.troubles, channel_name);
         keep_latest(state.clients, kMostClients);
         keep_latest(state.channels, kMostChannels);
     });
@@ -129,6 +133,10 @@ void GatewayStatsCollector::record_trouble(std::string_view provider_name, Refus
             if (other.stand_in == provider_name) other.stand_in.clear();
         keep_latest(state.troubles, kMostChannels);
     });
+}
+
+void GatewayStatsCollector::forget_trouble(std::string_view provider_name) {
+    state_.write([&](State& state) { end_trouble(state.troubles, provider_name); });
 }
 
 void GatewayStatsCollector::record_stand_in(std::string_view provider_name,

@@ -182,6 +182,8 @@ public:
     // An attempt failed, even if its request is answered by another channel. The channel is in
     // trouble until it answers.
     void record_trouble(std::string_view provider_name, Refusal refusal);
+    // The channel may answer again: it works differently now.
+    void forget_trouble(std::string_view provider_name);
     // That channel answered a request for which these had been chosen first.
     void record_stand_in(std::string_view provider_name, const std::vector<std::string>& others);
     // Tokens of a request that was recorded before. Either name may be empty.

@@ -1,7 +1,7 @@
 // What stands around every view: the side with the gateway's state and the places.
 import type { ComponentChildren } from "preact";
 import { useErrorBoundary } from "preact/hooks";
-import { drifts, failing, profiles, providers } from "../data";
+import { drifts, failing, profiles, providers, wrong } from "../data";
 import { destination } from "../destinations";
 import { useEvent } from "../events";
 import { useKeyboard } from "../keyboard";
@@ -21,8 +21,11 @@ import { Here } from "./View";
 
 /** What needs a hand in a place. */
 function mark(place: string): [State, string] | undefined {
-    const model = failing.value[0];
-    if (place === "models" && model) return ["bad", `${model.name} 上次测试没通过`];
+    if (place === "models") {
+        if (wrong.value?.trouble) return [wrong.value.tone, wrong.value.brief];
+        const model = failing.value[0];
+        return model && ["bad", `${model.name} 上次测试没通过`];
+    }
     const changed = Object.keys(drifts.value).length;
     if (place === "takeover" && changed) return ["warn", `${changed} 个 Agent 的配置被改动`];
     return undefined;
@@ -31,7 +34,7 @@ function mark(place: string): [State, string] | undefined {
 function Place({ to, current }: { to: (typeof places)[number]; current: boolean }) {
     const needs = mark(to.path);
     return (
-        <a href={to.tabs[0]!.href} title={to.title} aria-current={current ? "page" : undefined}>
+        <a href={to.tabs[0]!.href} aria-current={current ? "page" : undefined}>
             <Icon name={to.icon} />
             {to.title}
             {needs && <LiveDot bare state={needs[0]} word={needs[1]} />}

@@ -7,11 +7,16 @@ interface NoticeProps {
     children: ComponentChildren;
     way?: ComponentChildren;
     bad?: boolean;
+    /** It may well be in order. */
+    quiet?: boolean;
     close?: () => void;
 }
 
-export const Notice = ({ children, way, bad, close }: NoticeProps) => (
-    <div class={`${css.notice} ${bad ? css.bad : ""}`} role={bad ? "alert" : undefined}>
+export const Notice = ({ children, way, bad, quiet, close }: NoticeProps) => (
+    <div
+        class={`${css.notice} ${bad ? css.bad : quiet ? css.quiet : ""}`}
+        role={bad ? "alert" : undefined}
+    >
         <Icon name="warn" />
         <p>{children}</p>
         {way}

@@ -1,81 +1,156 @@
-// Who asks and who answers. A line leads from each client to where its latest request went; it is
-// blue within the last minute.
-import type { TrafficStatsView } from "../commands";
+// Who asks and who answers. A line leads from each client to where its latest request went: blue
+// within the last minute, broken and red to a channel that doesn't answer.
+import type { TrafficStatsView, TroubleView, WaitingClientView } from "../commands";
+import { isLong, span, waited } from "../health";
 import { path } from "../route";
-import { ago, client, count } from "../words";
+import { ago, client, count, manyFail } from "../words";
 import * as css from "./RouteMap.module.css";
 
 const row = 36;
 
-// A few failures among thousands are no matter.
-const manyFail = (requests: number, failed: number) => failed >= 3 && failed * 10 > requests;
+interface Asker {
+    label: string;
+    /** Where its latest request went, and when. */
+    to: string;
+    at: string;
+    requests: number;
+    wait?: WaitingClientView;
+}
+
+interface Channel {
+    name: string;
+    model: string;
+    requests: number;
+    failed: number;
+    trouble?: TroubleView;
+}
+
+function askers({ recent_clients, waiting_clients }: TrafficStatsView): Asker[] {
+    const all: Asker[] = recent_clients.map((one) => ({
+        label: one.label,
+        to: one.provider_name,
+        at: one.last_at,
+        requests: one.request_count,
+        wait: waiting_clients.find((wait) => wait.label === one.label),
+    }));
+    // Of its first request nothing has come yet.
+    for (const wait of waiting_clients)
+        if (!all.some((one) => one.label === wait.label))
+            all.push({
+                label: wait.label,
+                to: wait.provider_name,
+                at: wait.since,
+                requests: 0,
+                wait,
+            });
+    // They come with the latest first, which would change places with every request.
+    return all.sort((a, b) => b.requests - a.requests);
+}
+
+function channels({ recent_channels, troubles }: TrafficStatsView, asked: Asker[]): Channel[] {
+    const all: Channel[] = recent_channels.map((one) => ({
+        name: one.provider_name,
+        model: one.last_model,
+        requests: one.request_count,
+        failed: one.failed_count,
+        trouble: troubles.find((trouble) => trouble.provider_name === one.provider_name),
+    }));
+    const add = (name: string, trouble?: TroubleView) => {
+        if (name && !all.some((one) => one.name === name))
+            all.push({ name, model: "", requests: 0, failed: 0, trouble });
+    };
+    for (const trouble of troubles) add(trouble.provider_name, trouble);
+    for (const { wait } of asked) add(wait?.provider_name ?? "");
+    return all;
+}
+
+type Line = "" | "live" | "broken";
+
+function lineOf({ to, at, wait }: Asker, { name, trouble }: Channel): Line | undefined {
+    const since = trouble && Date.parse(trouble.since);
+    const failed = since !== undefined && Date.parse(at) >= since;
+    if (trouble && (wait?.failed || (failed && [name, trouble.stand_in].includes(to))))
+        return "broken";
+    if (wait?.provider_name === name) return "live";
+    if (to !== name) return undefined;
+    return Date.now() - Date.parse(at) < 60_000 ? "live" : "";
+}
 
 export function RouteMap({ traffic }: { traffic: TrafficStatsView }) {
-    const channels = traffic.recent_channels;
-    // They come with the latest first, which would change places with every request.
-    const clients = traffic.recent_clients.toSorted((a, b) => b.request_count - a.request_count);
-    const lines = clients.flatMap((one, from) => {
-        const to = channels.findIndex((channel) => channel.provider_name === one.provider_name);
-        if (to < 0) return [];
-        const [a, b] = [(from + 0.5) * row, (to + 0.5) * row];
-        const live = Date.now() - Date.parse(one.last_at) < 60_000;
-        return [{ curve: `M8 ${a}C62 ${a} 50 ${b} 104 ${b}`, live }];
-    });
+    const left = askers(traffic);
+    const right = channels(traffic, left);
+    const lines = left.flatMap((one, from) =>
+        right.flatMap((channel, to) => {
+            const line = lineOf(one, channel);
+            if (line === undefined) return [];
+            const [a, b] = [(from + 0.5) * row, (to + 0.5) * row];
+            return [{ curve: `M8 ${a}C62 ${a} 50 ${b} 104 ${b}`, line }];
+        }),
+    );
+    const drawn = (kind: Line) =>
+        lines
+            .filter(({ line }) => line === kind)
+            .map(({ curve }) => <path key={curve} d={curve} class={kind && css[kind]} />);
+    if (!left.length) return null;
     return (
         <section class={css.routes}>
             <div>
                 <h2>谁在问</h2>
                 <ul>
-                    {clients.map((one) => {
-                        const [name, version] = client(one.label);
-                        return (
-                            <li key={one.label}>
-                                <span class={css.cut} title={one.label}>
-                                    {name} <small>{version}</small>
-                                </span>
-                                <small class={css.push}>{ago(one.last_at)}</small>
-                                <b>{count(one.request_count)}</b>
-                            </li>
-                        );
-                    })}
+                    {left.map((one) => (
+                        <AskerRow key={one.label} {...one} />
+                    ))}
                 </ul>
             </div>
-            <svg
-                width={112}
-                height={Math.max(clients.length, channels.length) * row}
-                aria-hidden="true"
-            >
-                {lines
-                    .sort((a, b) => Number(a.live) - Number(b.live))
-                    .map(({ curve, live }) => (
-                        <path key={curve} d={curve} class={live ? css.live : undefined} />
-                    ))}
+            <svg width={112} height={Math.max(left.length, right.length) * row} aria-hidden="true">
+                {drawn("")}
+                {drawn("broken")}
+                {drawn("live")}
             </svg>
             <div>
                 <h2>谁在答</h2>
                 <ul>
-                    {channels.map((one) => (
-                        <li key={one.provider_name}>
-                            <span class={css.cut} title={one.provider_name}>
-                                {one.provider_name}
-                            </span>
-                            <small class={css.cut}>{one.last_model}</small>
-                            {one.failed_count > 0 && (
-                                <small
-                                    class={`${css.push} ${manyFail(one.request_count, one.failed_count) ? css.bad : ""}`}
-                                >
-                                    <a href={path("overview", "logs", one.provider_name)}>
-                                        {count(one.failed_count)} 失败
-                                    </a>
-                                </small>
-                            )}
-                            <b class={one.failed_count ? undefined : css.push}>
-                                {count(one.request_count)}
-                            </b>
-                        </li>
+                    {right.map((one) => (
+                        <ChannelRow key={one.name} {...one} />
                     ))}
                 </ul>
             </div>
         </section>
+    );
+}
+
+function AskerRow({ label, at, requests, wait }: Asker) {
+    const [name, version] = client(label);
+    const waits = wait && isLong(wait.since);
+    return (
+        <li>
+            <span class={css.cut} title={label}>
+                {name} <small>{version}</small>
+            </span>
+            <small class={`${css.push} ${waits && wait.failed ? css.bad : ""}`}>
+                {waits ? `等了 ${span(waited(wait.since))}` : ago(at)}
+            </small>
+            <b>{count(requests)}</b>
+        </li>
+    );
+}
+
+function ChannelRow({ name, model, requests, failed, trouble }: Channel) {
+    const told = trouble
+        ? `${trouble.reason} · ${ago(trouble.last_at)}`
+        : failed > 0 && `${count(failed)} 失败`;
+    return (
+        <li>
+            <span class={css.cut} title={name}>
+                {name}
+            </span>
+            <small class={css.cut}>{model}</small>
+            {told && (
+                <small class={`${css.push} ${trouble || manyFail(requests, failed) ? css.bad : ""}`}>
+                    <a href={path("overview", "logs", name)}>{told}</a>
+                </small>
+            )}
+            <b class={told ? undefined : css.push}>{count(requests)}</b>
+        </li>
     );
 }

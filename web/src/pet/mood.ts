@@ -1,5 +1,6 @@
 // What 小ra feels, worked out from how the gateway is doing.
 import type { RuntimeStatus } from "../commands";
+import { whatIsWrong } from "../health";
 
 export type Mood = "idle" | "working" | "happy" | "worried" | "sleep";
 
@@ -9,6 +10,9 @@ export interface Seen {
     failed: number;
     /** When somebody last asked something, in ms. */
     activeAt: number;
+    /** What he has said is wrong. */
+    told: string;
+    worried: boolean;
 }
 
 interface Feeling {
@@ -21,11 +25,18 @@ interface Feeling {
 export function feel(status: RuntimeStatus, before: Seen | undefined, now: number) {
     const { total_requests: total, failed_count: failed, active_requests } = status.traffic;
     const asked = total - (before?.total ?? total);
+    const wrong = whatIsWrong(status);
+    const trouble = wrong?.trouble;
+    const served = trouble !== undefined && trouble.stand_in !== "";
+    const worried = wrong?.tone === "bad" && !served;
     const seen: Seen = {
         running: status.running,
         total,
         failed,
         activeAt: !before || asked > 0 || active_requests > 0 ? now : before.activeAt,
+        // Each failure is told, but a stand-in only once.
+        told: wrong ? `${served ? trouble.since + trouble.stand_in : trouble?.last_at ?? failed}` : "",
+        worried,
     };
     const lost = failed - (before?.failed ?? failed);
     return { seen, feeling: feeling() };
@@ -34,11 +45,18 @@ export function feel(status: RuntimeStatus, before: Seen | undefined, now: numbe
         if (before && before.running && !status.running)
             return { mood: "worried", says: "网关停了" };
         if (before && !before.running && status.running) return { mood: "happy", says: "网关好了" };
+        const calm = active_requests > 0 ? "working" : "idle";
+        if (wrong) {
+            // As long as somebody waits, he goes on saying why.
+            const says = seen.told !== before?.told || (!served && active_requests > 0);
+            return { mood: worried ? "worried" : calm, says: says ? wrong.brief : undefined };
+        }
+        if (before?.worried && asked > lost) return { mood: "happy", says: "又有回音了" };
         if (lost > 0 && lost >= asked)
             return {
                 mood: "worried",
                 says: lost > 1 ? `刚才 ${lost} 次请求都失败了` : "刚才的请求失败了",
             };
-        return { mood: active_requests > 0 ? "working" : "idle" };
+        return { mood: calm };
     }
 }

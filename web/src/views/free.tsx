@@ -1,8 +1,8 @@
 // 模型 › 模型配置 › the free channel: its routes, and what the user agrees to.
 import type { ProviderView } from "../commands";
-import { changeSettings, config, providers } from "../data";
+import { changeSettings, config, freeRoutes, providers } from "../data";
 import { invoke } from "../invoke";
-import { Latest, useFresh } from "../latest";
+import { useFresh, type Latest } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { ModelRow } from "../parts/ModelRow";
@@ -12,8 +12,6 @@ import { Sheet } from "../parts/Sheet";
 import { Switch } from "../parts/Switch";
 import { choose } from "../route";
 
-const candidates = new Latest("list_experimental_free_candidates");
-
 export function FreeSheet({
     route,
     probes,
@@ -21,7 +19,7 @@ export function FreeSheet({
     route: ProviderView;
     probes: Latest<"list_experimental_free_probe_cache">;
 }) {
-    useFresh(candidates);
+    useFresh(freeRoutes);
     const now = config.value;
     const use = async (model_name: string) =>
         providers.tell(await invoke("save_provider", { input: { ...route, model_name } }));
@@ -68,7 +66,7 @@ export function FreeSheet({
             )}
             <Group title="线路">
                 <ul>
-                    {candidates.value?.map(({ model, host }) => {
+                    {freeRoutes.value?.map(({ model, host }) => {
                         const probe = probes.value?.find((one) => one.name === model);
                         const current = model.toLowerCase() === route.model_name.toLowerCase();
                         return (

@@ -5,11 +5,14 @@ import {
     currentModel,
     failing,
     gateway,
+    freeRoutes,
     gatewayState,
     lanShare,
+    offersFree,
     providers,
     status,
     turnGateway,
+    wrong,
 } from "../data";
 import { inWindow, invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
@@ -22,14 +25,17 @@ import { Notice } from "../parts/Notice";
 import { RouteMap } from "../parts/RouteMap";
 import { View } from "../parts/View";
 import { path } from "../route";
-import { count, duration, masked, short } from "../words";
+import { count, duration, manyFail, masked, short } from "../words";
 import * as css from "./now.module.css";
 import { Model } from "./models";
 import { Presets } from "./presets";
 import { isNew, Start } from "./start";
+import { currentModelId, Stopped } from "./stopped";
 
 export function Now() {
     useFresh(providers);
+    useFresh(freeRoutes);
+    if (isNew.value === undefined) return <View>{null}</View>;
     if (isNew.value)
         return (
             <View>
@@ -120,6 +126,7 @@ function Wrong() {
             </Notice>
         );
     const now = status.value;
+    if (wrong.value) return <Stopped />;
     if (now && now.preferred_port !== now.listen_port)
         return (
             <Notice way={<a href={path("settings", "gateway")}>换一个端口</a>}>
@@ -137,10 +144,13 @@ function Wrong() {
 
 function CurrentModel() {
     const { act } = useAct();
-    const usable = (providers.value ?? []).filter((one) => one.enabled);
     const current = currentModel.value;
+    const usable = (providers.value ?? []).filter(
+        (one) => one.enabled && (!one.experimental || offersFree.value || one.id === current),
+    );
     return (
         <select
+            id={currentModelId}
             class="quiet"
             aria-label="当前模型"
             value={current}
@@ -158,10 +168,17 @@ function CurrentModel() {
     );
 }
 
-const Figure = ({ name, value, unit = "" }: { name: string; value: string; unit?: string }) => (
+interface FigureProps {
+    name: string;
+    value: string;
+    unit?: string;
+    bad?: boolean;
+}
+
+const Figure = ({ name, value, unit = "", bad }: FigureProps) => (
     <div>
         <dt>{name}</dt>
-        <dd>
+        <dd class={bad ? css.bad : undefined}>
             {value}
             <small>{unit}</small>
         </dd>
@@ -183,12 +200,20 @@ function Traffic({ traffic }: { traffic: TrafficStatsView }) {
                     <Figure name="今日请求" value={count(traffic.today_requests)} />
                     <Tokens name="今日输入" tokens={traffic.today_input_tokens} />
                     <Tokens name="今日输出" tokens={traffic.today_output_tokens} />
-                    <Figure name="失败率" value={traffic.fail_rate_percent.toFixed(1)} unit="%" />
+                    <Figure
+                        name="失败率"
+                        value={traffic.fail_rate_percent.toFixed(1)}
+                        unit="%"
+                        bad={
+                            traffic.troubles.length > 0 &&
+                            manyFail(traffic.total_requests, traffic.failed_count)
+                        }
+                    />
                     <Figure name="平均延迟" value={latency} unit={unit} />
                 </dl>
                 <Bars minutes={traffic.hourly_buckets} />
             </section>
-            {traffic.recent_clients.length > 0 && <RouteMap traffic={traffic} />}
+            <RouteMap traffic={traffic} />
         </>
     );
 }

@@ -1,18 +1,23 @@
 // 概览 › 现在, as long as something is missing before an agent can use the gateway.
 import { computed, signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
-import { gateway, profiles, providers, status, turnGateway } from "../data";
+import { gateway, offersFree, profiles, providers, status, turnGateway } from "../data";
+import { healthOf } from "../health";
+import { inWindow } from "../invoke";
 import { useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Icon, type IconName } from "../parts/Icon";
 import { Mascot } from "../parts/Mascot";
 import { go } from "../route";
 import * as css from "./start.module.css";
+import { Stopped } from "./stopped";
 
 // The free channel is there from the start, and counts once it has answered.
 const hasModel = computed(() =>
     providers.value?.some(
-        (one) => one.enabled && (!one.experimental || one.status === "Available"),
+        (one) =>
+            one.enabled &&
+            (!one.experimental || healthOf(one, status.value?.traffic).state === "good"),
     ),
 );
 const hasAgent = computed(() => profiles.value?.some((one) => one.configured));
@@ -26,20 +31,19 @@ function enterByHand() {
     byHand.value = true;
 }
 
-/** Whoever has asked before needs no guide. */
-export const isNew = computed(
-    () =>
-        !byHand.value &&
-        providers.value !== undefined &&
-        !status.value?.traffic.total_requests &&
-        (!hasModel.value || hasAgent.value === false),
-);
+/** The guide stays until something has answered. Undefined until it is known what is missing. */
+export const isNew = computed(() => {
+    if (byHand.value || status.value?.traffic.success_count) return false;
+    if (inWindow && !status.value && !status.failure.value) return undefined;
+    if (!providers.value || (!profiles.value && !profiles.failure.value)) return undefined;
+    return !hasModel.value || hasAgent.value === false;
+});
 
 const numbers = ["", "一", "两", "三"];
 
 export function Start() {
     useFresh(profiles);
-    const free = providers.value?.find((one) => one.experimental);
+    const free = offersFree.value && providers.value?.find((one) => one.experimental);
     const found = (profiles.value ?? []).filter((one) => one.discovered).map((one) => one.name);
     const running = gateway.value?.running === true;
     const left = [running, hasModel.value, hasAgent.value].filter((done) => !done).length;
@@ -47,6 +51,7 @@ export function Start() {
         <div class={css.start}>
             <Mascot width={104} />
             <h2>还差{numbers[left]}步，Agent 就能用上你的模型</h2>
+            <Stopped />
             <ol>
                 <Step
                     done={running}
@@ -62,7 +67,7 @@ export function Start() {
                     done={hasModel.value === true}
                     icon="layers"
                     title="添加一个模型"
-                    hint="填上服务商给你的 API Key；没有的话，先试试免费通道"
+                    hint={`填上服务商给你的 API Key${free ? "；没有的话，先试试免费通道" : ""}`}
                 >
                     {free && (
                         <Button kind="quiet" act={() => go("models", "list", free.id)}>

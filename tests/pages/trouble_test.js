@@ -1,0 +1,69 @@
+// A vendor that stops answering while an agent works: the overview, the model's row and 小ra say
+// what is wrong within seconds, and no longer than it lasts.
+
+import assert from 'node:assert/strict';
+import { test } from 'node:test';
+import { startUpstream } from '../clients/upstream.js';
+import { addHouse, makeHome, open, start, tell } from './program.js';
+
+test('who fails, why, and who stands in', async (t) => {
+    let reply = { text: '在的' };
+    const house = await startUpstream(t, () => reply);
+    const other = await startUpstream(t, () => ({ text: '在的' }));
+    const home = await makeHome();
+    const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
+    const page = await open(t, address);
+    const pet = await page.context().newPage();
+    await pet.goto(`${address}/overlay.html`);
+    await addHouse(page, house.url);
+    const gateway = await tell(page, 'start_gateway', {});
+    const ask = (signal) =>
+        fetch(`${gateway}/v1/chat/completions`, {
+            method: 'POST',
+            headers: { 'content-type': 'application/json', 'user-agent': 'claude-cli/2.0.14' },
+            body: JSON.stringify({ model: 'kotai', messages: [{ role: 'user', content: '在吗' }] }),
+            signal,
+        }).then((answer) => answer.text());
+    const notice = (text) => page.getByRole('main').getByText(text).waitFor();
+    const says = (text) => pet.getByRole('status').getByText(text).waitFor();
+
+    // A model that has answered is known to work, without a test.
+    assert.match(await ask(), /在的/);
+    await page.getByRole('link', { name: '模型', exact: true }).click();
+    await page.getByRole('link', { name: /^可用 House/ }).waitFor();
+    await page.getByRole('link', { name: '概览' }).click();
+
+    // It has nothing left, and nobody stands in. The client gives up.
+    reply = { status: 429, error: 'You exceeded your current quota' };
+    const patience = new AbortController();
+    const asked = ask(patience.signal).catch(() => {});
+    await page.getByRole('alert').getByText('House 没答上来：额度用完 (429)。').waitFor();
+    await says('House 额度用完');
+    patience.abort();
+    await asked;
+    await page.getByRole('link', { name: '加一个模型' }).waitFor();
+    await page.getByRole('img', { name: 'House 额度用完' }).waitFor();
+    const { traffic } = await tell(page, 'get_status', {});
+    assert.equal(traffic.failed_count, 1);
+
+    // Another one takes over.
+    await tell(page, 'save_provider', {
+        input: {
+            name: 'Garden',
+            provider: 'custom',
+            base_url: `${other.url}/v1`,
+            api_key: 'upstream-key',
+            model_name: 'upstream-model',
+            enabled: true,
+        },
+    });
+    assert.match(await ask(), /在的/);
+    await notice(/House 从 .* 起不答了：额度用完 \(429\)。现在由Garden 顶上。/);
+    await says('House 没答上来，Garden 顶上了');
+    await page.getByText('额度用完 · 刚刚').waitFor();
+
+    // It answers again.
+    reply = { text: '在的' };
+    assert.match(await ask(), /在的/);
+    await page.getByText('额度用完').first().waitFor({ state: 'detached' });
+});

@@ -1,0 +1,96 @@
+// How the models are doing, by their last test and by what became of requests since, and the one
+// thing that stops most requests. 概览, the model's row and 小ra say it in the same words.
+import type { ProviderView, RuntimeStatus, TroubleView } from "./commands";
+import type { State } from "./parts/LiveDot";
+import { when } from "./words";
+
+/** 额度用完 (429) */
+const why = ({ reason, status }: TroubleView) => (status ? `${reason} (${status})` : reason);
+
+interface Health {
+    state: State;
+    word: string;
+    failedTest?: boolean;
+    /** The test, the answer or the failure that tells it. */
+    at?: string | null;
+}
+
+export function healthOf(model: ProviderView, traffic?: RuntimeStatus["traffic"]): Health {
+    const { name, enabled, status, last_error, last_checked_at: testedAt } = model;
+    const isIt = (one: { provider_name: string }) => one.provider_name === name;
+    if (!enabled) return { state: "off", word: "已停用", at: testedAt };
+    const trouble = traffic?.troubles.find(isIt);
+    if (trouble) return { state: "bad", word: why(trouble), at: trouble.last_at };
+    const channel = traffic?.recent_channels.find(isIt);
+    const answered = channel && channel.request_count > channel.failed_count;
+    if (answered && Date.parse(channel.last_at) > Date.parse(testedAt ?? "1970-01-01"))
+        return { state: "good", word: "可用", at: channel.last_at };
+    if (status === "Available") return { state: "good", word: "可用", at: testedAt };
+    return status === "Unavailable"
+        ? { state: "bad", word: last_error ?? "不可用", at: testedAt, failedTest: true }
+        : { state: "off", word: "没测过", at: testedAt };
+}
+
+/** From then on a wait is worth a word. */
+const longWait = 15;
+export const waited = (since: string, now = Date.now()) => (now - Date.parse(since)) / 1000;
+export const isLong = (since: string, now = Date.now()) => waited(since, now) >= longWait;
+
+/** 34 秒, 5 分钟 */
+export const span = (seconds: number) =>
+    seconds < 120 ? `${Math.floor(seconds)} 秒` : `${Math.floor(seconds / 60)} 分钟`;
+
+export interface Wrong {
+    /** What 概览 says. */
+    says: string;
+    /** The same in a bubble. */
+    brief: string;
+    /** Long answers are ordinary: a wait is told in grey until an attempt has failed. */
+    tone: "bad" | "warn" | "off";
+    trouble?: TroubleView;
+}
+
+const minute = 60_000;
+
+/** What stops most requests, if anything does. */
+export function whatIsWrong(status: RuntimeStatus, now = Date.now()): Wrong | undefined {
+    if (!status.running) return undefined;
+    const { traffic, active_provider: active } = status;
+    const { troubles, hourly_buckets: minutes, waiting_clients: waiting } = traffic;
+    const isFine = (name: string) => !troubles.some((one) => one.provider_name === name);
+    const answeredAt = Math.max(
+        ...traffic.recent_channels
+            .filter((one) => isFine(one.provider_name))
+            .map((one) => Date.parse(one.last_at)),
+    );
+    // Others than the current one are no matter once requests go elsewhere.
+    const trouble = troubles.find(({ provider_name: name, last_at, stand_in: other }) => {
+        const at = Date.parse(last_at);
+        const isAsked = other ? other !== active : at > answeredAt;
+        return name === active || (isAsked && now - at < minute);
+    });
+    if (trouble) {
+        const { provider_name: name, stand_in: other, times, since } = trouble;
+        const told =
+            times > 1
+                ? `${name} 从 ${when(since)} 起不答了：${why(trouble)}。`
+                : `${name} 没答上来：${why(trouble)}。`;
+        if (!other) return { says: told, brief: `${name} ${trouble.reason}`, tone: "bad", trouble };
+        const brief = `${name} 没答上来，${other} 顶上了`;
+        return times > 1
+            ? { says: `${told}现在由${other} 顶上。`, brief, tone: "bad", trouble }
+            : { says: `${brief}。`, brief, tone: "warn", trouble };
+    }
+    const latest = minutes.slice(-2);
+    if (latest.some((one) => one.failed) && !latest.some((one) => one.success)) {
+        const brief = "刚才的请求都失败了";
+        return { says: `${brief}。`, brief, tone: "bad" };
+    }
+    const [longest] = waiting;
+    if (longest && isLong(longest.since, now)) {
+        const brief = `有个请求等了 ${span(waited(longest.since, now))}，还没有回音`;
+        const who = longest.provider_name && `，在等 ${longest.provider_name}`;
+        return { says: `${brief}${who}。`, brief, tone: "off" };
+    }
+    return undefined;
+}
