@@ -25,6 +25,14 @@ ProbeReport failure(std::uint64_t latency_ms, std::string_view error) {
     return report;
 }
 
+// What the vendor says in the body of an error, unless `told` has it.
+std::optional<std::string> own_words(std::string_view body, std::string_view told) {
+    const auto answer = core::parse_json(body);
+    const auto words = answer ? protocol::upstream_error(*answer) : std::nullopt;
+    if (!words || words->empty() || core::contains(told, *words)) return std::nullopt;
+    return policy::truncate_body(*words);
+}
+
 struct Probe {
     int status = 0;  // 0: no answer
     ProbeReport report;
@@ -54,8 +62,10 @@ net::Task<Probe> probe(const ProviderConfig& provider, ProviderProtocol protocol
     const std::string error = masked(reply->text);
     core::log::warning(anthropic ? "probe_anthropic failed" : "probe_openai failed",
                        {{"provider", provider.name}, {"status", reply->status}, {"body", error}});
-    co_return Probe{reply->status,
-                    failure(latency_ms, policy::classify_http_error(reply->status, error))};
+    Probe refused{reply->status,
+                  failure(latency_ms, policy::classify_http_error(reply->status, error))};
+    refused.report.reply = own_words(error, *refused.report.error);
+    co_return refused;
 }
 
 // What the model says; what it thinks when it came no further.

@@ -17,9 +17,10 @@
 namespace ravo::free_models {
 
 struct ProbeReport {
-    bool ok = false;                   // the model answers
-    std::optional<std::string> reply;  // unset when it came no further than thoughts of its own
-    std::uint64_t latency_ms = 0;      // until the whole answer was there
+    bool ok = false;  // the model answers
+    // What the model said, or the vendor of a failure. Unset when thoughts were all that came.
+    std::optional<std::string> reply;
+    std::uint64_t latency_ms = 0;  // until the whole answer was there
     double tokens_per_sec = 0;
     std::uint64_t completion_tokens = 0;
     bool estimated = false;  // the upstream did not count its tokens

@@ -176,6 +176,8 @@ TEST_F(ConnectivityProbe, ExplainsWhatWentWrong) {
         EXPECT_EQ(outcome.status, settings::ProviderStatus::Unavailable);
         EXPECT_THAT(outcome.report.error.value_or(""), StartsWith(c.error));
     }
+    upstream.answers({{.status = 429, .body = R"({"error":{"message":"no money left"}})"}});
+    EXPECT_EQ(test(provider_at(upstream.url())).report.reply, "no money left");
     EXPECT_TRUE(log.has("probe_openai failed provider=main status=429"));
     EXPECT_TRUE(log.has("provider test failed provider=p1 error=请求过于频繁 (429)"));
     EXPECT_FALSE(log.has("sk-secret-1"));

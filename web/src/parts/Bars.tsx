@@ -1,4 +1,5 @@
 // Sixty minutes of requests, failures in red on top.
+import { count } from "../words";
 import * as css from "./Bars.module.css";
 
 const height = 60;
@@ -19,7 +20,7 @@ export function Bars({ minutes }: { minutes: Array<{ success: number; failed: nu
                 viewBox={`0 0 ${minutes.length * 10 - 3} ${height}`}
                 preserveAspectRatio="none"
                 role="img"
-                aria-label={`过去一小时每分钟的请求，最多 ${most} 次`}
+                aria-label={`过去一小时每分钟的请求，最多 ${count(most)} 次`}
             >
                 <path d={all.map((size, i) => column(i, height, size - failed[i]!)).join("")} />
                 <path
@@ -31,7 +32,7 @@ export function Bars({ minutes }: { minutes: Array<{ success: number; failed: nu
             </svg>
             <figcaption>
                 <span>60 分钟前</span>
-                <span>{most ? `每分钟最多 ${most} 次` : "还没有请求"}</span>
+                <span>{most ? `每分钟最多 ${count(most)} 次` : "还没有请求"}</span>
                 <span>现在</span>
             </figcaption>
         </figure>

@@ -29,12 +29,14 @@ export const Question = ({ ask, lost, yes, no = "留着", act, close }: Question
             {ask}
             {lost && <small>{lost}</small>}
         </p>
-        <Button kind="danger" act={async () => (await act(), close())}>
-            {yes}
-        </Button>
-        <Button focus act={close}>
-            {no}
-        </Button>
+        <span>
+            <Button kind="danger" act={async () => (await act(), close())}>
+                {yes}
+            </Button>
+            <Button focus act={close}>
+                {no}
+            </Button>
+        </span>
     </div>
 );
 

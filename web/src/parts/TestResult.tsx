@@ -11,7 +11,7 @@ export function TestResult({ report }: { report: ProbeReport }) {
             <Icon name={ok ? "check" : "warn"} />
             <span>
                 {ok ? `连得上，${pace(latencyMs, tokensPerSec)}` : (error ?? "没有回应")}
-                {ok && reply && <small>「{reply}」</small>}
+                {reply && <small>「{reply}」</small>}
             </span>
         </output>
     );

@@ -62,7 +62,8 @@ function explained(reason: string, startAndRetry: () => unknown): Failure {
         };
     if (code === "free_disclaimer_required")
         return { text, way: free && <a href={path("models", "list", free.id)}>打开设置</a> };
-    return { text: reason };
+    // In files and for other programs the field is called so.
+    return { text: reason.replace(/ ?Model Name ?/g, "模型") };
 }
 
 /** Keeps what fails below it for <Failed />. */

@@ -91,6 +91,14 @@ export function Logs() {
                 <Segment label="级别" value={level} choices={levels} choose={setLevel} />
                 <small>{held && held !== newest ? "滚到底看新的" : `${shown.length} 行`}</small>
             </div>
+            {level === "error" && !shown.length && (
+                <p class={css.none}>
+                    没有错误，
+                    <Button kind="quiet" act={() => setLevel("warning")}>
+                        看看警告
+                    </Button>
+                </p>
+            )}
             <ul class={css.lines} ref={list} onScroll={scrolled} tabIndex={0} aria-label="日志">
                 {shown.map((line, i) => (
                     <li key={i} class={css[line.level]}>

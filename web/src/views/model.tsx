@@ -36,7 +36,7 @@ const blank: ProviderInput = {
     protocol: "openai",
     enabled: true,
     auto_adapt_base_url: true,
-    tool_text_retry_enabled: true,
+    tool_text_retry_enabled: false,
     tool_text_retry_extra: 2,
 };
 
@@ -204,8 +204,8 @@ function Connection({ model, draft }: { model?: ProviderView; draft: Draft }) {
             <Button class={beside} busyText="正在获取" act={fetchNames}>
                 获取列表
             </Button>
-            <Field name="对外名称" size="half">
-                <input placeholder="kotai" {...draft.text("model_alias")} />
+            <Field name="Agent 看到的模型名" size="half">
+                <input placeholder="不填就是 kotai" {...draft.text("model_alias")} />
             </Field>
             <FieldSet name="协议" size="half">
                 <Segment
@@ -219,7 +219,7 @@ function Connection({ model, draft }: { model?: ProviderView; draft: Draft }) {
                     }}
                 />
             </FieldSet>
-            <Tick>
+            <Tick hint="每次都计费">
                 <input {...draft.tick("tool_text_retry_enabled")} />
                 该用工具却只说话时，再要
                 <NumberField

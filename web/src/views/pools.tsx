@@ -73,9 +73,16 @@ function PoolSheet({ pool }: { pool: Pool }) {
     // The counts go on while the form is open, so they are no part of what is edited.
     const draft = useDraft(`pool ${pool.id}`, pool);
     const { now, set } = draft;
+    const [typed, type] = useState("");
+    const withTyped = () => [
+        ...now.keys,
+        ...keysIn(typed).filter((key) => !now.keys.some((one) => one.key === key.key)),
+    ];
     const save = async () => {
-        const saved = await invoke("save_api_key_pool", { input: { spec: now } });
+        const spec = { ...now, keys: withTyped() };
+        const saved = await invoke("save_api_key_pool", { input: { spec } });
         draft.drop();
+        type("");
         toast(`「${saved.name}」已保存`);
         await pools.ask();
         choose(pool.id || "new", saved.id);
@@ -90,7 +97,7 @@ function PoolSheet({ pool }: { pool: Pool }) {
         <Sheet
             title={pool.name || "新建池"}
             cancel={draft.drop}
-            main={{ text: "保存", act: save, disabled: !draft.changed }}
+            main={{ text: "保存", act: save, disabled: !draft.changed && !typed.trim() }}
             beside={
                 pool.id ? (
                     <Delete
@@ -140,16 +147,20 @@ function PoolSheet({ pool }: { pool: Pool }) {
                             />
                         ))}
                     </ul>
-                    <Add
-                        add={(keys) =>
-                            set("keys", [
-                                ...now.keys,
-                                ...keys.filter(
-                                    (key) => !now.keys.some((one) => one.key === key.key),
-                                ),
-                            ])
-                        }
+                    <textarea
+                        rows={2}
+                        aria-label="新的 Key"
+                        placeholder="一行一个，贴进来"
+                        spellcheck={false}
+                        value={typed}
+                        onInput={(event) => type(event.currentTarget.value)}
                     />
+                    <Button
+                        disabled={!typed.trim()}
+                        act={() => (set("keys", withTyped()), type(""))}
+                    >
+                        加上
+                    </Button>
                 </FieldSet>
                 {pool.keys.some((key) => key.usage.requestCount > 0) && (
                     <ResetUsage
@@ -208,35 +219,12 @@ function KeyRow({
     );
 }
 
-function Add({ add }: { add: (keys: Key[]) => void }) {
-    const [text, setText] = useState("");
-    const take = () => {
-        const keys = new Set(text.split(/\s+/).filter(Boolean));
-        add(
-            [...keys].map((key) => ({
-                id: "",
-                key,
-                keyMasked: masked(key),
-                enabled: true,
-                usage: { requestCount: 0, totalTokens: 0, lastError: null },
-                quota: null,
-            })),
-        );
-        setText("");
-    };
-    return (
-        <>
-            <textarea
-                rows={2}
-                aria-label="新的 Key"
-                placeholder="一行一个，贴进来"
-                spellcheck={false}
-                value={text}
-                onInput={(event) => setText(event.currentTarget.value)}
-            />
-            <Button disabled={!text.trim()} act={take}>
-                加上
-            </Button>
-        </>
-    );
-}
+const keysIn = (text: string): Key[] =>
+    [...new Set(text.split(/\s+/).filter(Boolean))].map((key) => ({
+        id: "",
+        key,
+        keyMasked: masked(key),
+        enabled: true,
+        usage: { requestCount: 0, totalTokens: 0, lastError: null },
+        quota: null,
+    }));

@@ -25,10 +25,10 @@ const rules = new Latest("list_request_rules");
 
 // Where rules disagree, that of the later scope wins.
 const scopes: Record<Scope["kind"], string> = {
-    default: "先打底",
+    default: "所有请求，优先级最低",
     codex: "Codex",
     agent: "某个客户端",
-    global: "所有请求，说了算",
+    global: "所有请求，优先级最高",
 };
 
 const changes: Record<Action["type"], string> = {
