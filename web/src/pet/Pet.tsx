@@ -141,7 +141,8 @@ export function Pet() {
                 invoke("pet_open_menu");
             }}
         >
-            {says.value && <p role="status">{says}</p>}
+            {/* A second line begins behind a comma. */}
+            {says.value && <p role="status">{says.value.replaceAll(" ", "\u00a0")}</p>}
             <div class={css.lion} style={{ opacity: looks.opacity }}>
                 <Mascot state={blinking.value ? "idle blink" : mood.value} width={room(looks)} />
             </div>

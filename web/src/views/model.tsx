@@ -67,7 +67,10 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
         // A key that wasn't touched goes back masked, which keeps the stored one.
         const api_key = model && now.api_key === model.api_key ? model.api_key_masked : now.api_key;
         const before = new Set(providers.value?.map((one) => one.id));
-        const all = await invoke("save_provider", { input: { ...now, name, api_key } });
+        // The field shows one where none was stored.
+        const tool_text_retry_extra = now.tool_text_retry_extra || 1;
+        const input = { ...now, name, api_key, tool_text_retry_extra };
+        const all = await invoke("save_provider", { input });
         providers.tell(all);
         draft.drop();
         toast(`${name} 已保存`);

@@ -1,13 +1,22 @@
 // 概览 › 现在, as long as something is missing before an agent can use the gateway.
 import { computed, signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
-import { gateway, offersFree, profiles, providers, status, turnGateway } from "../data";
+import {
+    gateway,
+    offersFree,
+    profiles,
+    providers,
+    status,
+    turnGateway,
+    wrong,
+} from "../data";
 import { healthOf } from "../health";
 import { inWindow } from "../invoke";
 import { useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Icon, type IconName } from "../parts/Icon";
 import { Mascot } from "../parts/Mascot";
+import { Notice } from "../parts/Notice";
 import { go } from "../route";
 import * as css from "./start.module.css";
 import { Stopped } from "./stopped";
@@ -51,7 +60,13 @@ export function Start() {
         <div class={css.start}>
             <Mascot width={104} />
             <h2>还差{numbers[left]}步，Agent 就能用上你的模型</h2>
-            <Stopped />
+            {hasModel.value || wrong.value?.trouble ? (
+                <Stopped />
+            ) : (
+                !!status.value?.traffic.failed_count && (
+                    <Notice bad>有请求来过，可是还没有模型能答。</Notice>
+                )
+            )}
             <ol>
                 <Step
                     done={running}
