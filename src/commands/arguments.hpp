@@ -47,7 +47,7 @@ private:
 };
 
 // Names in camel or snake case. A parameter that stands alone takes "arg", "value", its own name,
-// the only member of an object, or whatever was given instead of one.
+// the only member of an object, or the value that stands in place of the object.
 class ConsoleArguments : public Arguments {
 public:
     explicit ConsoleArguments(const json::value& given) : given_(given) {}

@@ -71,8 +71,8 @@ struct Command {
         command.at_once = true;
         return command;
     }
-    // For work that only asks, or changes one file at its very end: when the console's page has
-    // gone, nobody needs it any more. Everything else goes on to its end.
+    // For work that only reads, or changes one file at its very end. It stops when the
+    // console's page is closed; all other work goes on to its end.
     constexpr Command droppable() const {
         Command command = *this;
         command.ends_with_page = true;

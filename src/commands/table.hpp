@@ -28,7 +28,7 @@ const Command* find_console_command(std::string_view name);
 // surface lacks which command, and a few things that never change while the program runs.
 std::string type_script(std::span<const Command* const> commands);
 
-// Runs a command. It answers whatever happens; an exception is an answer too.
+// Runs a command. It always answers: an exception becomes a failure.
 net::Task<Answer> invoke(const Command& command, Context context, const Arguments& arguments);
 
 }  // namespace ravo::commands

@@ -9,7 +9,7 @@ import { Pet } from "./pet/Pet";
 import { PetMenu } from "./pet/PetMenu";
 import { openAsItWas } from "./remember";
 
-// Whoever has to log in again in the middle of something finds it as it was.
+// After a new login the view is as it was before.
 const App = () => {
     const inside = inWindow || token.value !== "";
     const entered = useRef(false);

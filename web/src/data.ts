@@ -29,7 +29,7 @@ export const currentModel = computed(
     () => status.value?.active_provider_id ?? config.value?.active_provider_id ?? "",
 );
 
-/** What the gateway is on its way to: a port that is taken may hold it up for seconds. */
+/** The state that the gateway is changing to. That takes seconds when its port is taken. */
 export const turning = signal<boolean | undefined>(undefined);
 
 export async function turnGateway(on: boolean) {
@@ -45,12 +45,12 @@ export async function turnGateway(on: boolean) {
 export async function changeSettings(input: Takes<"update_gateway_settings">[0]["input"]) {
     const before = config.value?.gateway_client_api_key;
     const now = await invoke("update_gateway_settings", { input });
-    // Opened to the network, the gateway takes no key that everybody could guess.
+    // When it is opened to the network, the gateway replaces a key that is easy to guess.
     if (now.gateway_client_api_key !== before) await keepLogin(now.gateway_client_api_key);
     config.tell(now);
 }
 
-/** Says `text` and what follows from a new address or key: an open agent keeps the old one. */
+/** Shows `text`, and tells to restart open agents: they keep the old address or key. */
 export function tellAgentsMoved(text: string) {
     const taken = config.value?.active_takeover_ids.length;
     toast(taken ? `${text}，已接管的 Agent 跟着换了，开着的要重新打开` : text);
@@ -89,7 +89,7 @@ export const drifts = computed(() => {
     return all;
 });
 
-/** What a takeover left behind that is over. */
+/** What ended takeovers left behind. */
 export const leftovers = computed(() =>
     (profiles.value ?? []).flatMap(({ id, configured }) => (configured ? [] : issuesOf(id))),
 );

@@ -18,5 +18,5 @@ const all: Record<string, Destination> = {
     pet: { title: "桌面精灵", icon: "sliders", href: path("settings", "pet") },
 };
 
-/** By a name that anybody may have made up. */
+/** The name may be unknown: a model can write any. */
 export const destination = (name: string) => (Object.hasOwn(all, name) ? all[name] : undefined);

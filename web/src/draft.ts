@@ -1,6 +1,5 @@
-// What one has typed and not saved yet. It lies over the record and doesn't copy it: what changes
-// elsewhere meanwhile shows through. It outlives its sheet, so that looking at something else in
-// between loses nothing.
+// What the user has typed and not saved yet. Only changed fields are kept, so the others follow the
+// record. A draft stays when its sheet closes.
 import { signal, type Signal } from "@preact/signals";
 
 const drafts = new Map<string, Signal<object>>();

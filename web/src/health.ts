@@ -11,7 +11,7 @@ interface Health {
     state: State;
     word: string;
     failedTest?: boolean;
-    /** The test, the answer or the failure that tells it. */
+    /** The time of the test, answer or failure that shows it. */
     at?: string | null;
 }
 
@@ -31,7 +31,7 @@ export function healthOf(model: ProviderView, traffic?: RuntimeStatus["traffic"]
         : { state: "off", word: "没测过", at: testedAt };
 }
 
-/** From then on a wait is worth a word. */
+/** Seconds from which on a wait is shown. */
 const longWait = 15;
 export const waited = (since: string, now = Date.now()) => (now - Date.parse(since)) / 1000;
 export const isLong = (since: string, now = Date.now()) => waited(since, now) >= longWait;
@@ -63,7 +63,7 @@ export function whatIsWrong(status: RuntimeStatus, now = Date.now()): Wrong | un
             .filter((one) => isFine(one.provider_name))
             .map((one) => Date.parse(one.last_at)),
     );
-    // Others than the current one are no matter once requests go elsewhere.
+    // Of the other channels, only those count that requests still go to.
     const trouble = troubles.find(({ provider_name: name, last_at, stand_in: other }) => {
         const at = Date.parse(last_at);
         const isAsked = other ? other !== active : at > answeredAt;

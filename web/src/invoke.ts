@@ -38,7 +38,7 @@ const text = (failure: unknown) => (failure instanceof Error ? failure.message :
 // ---- the console
 
 const kept = "ravo-token";
-/** Empty until somebody has logged in. */
+/** Empty before the login. */
 export const token = signal(inWindow ? "" : (localStorage.getItem(kept) ?? ""));
 
 /** False when the key is not the right one. */
@@ -51,7 +51,7 @@ export async function login(key: string): Promise<boolean> {
     return true;
 }
 
-/** A login ends with the gateway's key. Whoever changes the key goes on with the new one. */
+/** A login ends with the gateway's key. After a change of the key the page logs in again. */
 export const keepLogin = async (key: string) => inWindow || login(key);
 
 export function logout() {
@@ -68,7 +68,7 @@ async function askConsole(cmd: string, args: object): Promise<unknown> {
             { authorization: `Bearer ${used}` },
         );
         if (response.status === 401) {
-            // The token is over. Whoever asked gets the answer after the next login.
+            // The token has expired. The question waits for the next login.
             if (token.value === used) logout();
             continue;
         }

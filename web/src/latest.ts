@@ -34,10 +34,10 @@ export class Latest<N extends Name> {
             this.#waiting--;
         }
     };
-    /** For questions that nothing but time has raised. */
+    /** For regular questions: skipped while an earlier one waits for its answer. */
     readonly askUnlessAsked = () => this.#waiting || this.ask();
 
-    /** Takes what another command answered. Whatever was asked before then is out of date. */
+    /** Takes the answer of another command. Answers to earlier questions are then ignored. */
     readonly tell = (answer: Answer<N>, turn = ++this.#asked) => {
         if (turn !== this.#asked) return;
         this.answer.value = answer;
@@ -57,15 +57,15 @@ export function each<N extends Name>(make: (id: string) => Latest<N>) {
 
 export type Question = Pick<Latest<Name>, "ask" | "askUnlessAsked" | "failure">;
 
-/** What is being looked at, once for each who looks. Where there was no answer, the view says why. */
+/** The questions of what is on the screen, once for each component. Views show their failures. */
 export const lookedAt = signal<Question[]>([]);
 
-// Whoever comes back sees how things are now, and not how he left them.
+// When the page becomes visible again, everything on it is asked anew.
 document.addEventListener("visibilitychange", () => {
     if (!document.hidden) lookedAt.value.forEach((one) => one.askUnlessAsked());
 });
 
-/** Asks at once and then every so often, as long as somebody can see the answer. */
+/** Asks at once and then every `everyMs`, as long as the page is visible. */
 export function useFresh(question: Question, everyMs?: number) {
     useEffect(() => {
         lookedAt.value = [...lookedAt.value, question];

@@ -1,5 +1,5 @@
-// Where one is: a place, one of its tabs, and what is chosen there. It stands in the address, so
-// that "back", a reload and a link all lead to the same.
+// The place, its tab and the chosen item. They stand in the address, so that "back", a reload and a
+// link all lead to the same view.
 import { computed, signal } from "@preact/signals";
 
 const address = signal(location.hash);
@@ -30,7 +30,7 @@ export const go = (...where: Parameters<typeof path>) => goTo(path(...where));
 
 export const isHere = (href: string) => address.value === href;
 
-/** In the place of `from`, unless one has gone elsewhere while a command was at work. */
+/** Opens `to` in place of `from`, unless the user opened something else in the meantime. */
 export function choose(from: string, to = "") {
     const { place, tab, item } = route.value;
     if (item === from) go(place, tab, to);

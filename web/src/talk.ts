@@ -60,7 +60,7 @@ async function take(work: () => Promise<MeView>, said = "", pictures: Picture[] 
 
 const lang = "zh";
 
-/** Answers whether it stands in the talk, whatever came of it. */
+/** Returns whether the text is in the talk, also when its answer failed. */
 export async function send(message: string, images: Picture[]) {
     const ask = () => invoke("me_send", { message, images, lang, authMode: mode.value });
     await take(ask, message, images);

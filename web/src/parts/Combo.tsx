@@ -21,7 +21,7 @@ export function Combo({ label, value, options, change, placeholder, field }: Com
     const [chosen, choose] = useState(0);
     const list = useId();
     const box = useRef<HTMLUListElement>(null);
-    // All of them until somebody types: the field may hold a whole name already.
+    // All options until the user types: the field may already hold a whole name.
     const fitting = options.filter((one) => !typed || fits(value, one)).slice(0, most);
     const shown = open && fitting.length > 0;
 

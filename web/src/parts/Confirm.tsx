@@ -44,7 +44,7 @@ type ConfirmProps = Omit<QuestionProps, "close"> & Omit<ButtonProps, "busyText">
 
 export function Confirm({ ask, lost, yes, no, act, ...button }: ConfirmProps) {
     const [asking, setAsking] = useState<boolean | undefined>();
-    // Whoever has answered is back at the button.
+    // After the answer the button has the focus again.
     if (!asking) return <Button {...button} focus={asking === false} act={() => setAsking(true)} />;
     return <Question {...{ ask, lost, yes, no, act }} close={() => setAsking(false)} />;
 }

@@ -14,10 +14,10 @@ export function GatewayState() {
     const now = gateway.value;
     const onTheWay = status.value?.traffic.active_requests ?? 0;
     const [asking, ask] = useState(false);
-    // Whoever stops it while somebody waits for an answer is asked first.
+    // Stopping asks first while requests wait for their answers.
     const turn = async (on: boolean) => (!on && onTheWay ? ask(true) : turnGateway(on));
     if (!now) return <div class={css.gateway} />;
-    // What was heard last may not be so any more.
+    // Without a new answer the last one may be out of date.
     const lost = gatewayState.failure.value !== "";
     const word = lost ? "连不上" : now.running ? "运行中" : "已停止";
     return (

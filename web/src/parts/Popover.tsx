@@ -1,4 +1,4 @@
-// Something small that opens below its button and closes when one turns elsewhere.
+// A small window below its button. It closes when the focus or a click goes elsewhere.
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Failures } from "./act";

@@ -1,4 +1,4 @@
-// A figure against its limit. Limits are counted and not enforced, so a full line stops nobody.
+// A figure against its limit. Limits are only counted: a full line stops no request.
 import { count, short } from "../words";
 import { Confirm } from "./Confirm";
 import * as css from "./Usage.module.css";

@@ -1,5 +1,5 @@
-// What a press does, from the press to its end. A failure stands in the nearest <Failures> until
-// something there is tried again; a press that is at work can't be pressed twice.
+// Runs the action of a button. The nearest <Failures> shows its failure until the next try, and a
+// button can't be pressed again while its action runs.
 import { signal, useSignal } from "@preact/signals";
 import { createContext, type ComponentChildren } from "preact";
 import { useContext, useEffect, useMemo } from "preact/hooks";
@@ -14,10 +14,10 @@ interface Failure {
 
 class Place {
     readonly failure = signal<Failure | undefined>(undefined);
-    /** Nobody looks at it any more. */
+    /** It is no longer on the screen. */
     left = false;
 }
-/** The top of the view, which also tells what has failed elsewhere since one left. */
+/** The top of the view. It also shows failures of actions whose own place has closed. */
 const view = new Place();
 const Nearest = createContext(view);
 
@@ -43,11 +43,11 @@ export function useAct() {
             busy.value = slow.value = false;
         }
     };
-    /** `slow` is when one begins to wonder. Until then nothing on the page need change. */
+    /** `slow` becomes true after 150 ms: quicker actions need no spinner. */
     return { act, busy: busy.value, slow: slow.value };
 }
 
-// Some texts begin with a code that tells the way out.
+// Some error texts begin with a code that names the solution.
 function explained(reason: string, startAndRetry: () => unknown): Failure {
     const [, code, text = ""] = reason.match(/^([a-z_]+):([^]*)$/) ?? [];
     const free = providers.value?.find((one) => one.experimental);
@@ -62,7 +62,7 @@ function explained(reason: string, startAndRetry: () => unknown): Failure {
         };
     if (code === "free_disclaimer_required")
         return { text, way: free && <a href={path("models", "list", free.id)}>打开设置</a> };
-    // In files and for other programs the field is called so.
+    // The program uses the name that the field has in its file.
     return { text: reason.replace(/ ?Model Name ?/g, "模型") };
 }
 

@@ -8,9 +8,9 @@ export interface Seen {
     running: boolean;
     total: number;
     failed: number;
-    /** When somebody last asked something, in ms. */
+    /** The time of the latest request, in ms. */
     activeAt: number;
-    /** What he has said is wrong. */
+    /** Stands for what he said last; a new value makes him speak again. */
     told: string;
     worried: boolean;
 }
@@ -21,7 +21,7 @@ interface Feeling {
     says?: string;
 }
 
-/** `before` is what he saw the last time; nothing when he has just woken up. */
+/** `before` is the result of the last look; undefined at the first one. */
 export function feel(status: RuntimeStatus, before: Seen | undefined, now: number) {
     const { total_requests: total, failed_count: failed, active_requests } = status.traffic;
     const asked = total - (before?.total ?? total);
@@ -47,7 +47,7 @@ export function feel(status: RuntimeStatus, before: Seen | undefined, now: numbe
         if (before && !before.running && status.running) return { mood: "happy", says: "网关好了" };
         const calm = active_requests > 0 ? "working" : "idle";
         if (wrong) {
-            // As long as somebody waits, he goes on saying why.
+            // He repeats the reason as long as a request waits.
             const says = seen.told !== before?.told || (!served && active_requests > 0);
             return { mood: worried ? "worried" : calm, says: says ? wrong.brief : undefined };
         }

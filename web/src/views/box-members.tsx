@@ -111,7 +111,7 @@ function Add({
         const provider = all.find((one) => one.id === id);
         setModel(provider?.model_name ?? "");
         offer([]);
-        // Who doesn't tell his models has at least the one that is set up.
+        // A provider without a model list still offers its configured model.
         const known = await invoke("list_model_registry", { input: { provider_id: id } }).catch(
             () => [],
         );

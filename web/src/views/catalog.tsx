@@ -25,7 +25,7 @@ export function Catalog() {
     const [filter, setFilter] = useState("");
     const [fetching, setFetching] = useState(true);
     const [failure, fail] = useState("");
-    // The recommended repository is fetched when somebody looks for the first time.
+    // The recommended repository is fetched at the first visit.
     useEffect(() => {
         invoke("store_ensure_preferred_repo")
             .then(async ({ warmed, skipped, message }) => {

@@ -23,7 +23,7 @@ export function LanSettings() {
     const hasConsole = !inWindow || webConsole.value?.enabled;
     const turn = async (allowLanAccess: boolean) => {
         await changeSettings({ allowLanAccess });
-        // A shared gateway wants a key from everybody, and no longer the one it began with.
+        // A shared gateway asks every client for a key, and replaces the built-in one.
         if (allowLanAccess) tellAgentsMoved("同事也能用了");
         gatewayState.ask();
         await lanShare.ask();

@@ -52,12 +52,12 @@ const wanted: Record<Level, (level: string) => boolean> = {
 
 export function Logs() {
     useFresh(logs, 2000);
-    // Whoever comes from a failure sees the lines that tell why.
+    // A link from a failure opens the warnings and errors about it.
     const about = route.value.item;
     const [level, setLevel] = useState<Level>(about ? "warning" : "all");
     const [filter, setFilter] = useState(about);
     const newest = useMemo(() => logs.value?.map(read) ?? [], [logs.value]);
-    // Whoever reads further up keeps what he reads: old lines go when new ones come.
+    // While the user has scrolled up, the lines stay: new ones would push the old ones out.
     const [held, hold] = useState<Line[] | undefined>();
     const lines = held ?? newest;
     const shown = lines.filter((line) => wanted[level](line.level) && fits(filter, line.text));

@@ -64,7 +64,7 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
     };
     const save = async () => {
         const name = now.name.trim() || vendorName(now.provider);
-        // A key that wasn't touched goes back masked, which keeps the stored one.
+        // An unchanged key is sent masked; the program then keeps the stored one.
         const api_key = model && now.api_key === model.api_key ? model.api_key_masked : now.api_key;
         const before = new Set(providers.value?.map((one) => one.id));
         // The field shows one where none was stored.
@@ -75,7 +75,7 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
         draft.drop();
         toast(`${name} 已保存`);
         const added = all.find((one) => !before.has(one.id));
-        // Whoever adds a model of his own wants it rather than the free channel.
+        // The user's own model replaces the free channel.
         if (added && all.find((one) => one.id === currentModel.value)?.experimental)
             await invoke("set_active_provider", { id: added.id });
         config.ask();
@@ -97,7 +97,7 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
                 ]
             }
             {...(tab === "connection" && {
-                // What has been changed since then may do otherwise.
+                // A result counts only for the values that were tested.
                 result: tested.value?.changes === draft.changes && (
                     <TestResult report={tested.value.report} />
                 ),
@@ -140,12 +140,12 @@ function Connection({ model, draft }: { model?: ProviderView; draft: Draft }) {
     const field = useRef<HTMLInputElement>(null);
     const fetchNames = async () => {
         list(await invoke("list_provider_models", { input: connection(now) }));
-        // Shows them, unless he types elsewhere by now.
+        // Opens the list, unless the user already types in another field.
         if (!document.activeElement?.matches("input, select")) field.current?.focus();
     };
     const chooseVendor = (id: string) => {
         const known = vendors.flatMap((vendor) => [vendor.openai, vendor.anthropic]);
-        // An address of the user's own stays.
+        // An address that the user typed stays.
         if (!now.base_url || known.includes(now.base_url))
             set("base_url", address(id, now.protocol));
         set("provider", id);

@@ -67,7 +67,7 @@ function Status() {
 
 const local = new Latest("get_local_access_info");
 
-/** A browser isn't told of the traffic, but how to take part in it. */
+/** A browser gets no traffic figures: it shows addresses, the key and the models. */
 function Access() {
     useFresh(config);
     useFresh(lanShare);

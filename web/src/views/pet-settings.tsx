@@ -24,7 +24,7 @@ const habits: [SwitchName, string, string?][] = [
     ["pet_click_through", "点不到他", "点击落到他下面的窗口"],
 ];
 
-// The window that he has unless somebody changes it.
+// The default size of 小ra's window.
 const usual = { width: 198, height: 168 };
 
 interface SliderProps {

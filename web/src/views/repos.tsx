@@ -20,7 +20,7 @@ const repos = new Latest("store_list_repos");
 const settings = new Latest("store_get_settings");
 const fromSeconds = (text: string) => String(new Date(Number(text) * 1000));
 
-/** Is always there and on, whatever one does about it. */
+/** It can be neither removed nor switched off. */
 const isFixed = (repo: SkillRepoView) => repo.id === "anthropics-skills";
 
 export function Repos() {
@@ -88,7 +88,7 @@ const Line = ({ repo }: { repo: SkillRepoView }) => (
             on={repo.enabled}
             disabled={isFixed(repo)}
             turn={async (enabled) => {
-                // Without a clone it has nothing to offer, and some don't stay on.
+                // A repository without a clone has no skills, and some switch themselves off.
                 if (enabled && !repo.last_refresh_at)
                     await invoke("store_refresh_repo", { repoId: repo.id });
                 repos.tell(await invoke("store_update_repo", { repoId: repo.id, enabled }));

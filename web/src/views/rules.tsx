@@ -1,4 +1,4 @@
-// 接管 › 全局规则: what every agent is told, whoever it is.
+// 接管 › 全局规则: the text that every agent gets.
 import { useState } from "preact/hooks";
 import type { DocHabit, WorkspaceRules } from "../commands";
 import { config } from "../data";

@@ -61,7 +61,7 @@ export const everywhere = async (id: string, on: boolean) => {
     if (!skill) return;
     const agents = skill.mounted_agents.map((agent) => agent.id);
     if (agents.length > 0) await mount(skill, on, agents);
-    // A project that is gone keeps the skill from no other.
+    // A deleted project doesn't stop the others from getting the skill.
     const failures: unknown[] = [];
     for (const folder of skill.mounted_paths)
         await mount(skill, on, [], folder).catch((reason) => failures.push(reason));
