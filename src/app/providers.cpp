@@ -120,6 +120,30 @@ ProviderViews list_providers(AppRuntime& runtime) {
     return views(*runtime.config_store->config());
 }
 
+ProviderViews list_providers_at_work(AppRuntime& runtime) {
+    ProviderViews list = list_providers(runtime);
+    const policy::TrafficStatsView traffic = runtime.gateway().state.traffic_stats();
+    for (auto& view : list) {
+        const auto latest = [&](const auto& channels) {
+            const auto found = std::ranges::find_if(
+                channels, [&](const auto& channel) { return channel.provider_name == view.name; });
+            const bool is_news = found != channels.end() && view.last_checked_at < found->last_at;
+            return is_news ? &*found : nullptr;
+        };
+        if (const auto* trouble = latest(traffic.troubles)) {
+            view.status = settings::ProviderStatus::Unavailable;
+            view.last_error = trouble->reason;
+            view.last_checked_at = trouble->last_at;
+        } else if (const auto* channel = latest(traffic.recent_channels);
+                   channel && channel->request_count > channel->failed_count) {
+            view.status = settings::ProviderStatus::Available;
+            view.last_error.reset();
+            view.last_checked_at = channel->last_at;
+        }
+    }
+    return list;
+}
+
 net::Task<Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInput input) {
     const auto config = runtime.config_store->config();
     if (auto sound = validate_provider_input(*config, input); !sound) co_return sound.error();

@@ -18,6 +18,9 @@ core::Result<void> check_base_url(const settings::AppConfig& config, std::string
 
 // Whoever changes a provider is told what there is afterwards.
 ProviderViews list_providers(AppRuntime& runtime);
+// For pages that get no traffic figures: a later answer or failure of a request stands in place of
+// the last test.
+ProviderViews list_providers_at_work(AppRuntime& runtime);
 net::Task<core::Result<ProviderViews>> save_provider(AppRuntime& runtime,
                                                      settings::ProviderInput input);
 // What else names the provider (pools, boxes, the registry) stays.

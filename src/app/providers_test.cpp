@@ -179,6 +179,14 @@ TEST_F(Providers, ATroubleIsOverWhenItsCauseIs) {
         return names;
     };
     EXPECT_EQ(troubled(), "abc");
+    runtime.gateway().state.stats.record({"client", "b", "m", "v1/x", {}, true});
+    std::string seen;
+    for (const auto& view : list_providers_at_work(runtime))
+        seen += view.name + (view.status == ProviderStatus::Available ? " answers;"
+                             : view.last_error                        ? " " + *view.last_error + ";"
+                                                                      : ";");
+    EXPECT_THAT(seen, testing::HasSubstr("a wrong key;b answers;c wrong key;"));
+    runtime.gateway().state.stats.record_trouble("b", {401, "wrong key"});
     ProviderInput corrected = input("a");
     corrected.id = id_of("a");
     ASSERT_TRUE(save(corrected));

@@ -76,7 +76,7 @@ test('a new user takes over an agent and shares the gateway', async (t) => {
     await page.getByRole('radio', { name: '警告和错误' }).check();
     await page.getByText(/401/).first().waitFor();
     await link('模型').click();
-    await link(/书房/).click();
+    await link(/书房 当前.*密钥无效或已过期/).click();
     await button('测试连接').click();
     await page
         .getByRole('status')

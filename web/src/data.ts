@@ -59,6 +59,9 @@ export function tellAgentsMoved(text: string) {
 /** What stops requests now. */
 export const wrong = computed(() => status.value && whatIsWrong(status.value));
 
+/** A browser can't tell a failed test from a failed request. */
+export const failed = inWindow ? "上次测试没通过" : "没答上来";
+
 /** Models that are switched on, failed their last test and have not answered since. */
 export const failing = computed(() =>
     (providers.value ?? []).filter(

@@ -1,7 +1,7 @@
 // What stands around every view: the side with the gateway's state and the places.
 import type { ComponentChildren } from "preact";
 import { useErrorBoundary } from "preact/hooks";
-import { drifts, failing, profiles, providers, wrong } from "../data";
+import { drifts, failed, failing, profiles, providers, wrong } from "../data";
 import { destination } from "../destinations";
 import { useEvent } from "../events";
 import { useKeyboard } from "../keyboard";
@@ -24,7 +24,7 @@ function mark(place: string): [State, string] | undefined {
     if (place === "models") {
         if (wrong.value?.trouble) return [wrong.value.tone, wrong.value.brief];
         const model = failing.value[0];
-        return model && ["bad", `${model.name} 上次测试没通过`];
+        return model && ["bad", `${model.name} ${failed}`];
     }
     const changed = Object.keys(drifts.value).length;
     if (place === "takeover" && changed) return ["warn", `${changed} 个 Agent 的配置被改动`];

@@ -3,6 +3,7 @@ import type { TrafficStatsView } from "../commands";
 import {
     config,
     currentModel,
+    failed,
     failing,
     gateway,
     freeRoutes,
@@ -70,6 +71,7 @@ const local = new Latest("get_local_access_info");
 /** A browser gets no traffic figures: it shows addresses, the key and the models. */
 function Access() {
     useFresh(config);
+    useFresh(providers, 5000);
     useFresh(lanShare);
     useFresh(local);
     const base = local.value?.entries[0]?.baseUrl;
@@ -136,7 +138,8 @@ function Wrong() {
     if (model)
         return (
             <Notice way={<a href={path("models", "list", model.id)}>去看看</a>}>
-                {model.name} 上次测试没通过{model.last_error && `：${model.last_error}`}
+                {model.name} {failed}
+                {model.last_error && `：${model.last_error}`}
             </Notice>
         );
     return null;
