@@ -24,7 +24,7 @@ struct FencedCommand {
 };
 // The first command that a text holds.
 std::optional<FencedCommand> extract_fence(std::string_view text);
-// A command begins and nobody knows where it ends.
+// A command begins and its end is missing.
 bool has_unclosed_fence(std::string_view text);
 
 }  // namespace ravo::assistant

@@ -91,7 +91,7 @@ std::string_view git_subcommand(const ShellWord* argument, const ShellWord* end)
 }
 
 // Whether the program that a word names, with the arguments behind it, deletes something or runs
-// what nobody can read here.
+// what can't be read here.
 bool destroys(const ShellWord* name, const ShellWord* end) {
     const std::string program = program_of(*name);
     if (is_one_of(program, kDestructive)) return true;

@@ -1,4 +1,4 @@
-// The policy on trial: whatever it lets run is run, and the folder is looked at afterwards.
+// The policy on trial: each command that it allows is run, and the folder must stay as it was.
 #include <gtest/gtest.h>
 
 #include <set>
@@ -59,7 +59,7 @@ private:
     std::set<std::string> before_;
 };
 
-// Lines that nobody would write, the same ones in every run.
+// Made-up lines, the same ones in every run.
 class Scribbler {
 public:
     explicit Scribbler(std::vector<const char*> pieces) : pieces_(std::move(pieces)) {}

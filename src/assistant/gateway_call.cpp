@@ -79,7 +79,7 @@ public:
         return true;
     }
 
-    // Far more than was asked for: there may be no end to it.
+    // Far more than was asked for: the stream may never end.
     bool is_too_long() const { return std::max(answer_.size(), reasoning_.size()) > 1024 * 1024; }
     std::string answer() const { return strip_thinking_blocks(answer_); }
     std::string reasoning() const { return strip_thinking_blocks(reasoning_); }

@@ -56,7 +56,7 @@ std::string assistant_model_text_limited(std::string text, const std::vector<MeS
     return text;
 }
 
-// Nothing for messages that say nothing.
+// Nothing for an empty message.
 std::optional<json::value> history_message(const MeMessage& message, bool zh) {
     if (message.role == "assistant") {
         auto text = assistant_model_text_limited(message.content, message.steps, kOldOutput);

@@ -38,7 +38,7 @@ inline std::string_view say(bool zh, std::string_view chinese, std::string_view 
 std::filesystem::path projects_root(const std::filesystem::path& config_dir);
 std::filesystem::path resolve_work_dir(const std::filesystem::path& config_dir,
                                        const MePlace& place);
-// Creates it, too.
+// Also creates it.
 core::Result<std::filesystem::path> ensure_work_dir(const std::filesystem::path& config_dir,
                                                     const MePlace& place);
 

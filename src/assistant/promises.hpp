@@ -1,7 +1,7 @@
 // Work that a reply speaks of and doesn't do.
 //
-// The model is asked again then. That costs a call, and an eager model may do what nobody wanted:
-// in doubt, a reply is an answer.
+// The model is asked again then. That costs a call, and an eager model may do what the user never
+// asked for. So a reply counts as an answer unless it clearly is none.
 #pragma once
 
 #include <string>

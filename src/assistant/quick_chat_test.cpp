@@ -60,7 +60,7 @@ TEST_F(QuickChatTest, AsksTheProviderItself) {
 }
 
 TEST_F(QuickChatTest, AsksEveryUpstreamInItsOwnWay) {
-    // One that wants another member, and streams whatever it is asked for.
+    // One that wants another member, and streams although it is asked not to.
     upstream.answers(
         {{.status = 400,
           .body = R"({"error":{"message":"Unsupported parameter: 'max_tokens'. Use )"

@@ -11,7 +11,7 @@
 namespace ravo::assistant {
 namespace {
 
-// Nobody knows what it will be: a file may be called "-o".
+// Its value is known only to bash: a file may be called "-o".
 bool may_be_option(const ShellWord& word) {
     return word.varies ||
            (word.pattern && (is_option(word) ||

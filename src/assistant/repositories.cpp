@@ -16,7 +16,7 @@ namespace {
 namespace fs = std::filesystem;
 using Texts = std::vector<std::string>;
 
-// Settings that start no program, whatever their values: those that git itself and common tools
+// Settings that start no program, with any value: those that git itself and common tools
 // write into a repository. Any other may be one that does, in this version of git or the next.
 bool is_harmless_setting(const std::string& key) {
     constexpr const char* kHarmless[] = {

@@ -39,7 +39,7 @@ struct Repositories : testing::Test {
     void add_setting(const fs::path& folder, const std::string& key, const std::string& value) {
         git(folder, {"config", key, value});
     }
-    // Whether the command waits for a go-ahead. Whatever doesn't wait is run, and must start
+    // Whether the command waits for a go-ahead. A command that doesn't wait is run, and must start
     // nothing.
     bool waits(const std::string& command) {
         EXPECT_FALSE(command_needs_confirm(command)) << command;

@@ -305,7 +305,7 @@ private:
     int entries_ = 200'000;                // for what lies in folders
 };
 
-// What stands behind the names of keys: a file makes no sense while somebody edits it.
+// What stands behind the names of keys. It needs no valid file: the user may be editing it.
 void add_written_keys(std::string_view toml, std::vector<std::string>& secrets) {
     for (const std::string_view line : core::split(toml, '\n')) {
         const std::size_t sign = line.find('=');

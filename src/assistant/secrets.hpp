@@ -1,7 +1,7 @@
 // The user's keys are no business of the model's.
 //
-// Whatever a command prints, the keys that are known are masked in it. That does for the settings,
-// as long as their lines come out whole. What may read other files with keys, or keys in pieces,
+// Keys that are known are masked in the output of every command. That is enough for the settings,
+// as long as their lines are printed whole. What may read other files with keys, or keys in pieces,
 // waits for a go-ahead, though it changes nothing.
 #pragma once
 

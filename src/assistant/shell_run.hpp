@@ -31,8 +31,8 @@ std::string masked_for_model(std::string_view secret);
 // Masks these, and passwords in addresses.
 std::string without_secrets(std::string text, const std::vector<std::string>& secrets);
 
-// Waits for the end of a command, or for `stop` to become true. Whatever goes wrong stands in the
-// output of the step: the model is to read it.
+// Waits for the end of a command, or for `stop` to become true. Failures stand in the output of the
+// step, where the model reads them.
 MeStep run_shell(const Shell& shell, std::string command, std::string note,
                  const std::function<bool()>& stop = {});
 

@@ -10,7 +10,7 @@
 namespace ravo::assistant {
 namespace {
 
-// Deeper than anybody writes by hand, and far from the end of a thread's stack.
+// Deeper than people write by hand, and far from the end of a thread's stack.
 constexpr int kDeepest = 40;
 
 bool is_blank(char c) {

@@ -1,7 +1,7 @@
 // What bash makes of a text, as far as that can be told without running it.
 //
-// Whoever judges a command, looks for the files that it writes or for the end of a code block reads
-// it here. Where bash alone could tell, the answer says so; nobody is to take a guess for granted.
+// Used to judge a command, to find the files that it writes, and to find the end of a code block.
+// Where only bash could tell, the result says so instead of guessing.
 #pragma once
 
 #include <string>

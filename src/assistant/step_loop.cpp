@@ -161,8 +161,8 @@ private:
         result_ = finish(std::string(reply), MePending{run.command, run.prose});
     }
 
-    // Whether the model may see what a command shows only after a nod. Whoever lets it write
-    // unasked has given more away.
+    // Whether the output may reach the model only after a nod. In the other modes the model writes
+    // unasked, which is more than this.
     bool is_secret(const std::string& command) const {
         return task_.mode == MeAuthMode::Ask &&
                may_read_secrets(command, task_.shell, task_.config_dir);

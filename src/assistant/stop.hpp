@@ -8,7 +8,7 @@
 
 namespace ravo::assistant {
 
-// Belongs to whoever works; true from the moment the user wants the work to end.
+// True from the moment the user wants the work to end.
 using StopSwitch = std::function<bool()>;
 
 core::Error stopped();

@@ -125,7 +125,7 @@ private:
 };
 
 // Changes the chat in which a question was asked, unless the question is gone: then it was cleared
-// or cut, and nobody wants the answer.
+// or cut, and the answer isn't wanted any more.
 template <class Change>
 Result<bool> change_chat_of(const fs::path& config_dir, const Question& question, Change change) {
     const SessionLock lock(config_dir);
@@ -169,7 +169,7 @@ Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
         change_chat_of(config_dir, question, [&](MeChat& chat, const MeMessage& asked) {
             messages = chat.messages;
             messages.erase(messages.begin() + (&asked - chat.messages.data()));
-            // A chat keeps the newest pictures alone, and somebody may have sent others since.
+            // A chat keeps only the newest pictures, and others may have been sent since.
             messages.push_back(question.message);
             drop_pending_with_reason(chat, say(zh, kHeldOff, kHeldOffEnglish));
         });

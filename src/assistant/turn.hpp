@@ -30,7 +30,7 @@ struct TurnSettings {
     std::stop_token ending = {};  // stops it, as stop_turns() does
 };
 
-// Takes as long as the model does, and its commands: for a thread of its own.
+// Returns when the model and its commands are done: call it on a thread of its own.
 core::Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
                           const TurnSettings& settings);
 

@@ -120,7 +120,7 @@ TEST_F(TurnTest, TwoTurnsFollowOneAnother) {
     first.get();
     EXPECT_THAT(texts(second.get()), ElementsAre("一", "二", "听到一", "听到二"));
 
-    // A go-ahead that is given twice runs nothing that nobody has seen.
+    // A go-ahead that is given twice runs no command that the user hasn't seen.
     model.replies("```bash\ntouch first\n```");
     say("写");
     model.replies("```bash\ntouch second\n```");
@@ -175,7 +175,7 @@ TEST_F(TurnTest, StoppingEndsWhatRunsAndWhatWaits) {
 
 TEST_F(TurnTest, KeysAreNeitherShownToTheModelNorRemembered) {
     me_set_place(folder(), "config", {}, true).value();
-    // Somebody is in the middle of writing it.
+    // The user is in the middle of writing it.
     core::write_text(
         folder() / "config.toml",
         "[[providers\napi_key = 'sk-new-1' # mine\n[[providers]]\napi_key = \"ollama\"");

@@ -5,8 +5,8 @@
 //     await ravo.invoke("list_providers", {});        // rejects with the text to show
 //     ravo.listen((event, payload) => { ... });
 //
-// Every call is answered once, whatever becomes of it, and only pages of ours are: the arguments
-// pass the same codec as those from the network.
+// Every call is answered once, also when the program ends meanwhile. Only our own pages are
+// answered, and their arguments are read as strictly as those from the network.
 #pragma once
 
 #include <webkit2/webkit2.h>

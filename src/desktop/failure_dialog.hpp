@@ -1,4 +1,4 @@
-// Tells what failed to somebody who may see neither a page nor a terminal.
+// Tells a user who may see neither a page nor a terminal what failed.
 #pragma once
 
 #include <gtk/gtk.h>

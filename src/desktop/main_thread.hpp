@@ -11,7 +11,7 @@ namespace ravo::desktop {
 
 // Call both from main(), on the thread that becomes the main thread.
 void enter_main_thread();
-// From now on nobody is answered any more.
+// From now on the main thread answers no questions.
 void leave_main_thread();
 
 bool is_main_thread();

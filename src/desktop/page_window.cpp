@@ -102,7 +102,7 @@ PageWindow::PageWindow(WebKitWebContext* pages, windowing::Window kind,
         gtk_window_set_skip_pager_hint(window(), TRUE);
         gtk_window_set_type_hint(window(), GDK_WINDOW_TYPE_HINT_UTILITY);
         gtk_window_set_keep_above(window(), TRUE);
-        // Without a frame nobody but us places the window.
+        // Without a frame only the program places the window.
         gtk_window_set_gravity(window(), GDK_GRAVITY_STATIC);
         make_transparent(window_, view_);
     } else {
@@ -163,7 +163,7 @@ windowing::Frame PageWindow::frame() const {
 
 void PageWindow::resize(double width, double height) {
     const int w = static_cast<int>(std::lround(width)), h = static_cast<int>(std::lround(height));
-    if (!framed_) {  // nobody but us sizes it
+    if (!framed_) {  // only the program sizes it
         GdkGeometry only{};
         only.min_width = only.max_width = w;
         only.min_height = only.max_height = h;

@@ -14,9 +14,9 @@ namespace ravo::desktop {
 
 class PageWindow {
 public:
-    // Sizes and places as in windows/shell.hpp. Only the main window has a frame; the others are as
-    // transparent as the screen allows, and stay above. A page that joins `beside` in its process
-    // is there much sooner.
+    // Sizes and places as in windowing/shell.hpp. Only the main window has a frame; the others are
+    // as transparent as the screen allows, and stay above. A page that joins `beside` in its
+    // process is there much sooner.
     PageWindow(WebKitWebContext* pages, windowing::Window kind, const commands::Context& context,
                const PageWindow* beside = nullptr);
     ~PageWindow();

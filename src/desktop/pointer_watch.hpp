@@ -16,7 +16,7 @@ public:
     ~PointerWatch();
     PointerWatch(const PointerWatch&) = delete;
 
-    // The window follows the pointer from now on, and the desktop tells nobody when it stops.
+    // The window follows the pointer from now on. The desktop doesn't say when that ends.
     void expect_drop();
 
 private:

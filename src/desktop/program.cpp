@@ -32,8 +32,8 @@ namespace log = core::log;
 
 constexpr auto kCleanUpWithin = 3s, kEndWithin = 6s;
 
-// Ends the program, even when something in it hangs. The thread is nobody's: it must not be waited
-// for.
+// Ends the program, even when something in it hangs. The thread is detached, so that the end
+// doesn't wait for it.
 void end_main_loop() {
     std::thread([] {
         std::this_thread::sleep_for(kEndWithin);
@@ -213,7 +213,7 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
     gtk_main();
     leave_main_thread();
     desktop.leave_runtime();
-    // Whatever still runs may ask for windows: it ends before they do.
+    // What still runs may ask for windows, so it ends before they do.
     runtime.reset();
     // Now another start may go on.
     instance.reset();

@@ -90,7 +90,7 @@ class Menu {
 public:
     explicit Menu(const Context& context) : context_(context), menu_(gtk_menu_new()) {}
 
-    // Told, not chosen. Names are as long as their owner likes.
+    // A line that can't be chosen. Names of models may be long.
     void line(const std::string& text) {
         GtkWidget* item = add(text);
         gtk_widget_set_sensitive(item, FALSE);
@@ -115,7 +115,7 @@ public:
         entry(text, std::function<void()>([context = context_, work] { run(context, work); }),
               enabled);
     }
-    // The menu ends with its last use.
+    // The menu is destroyed when it closes.
     void open(GtkStatusIcon* icon, guint button, guint32 time) {
         g_signal_connect(menu_, "selection-done", G_CALLBACK(gtk_widget_destroy), nullptr);
         gtk_widget_show_all(menu_);

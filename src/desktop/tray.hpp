@@ -1,6 +1,7 @@
 // The lion's head in the tray: a left click shows the main window, a right click the menu.
 //
-// The menu is made when it opens, from what is true at that moment, whoever runs the gateway.
+// The menu is made when it opens and shows how things are then, also for a gateway that another
+// program runs.
 #pragma once
 
 #include <gtk/gtk.h>

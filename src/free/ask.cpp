@@ -32,7 +32,7 @@ net::Task<core::Result<Reply>> exchange(net::Call call, const gateway::Forms& fo
     const std::string body = co_await net::read_beginning(*answer->body, kLongestReply);
     reply.status = answer->status;
     reply.text = core::to_utf8(body);
-    // Some upstreams stream their answers whatever they are asked for.
+    // Some upstreams always stream their answers.
     if (reply.ok() && !core::parse_json(reply.text))
         if (auto whole = forms.whole(reply.text)) reply.text = std::move(*whole);
     co_return reply;

@@ -1,6 +1,6 @@
 // Whether a provider works: it is asked one short question.
 //
-// A probe never fails. Whatever goes wrong is a report that tells the user what to check.
+// A probe never fails: it reports what went wrong and what the user can check.
 #pragma once
 
 #include <cstdint>
@@ -58,7 +58,7 @@ struct ProviderTestOutcome {
     };
 };
 
-// The user's test of a provider. Whoever wants to remember its outcome stores it.
+// The user's test of a provider. The caller stores the outcome.
 net::Task<ProviderTestOutcome> test_provider(settings::ProviderConfig provider,
                                              const settings::FreeRoutes& free_routes,
                                              const core::Clock& clock);

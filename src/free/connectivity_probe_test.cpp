@@ -99,7 +99,7 @@ TEST_F(ConnectivityProbe, AsksInTheProvidersOwnWay) {
     upstream.answers({{.body = R"({"content":[{"type":"text","text":"我在"}]})"}});
     EXPECT_EQ(test(provider).report.reply, "我在");
 
-    // Whatever is stored of it, the free provider is asked where its model is.
+    // The free provider is asked where its model is, and not at the address that is stored.
     auto free = routes.make_experimental_free_provider();
     free.base_url = "http://old.invalid";
     upstream.answers({{.body = kChatAnswer}});

@@ -1,4 +1,4 @@
-// Which free routes answer at this moment: the lightest look at them, for somebody who waits.
+// Which free routes answer at this moment. It asks as little as possible, because the user waits.
 #pragma once
 
 #include <vector>

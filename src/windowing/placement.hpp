@@ -31,7 +31,7 @@ struct Monitor {
 };
 using Monitors = std::vector<Monitor>;
 
-// A number that is none, or no use as a factor, counts as `lowest`.
+// A scale below `lowest`, or one that is no number, counts as `lowest`.
 double scale_at_least(double scale, double lowest);
 
 // Where the mascot stands: where the settings say or, when that is on no monitor, in the lower

@@ -81,7 +81,7 @@ bool writes(int socket, std::string_view text) {
     return ::send(socket, text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size());
 }
 
-// Asks whoever listens there to show its window.
+// Asks the program that listens there to show its window.
 bool greets_back(const Address& address) {
     const Descriptor socket(
         ::socket(address.storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));

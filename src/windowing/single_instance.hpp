@@ -1,7 +1,7 @@
 // One desktop program a user: a second start shows the window of the first, and ends.
 //
-// The first holds a port on this machine and answers a greeting there. Where somebody else has the
-// port, be it for one connection, a socket in the configuration directory does the same.
+// The first holds a port on this machine and answers a greeting there. When another program has the
+// port, even for a single connection, a socket in the configuration directory does the same.
 #pragma once
 
 #include <cstdint>

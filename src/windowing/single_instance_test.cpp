@@ -29,7 +29,7 @@ TEST(SingleInstance, TheSecondStartShowsTheWindowOfTheFirst) {
         }
         ending = true;
         EXPECT_EQ(SingleInstance(config.path(), port).outcome(), Outcome::Acquired)
-            << "nobody ends because of a program that ends itself";
+            << "no program ends because of one that ends itself";
     }
     EXPECT_EQ(SingleInstance(config.path(), port).outcome(), Outcome::Acquired);
 }

@@ -10,7 +10,7 @@ namespace ravo::windowing {
 
 // Nothing, and a word in the log, when the file is damaged.
 std::optional<WindowSize> load_window_size(const std::filesystem::path& config_dir);
-// A failure costs nothing but the size.
+// When it fails, only the size is lost.
 void save_window_size(const std::filesystem::path& config_dir, const WindowSize& size);
 
 }  // namespace ravo::windowing
