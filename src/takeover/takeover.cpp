@@ -126,6 +126,8 @@ Result<void> release_agent(Situation& situation, std::string_view id) {
     if (const auto* got = given.to(id))
         unset = write_user_env(situation.user, names_of(*got), given.needs_without(id),
                                written_by_takeovers(situation));
+    else  // a program that was killed may have left something
+        (void)write_user_env(situation.user, {}, given.needs_without(id), {});
     if (auto cleared = clear_files(situation, id); !cleared) return cleared;
     if (unset) given.forget(id);
     if (given.agents().empty()) remove_cli_script(situation.config_dir);
