@@ -53,7 +53,7 @@ std::map<std::string, std::string> variables_of(const AgentAdapter& agent) {
     return {variables.begin(), variables.end()};
 }
 
-// A folder that several agents read is a sign of none of them: whoever has one of them has it.
+// A folder that several agents read is no sign of any of them.
 bool is_shared(std::string_view skill_dir) {
     return std::ranges::count_if(agent_adapters(), [&](const AgentAdapter& agent) {
                return std::ranges::find(agent.skill_dirs, skill_dir) != agent.skill_dirs.end();
@@ -80,7 +80,7 @@ public:
         return found;
     }
 
-    // One that somebody looks for by its keywords.
+    // One that was found by its keywords.
     DiscoveredAgent meant(const AgentAdapter& agent, const std::vector<fs::path>& programs) const {
         DiscoveredAgent found = describe(agent, programs);
         bool has_folder = found.settings_path.has_value();

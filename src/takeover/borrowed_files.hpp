@@ -1,13 +1,12 @@
 // Files of an agent that a takeover changes and a release gives back.
 //
 // A record beside them keeps the text of each file before and after the takeover. A release
-// restores a file that nobody has touched since, byte for byte; in one that was edited, by the user
-// or by the agent itself, the agent's own code takes back what is the gateway's. Taking over again
-// first works out what a release would leave at this moment, so what was edited in between belongs
-// to the owner's text from then on.
+// restores an unchanged file byte for byte. When the user or the agent has edited a file since, the
+// agent's own code takes out only what the gateway needs. A new takeover first works out what a
+// release would leave now, so it keeps such edits.
 //
-// An operation first works out all of its steps, then carries them out. Whatever is left when the
-// program dies in between, the next operation finds its way from there.
+// An operation plans all of its steps before it takes the first. If the program dies in between,
+// the next operation continues from there.
 #pragma once
 
 #include <filesystem>
@@ -65,7 +64,7 @@ core::Result<std::vector<FileStep>> plan_release(const BorrowedFiles& files,
 
 enum class Outcome {
     Done,
-    Overtaken  // somebody else changed a file since the plan was made: make a new one
+    Overtaken  // another program has changed a file since then: make a new plan
 };
 core::Result<Outcome> carry_out(const std::vector<FileStep>& steps);
 

@@ -36,7 +36,7 @@ struct ClientEnvStatus {
 
 struct ClientsEnvStatus {
     std::string listen_url;
-    bool gateway_reachable = false;  // for whoever asks the gateway
+    bool gateway_reachable = false;  // filled in by callers that ask the gateway
     ClientEnvStatus claude;
     ClientEnvStatus codex;
     bool has_issues = false;
@@ -58,14 +58,14 @@ std::vector<std::string> agents_of_client(std::string_view client);
 // Takes them over without the skill, and brings back profiles that the user deleted. With "all",
 // Codex has its own files alone: the variables would lead other programs to the gateway, too.
 core::Result<void> install_for(Situation& situation, std::string_view client);
-// Releases them; with "all" every agent, whatever took it over. Goes on after a failure and answers
-// the first. The agents that are released are no longer taken over in the settings of `situation`.
+// Releases them; with "all" every agent. Goes on after a failure and answers the first. The agents
+// that are released are no longer taken over in the settings of `situation`.
 core::Result<void> uninstall_for(Situation& situation, std::string_view client);
 
 // Writes every takeover again.
 void take_over_again(Situation& situation);
 // The same for a user who asks for it: also removes what leads to the gateway and none of them
-// needs, whoever wrote it.
+// needs, even when the user wrote it.
 void repair(Situation& situation);
 
 // Gives back everything while the program is not running.

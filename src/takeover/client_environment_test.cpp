@@ -88,7 +88,7 @@ TEST_F(ClientEnvironmentTest, UnknownClientsChangeNothing) {
     EXPECT_FALSE(fs::exists(home / ".bashrc"));
 }
 
-// Another host is no address that looks like ours, and another key could be anybody's.
+// Another host or key does not look like ours.
 TEST_F(ClientEnvironmentTest, AChangedAddressAndKeyAreStillOurs) {
     situation.config.host = "192.168.1.20";
     situation.config.active_takeover_ids = {"claude-code", "codex"};
@@ -161,7 +161,7 @@ TEST_F(ClientEnvironmentTest, RepairRemovesWhatStatusComplainsOf) {
         foreign);
     ASSERT_TRUE(status(situation).has_issues);
     take_over_again(situation);
-    EXPECT_TRUE(status(situation).has_issues) << "nobody has asked for more";
+    EXPECT_TRUE(status(situation).has_issues) << "a repair was not asked for";
     repair(situation);
     EXPECT_FALSE(status(situation).has_issues);
     EXPECT_EQ(shell_file(), foreign);

@@ -74,7 +74,7 @@ bool is_legacy_takeover(const TomlEdit& config) {
            !core::find(provider, "requires_openai_auth") && !core::find(provider, "capabilities");
 }
 
-// Somebody may have a provider "ravo" of their own: it has another name and is on another machine.
+// The user may have a provider "ravo" of his own: it has another name and is on another machine.
 bool is_foreign_provider(const json::value* provider, const Written& ours) {
     const auto base_url = core::as_text(core::find(provider, "base_url"));
     return base_url && base_url != ours.base_url &&

@@ -98,7 +98,7 @@ TEST_F(CodexConfig, PointsCodexAtTheGatewayAndKeepsEverythingElse) {
     }
 }
 
-TEST_F(CodexConfig, AReleaseRestoresWhatNobodyTouched) {
+TEST_F(CodexConfig, AReleaseRestoresUnchangedFiles) {
     const struct {
         const char* name;
         Text config, auth;

@@ -96,12 +96,12 @@ Result<Rendered> render_patch(const std::string& text, const std::optional<json:
         remove_provider(*patch);
     auto after = write_foreign_yaml(*patch);
     if (!after) return after.error();
-    // Whoever laid out the text keeps it when there is nothing to change.
+    // The layout stays when there is nothing to change.
     if (was_list && before && *before == *after) return Rendered{text, was_yaml};
     return Rendered{std::move(*after), was_yaml};
 }
 
-// What was there before the takeover, comments and all, unless somebody has changed the file since:
+// What was there before the takeover, comments and all, unless the file was edited since:
 // the takeover of that copy makes exactly what is there now.
 std::optional<std::string> text_before_takeover(const fs::path& path, const std::string& now) {
     auto patch = parse_foreign_yaml(now);

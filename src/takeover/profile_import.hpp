@@ -1,4 +1,4 @@
-// Makes a profile for an agent that nobody knows, from one of its configuration files.
+// Makes a profile for an unknown agent from one of its configuration files.
 #pragma once
 
 #include <filesystem>

@@ -17,8 +17,8 @@ std::vector<std::filesystem::path> declared_skill_dirs(const TakeoverProfile& pr
                                                        const User& user);
 // These and all others that are the agent's own.
 std::vector<std::filesystem::path> own_skill_dirs(const TakeoverProfile& profile, const User& user);
-// All that the agent reads. Those behind its own lie in plug-ins and clones, where an update takes
-// away whatever is put in.
+// All that the agent reads. Behind its own come those of plug-ins and clones: an update of these
+// removes skills that were added there.
 std::vector<std::filesystem::path> collect_skill_dirs(const TakeoverProfile& profile,
                                                       const User& user);
 

@@ -1,10 +1,9 @@
 // Points a coding agent at the gateway, and releases it again.
 //
 // What is written depends on the agent: variables for new terminals, its own configuration, and a
-// skill that tells it about the gateway. Each of these files belongs to somebody else, and the
-// functions here and in client_environment.hpp expect to be alone with them: whoever starts an
-// operation holds lock_agent_files() until it is complete. Which agents are taken over is recorded
-// in the settings, by the caller too.
+// skill that tells it about the gateway. The functions here and in client_environment.hpp expect
+// that no other program changes these files: hold lock_agent_files() until an operation is
+// complete. The caller also records in the settings which agents are taken over.
 #pragma once
 
 #include <filesystem>

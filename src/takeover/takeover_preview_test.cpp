@@ -24,7 +24,7 @@ protected:
 
 }  // namespace
 
-// Whatever the preview says is written, and nothing else.
+// A takeover writes exactly what the preview says.
 TEST_F(Preview, NamesWhatATakeoverWrites) {
     core::write_text(home / ".bashrc", "export ANTHROPIC_API_KEY=mine\n");
     const TakeoverPreview claude = preview("Claude-Code");

@@ -24,8 +24,7 @@ struct GatewayEndpoint {
 };
 GatewayEndpoint gateway_endpoint_and_key(const settings::AppConfig& config);
 
-// Whether a value leads to this address, in whatever letters and with whatever around it. Another
-// port that begins alike is another address.
+// Whether a value contains this address, in upper or lower case. Port 87871 is not port 8787.
 bool mentions_address(std::string_view value, std::string_view address);
 
 // Fills "{anthropic_base}", "{openai_base}" and "{client_key}" in the values of a profile's

@@ -40,7 +40,7 @@ Result<json::array*> entries_of(json::value& document) {
     return &models->get_array();
 }
 
-// Copies that are no valid list stay: they may be all that is left of what somebody wrote.
+// Copies that are no valid list stay: they may hold the only copy of what the user wrote.
 void drop_old_copies(const fs::path& path) {
     auto copies = copies_of(path);
     std::erase_if(copies, [](const fs::path& copy) {
@@ -62,8 +62,8 @@ std::string text_of(const json::value& document) {
     return core::write_foreign_json(document) + "\n";
 }
 
-// What was there before the takeover, laid out as its owner had it, unless somebody has changed the
-// list since: the takeover of that copy makes exactly what is there now.
+// What was there before the takeover, laid out as its owner had it, unless the list was edited
+// since: the takeover of that copy makes exactly what is there now.
 std::optional<std::string> text_before_takeover(const fs::path& path, const std::string& now,
                                                 const json::array& ours) {
     return find_copy(path, [&](const std::string& copy) {
@@ -114,10 +114,10 @@ Result<std::size_t> sync_models(const fs::path& path, const std::vector<RavoMode
                                 const core::Clock& clock) {
     const auto old = read_owned_text(path);
     if (!old) return old.error();
-    // A release has nothing to do in a list without ours, whatever else may be wrong with it.
+    // A release has nothing to do in a list without our models, even in a broken one.
     if (models.empty() && !core::contains(old->value_or(""), kOwner)) return std::size_t{0};
     auto document = core::parse_foreign_json(old->value_or("[]"));
-    if (!document && models.empty())  // somebody is in the middle of an edit
+    if (!document && models.empty())  // the user is in the middle of an edit
         return core::wrap("WorkBuddy models.json 不是合法 JSON，未能移除网关模型",
                           document.error());
     const OldCopy copy = document ? OldCopy::Wanted : OldCopy::Required;
