@@ -10,7 +10,7 @@
 namespace ravo::platform {
 
 // The user whose program would accept a connection to this address; `host` is an IP address or
-// "localhost". Empty when nobody would, or when the system doesn't tell. Never waits.
+// "localhost". Empty when there is none, or when the system doesn't tell. Never waits.
 std::optional<uid_t> owner_of_listener(const std::string& host, std::uint16_t port);
 
 // Whether it would be this process, one of our own user.

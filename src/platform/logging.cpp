@@ -51,7 +51,7 @@ struct Second {
     std::string local;  // "13:30:00"
 };
 
-// There is nobody to tell of a failure.
+// A failure has no place where it could be reported.
 void write_all(int file, std::string_view text) {
     while (!text.empty()) {
         const ssize_t written = ::write(file, text.data(), text.size());
@@ -60,8 +60,8 @@ void write_all(int file, std::string_view text) {
     }
 }
 
-// Standard error, for as long as somebody reads it. The thread that writes there may stand still
-// with the reader for ever; then nothing waits for it, not even the end of the program.
+// Standard error. A reader that has stopped reading blocks the thread that writes there, perhaps
+// for ever. Nothing waits for that thread, not even the end of the program.
 class Terminal {
 public:
     Terminal() {
@@ -181,9 +181,8 @@ void append_field(const log::Field& field, std::string& console, std::string& fi
     console.append(" ").append(field.key).append("=").append(file, value);
 }
 
-// Whoever has something to tell only hands it over. The writer waits a moment for more and writes
-// all of it at once: a busy gateway tells a lot, and one call of the system costs more than many
-// lines.
+// Callers only hand their events over. The writer waits a moment for more and writes all of them at
+// once: a busy gateway has many, and a system call costs more than many lines.
 class Pipeline : public log::Sink {
 public:
     Pipeline(fs::path log_file, const core::Environment& environment, log::Level on_terminal)
@@ -211,8 +210,8 @@ public:
     }
 
 private:
-    // So much waits only when the disk has stopped; then new events go, because nobody may wait for
-    // them.
+    // So much waits only when the disk has stopped. Then new events are dropped: no request may
+    // wait for them.
     static constexpr std::size_t kMostWaiting = 16 * 1024 * 1024;
     static constexpr auto kGatherFor = std::chrono::milliseconds(50);
     static constexpr std::size_t kMostAtOnce = 500;
@@ -281,7 +280,7 @@ private:
         terminal_.write(console);
     }
 
-    // By somebody who tidies up while the program runs.
+    // By a user who tidies up while the program runs.
     bool was_removed() const {
         struct stat file {};
         return ::fstat(*file_, &file) == 0 && file.st_nlink == 0;

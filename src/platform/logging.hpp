@@ -1,5 +1,4 @@
-// Where the program's events (core/log.hpp) end up: on standard error for whoever watches, and in
-// one file a day for whoever asks later.
+// Writes the program's events (core/log.hpp) to standard error and into one file a day.
 //
 // A thread of its own writes them, so no request ever waits for a disk. When that can't follow for
 // long, new events are lost, and a line says how many. What a terminal doesn't take in time it

@@ -119,7 +119,7 @@ TEST_F(Logging, KeepsToItselfWhatOutsidersAndUsersPutIntoTexts) {
     EXPECT_THAT(text, HasSubstr("clear \\u009b2J"));
 }
 
-// What nobody reads on standard error stays in the file, and nobody waits for a reader.
+// Without a reader at standard error, events still reach the file, and callers never wait.
 TEST_F(Logging, GoesOnWithoutATerminalThatStandsStill) {
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);

@@ -1,5 +1,5 @@
-// What the user sees in other programs: files, folders and addresses, opened with whatever he has
-// chosen for them, and scripts in a terminal.
+// Opens files, folders and addresses with the programs that the user has chosen for them, and runs
+// scripts in a terminal.
 //
 // All of it fails when there is no such program, or when it says at once that it can't.
 #pragma once

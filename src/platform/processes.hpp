@@ -24,8 +24,8 @@ void return_unused_memory();
 // How much of it there is, in bytes.
 std::size_t unused_memory();
 
-// Notices when somebody wants the program to end: Ctrl-C, or the system going down. A second Ctrl-C
-// ends it on the spot.
+// Notices when the program is asked to end: by Ctrl-C, or by a system that goes down. A second
+// Ctrl-C ends it on the spot.
 class StopSignal {
 public:
     StopSignal();
@@ -43,7 +43,7 @@ std::vector<std::filesystem::path> default_cli_search_paths(std::string_view nam
                                                             const std::filesystem::path& home);
 
 // The arguments of a running process, the program first. Empty when there is no such process,
-// also when it has ended and nobody has waited for it yet.
+// also when it has ended and its parent has not waited for it yet.
 std::vector<std::string> command_line(std::uint32_t pid);
 
 // What it was started with, and where it is.

@@ -54,8 +54,8 @@ bool has_nul(const Command& command) {
 
 // posix_spawn runs nothing of ours between fork and exec, so other threads may hold any lock.
 //
-// A child leads a session of its own: no terminal can ask its user anything, and whatever it starts
-// can be found by it, also what moves to another process group.
+// A child leads a session of its own: it can't ask the user anything on a terminal, and every
+// program that it starts can be found by the session, even in another process group.
 core::Result<pid_t> start(const Command& command, int output, int error_output) {
     if (has_nul(command)) return core::system_error(EINVAL);
     std::filesystem::path program = command.program;
@@ -78,7 +78,7 @@ core::Result<pid_t> start(const Command& command, int output, int error_output) 
     if (!command.directory.empty())
         posix_spawn_file_actions_addchdir_np(&actions, command.directory.c_str());
 
-    // We ignore SIGPIPE; a child that inherited this would write on for nobody.
+    // We ignore SIGPIPE; a child that inherited this would write on without a reader.
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
     sigset_t signals;
@@ -118,7 +118,7 @@ void kill_session(pid_t leader) {
     } while (killed.size() != before);
 }
 
-// The commands that run now. Whoever holds the mutex keeps others from starting.
+// The commands that run now. While the mutex is held, no other can start.
 struct Running {
     std::mutex mutex;
     std::set<pid_t> leaders;
@@ -220,7 +220,7 @@ private:
     bool killed_ = false;
 };
 
-// An ended child that nobody waits for would look alive.
+// An ended child looks alive until it is waited for.
 core::Result<std::pair<pid_t, std::future<int>>> start_reaped(const Command& command) {
     const core::Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
     if (!nowhere) return core::system_error(errno);

@@ -44,7 +44,7 @@ struct Watch {
     std::function<void(std::string_view piece)> output = {}, error_output = {};
 };
 
-// Runs a command until it has ended and nobody writes for it any more. One that takes too long or
+// Runs a command until it and all that write to its output have ended. One that takes too long or
 // is stopped is killed, with everything that it started. An error means that it could not be
 // started.
 core::Result<Finished> run_hidden(const Command& command, const Watch& watch);
@@ -62,7 +62,7 @@ core::Result<pid_t> start_detached(const Command& command);
 core::Result<std::optional<int>> start_detached(const Command& command,
                                                 std::chrono::milliseconds patience);
 
-// git that fails where it would ask somebody for a password.
+// git that fails where it would ask the user for a password.
 Command hidden_git(std::vector<std::string> arguments, core::Environment environment);
 
 }  // namespace ravo::platform

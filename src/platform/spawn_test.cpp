@@ -68,7 +68,7 @@ TEST(Spawn, AnOverdueCommandEndsWithAllItsChildren) {
     EXPECT_TRUE(run_hidden(shell("exec >&- 2>&-; sleep 30"), 100ms)->timed_out);
 }
 
-// How many processes run `sleep` for so many seconds, a number that nobody else uses.
+// How many processes run `sleep` for so many seconds, a number that no other test uses.
 int sleepers(const std::string& seconds) {
     int count = 0;
     for (const auto& entry : std::filesystem::directory_iterator("/proc")) {

@@ -1,8 +1,8 @@
 // The working clones of skill repositories, and who may touch them when.
 //
-// git may take minutes over a clone while others read its files. So there are two locks, both
-// between programs: whoever runs git on a clone holds the first from beginning to end, and whoever
-// changes, copies or removes its files holds the second, for a moment.
+// git may take minutes over a clone while others read its files. So there are two locks between
+// programs: one is held while git runs on a clone, the other for the moment in which its files are
+// changed, copied or removed.
 #pragma once
 
 #include <filesystem>
@@ -17,10 +17,10 @@ namespace ravo::skills {
 std::filesystem::path clone_dir(const StorePaths& paths, std::string_view name);
 
 Lock lock_clone_files(const StorePaths& paths, std::string_view name);
-// Waits as long as git may take for somebody else.
+// Waits as long as another run of git may take.
 Lock lock_clone_for_git(const Store& store, std::string_view name);
 
-// A clone that nobody uses yet, to be swapped in when it is complete.
+// A clone that is not in use yet. It is swapped in when it is complete.
 std::filesystem::path new_clone_dir(const StorePaths& paths, std::string_view name);
 // Makes it: one branch without its history. An error means that git could not be started; after a
 // failure of git there is no folder.

@@ -6,9 +6,9 @@
 // agents may read the same one, and where an agent looks may change. Nothing else is ever replaced
 // for good or removed:
 //   - what has to give way to a skill is kept in the store and comes back when the skill goes;
-//   - a copy whose SKILL.md somebody has changed is theirs from then on;
+//   - a copy belongs to the user once its SKILL.md was changed;
 //   - a copy that holds other changes is kept in the store before it goes.
-// Whatever the program is killed at, the next operation on the same folder finds its way.
+// The program may be killed at any point: the next operation on the same folder repairs it.
 #pragma once
 
 #include <filesystem>
@@ -38,7 +38,7 @@ struct MountedCopy {
     };
 };
 
-// For whoever holds lock_library, and as long as that.
+// Use it only while you hold lock_library.
 class MountedCopies {
 public:
     explicit MountedCopies(const Store& store);
@@ -59,7 +59,7 @@ public:
     void adopt(const std::string& skill_id, const std::filesystem::path& path,
                const std::string& user);
 
-    // Takes back every copy of the skill that nobody else uses, but for the one at `kept`.
+    // Takes back every copy of the skill without other users, except the one at `kept`.
     core::Result<void> take_back(const std::string& skill_id, const std::string& user,
                                  const std::filesystem::path& kept = {});
 

@@ -153,7 +153,7 @@ Result<void> swap_in(const fs::path& made, const fs::path& place) {
 Result<void> move_entry(const fs::path& from, const fs::path& to) {
     auto moved = rename_entry(from, to);
     if (!moved && moved.error().is(std::errc::permission_denied)) {
-        // A folder that nobody may write to can't learn of its new place either.
+        // A folder without the right to write can't be moved: its entry ".." would change.
         std::error_code error;
         const auto before = fs::symlink_status(from, error);
         if (before.type() == fs::file_type::directory) {

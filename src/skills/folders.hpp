@@ -1,7 +1,7 @@
 // Whole folders, copied and put in place of others.
 //
 // What is in place is at every moment the old folder or the complete new one, also when the program
-// is killed. Only whoever keeps others from changing the same folders may call these.
+// is killed. The caller keeps others from changing the same folders.
 #pragma once
 
 #include <filesystem>

@@ -1,4 +1,4 @@
-// Installs every skill of a git repository that is in nobody's list: all of them, or none.
+// Installs every skill of a git repository that is not on the user's list: all of them, or none.
 #pragma once
 
 #include <optional>

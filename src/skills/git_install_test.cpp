@@ -56,7 +56,7 @@ TEST_F(GitInstallTest, ARepositoryCanBeOneSkill) {
     const auto result = install("o/tool").value();
     EXPECT_THAT(result.skill_ids, ElementsAre("git__o-tool__root"));
     EXPECT_THAT(result.installed, ElementsAre("tool"));
-    // Its ".git" knows the address, with whatever the user's mirror wants in it.
+    // Its ".git" knows the address, and a mirror's address may hold a password.
     EXPECT_THAT(left_in(store.paths.skills_dir / "git__o-tool__root"), ElementsAre("inner"));
 }
 

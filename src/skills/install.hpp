@@ -12,7 +12,7 @@
 namespace ravo::skills {
 
 enum class MountTarget { Claude, Codex, Both };
-// Whatever is no name of one agent means both.
+// Any text but the name of one agent means both.
 MountTarget parse_mount_target(const std::optional<std::string>& text);
 std::string_view name_of(MountTarget target);
 

@@ -173,7 +173,7 @@ TEST_F(InstallTest, AnAgentHasASkillOnceWhereverItLooks) {
     EXPECT_EQ(*resolve_skill_path(store, pdf, false, "codex"), home / "mine/pdf");
 }
 
-// Whatever a program was killed at: what is on the disk then, and that nothing is lost of it.
+// The states in which a killed program can leave the disk. Nothing may be lost in any of them.
 TEST_F(InstallTest, AMountThatWasCutOffIsMadeGood) {
     const fs::path made = claude / ".pdf.ravo-new", copies = store.paths.root / "copies.json";
     installed(pdf);

@@ -1,5 +1,5 @@
 // One skill of the library, one place: mounting it there and taking it away, and the record of it
-// that the user sees. For whoever holds lock_library.
+// that the user sees. Call these only while you hold lock_library.
 #pragma once
 
 #include <filesystem>
@@ -14,7 +14,7 @@ namespace ravo::skills {
 // Where skills can be mounted.
 struct MountPlace {
     std::optional<std::string> agent_id;  // none: a folder that the user chose
-    std::filesystem::path skills_folder;  // empty when nobody can tell where the agent looks
+    std::filesystem::path skills_folder;  // empty when it is unknown where the agent looks
 };
 
 // The skill must be in the library.

@@ -47,8 +47,8 @@ struct Store {
 // not given it back.
 using Lock = core::Result<std::optional<core::FileLock>>;
 
-// Held by whoever changes the library, the folders of agents or the records of either. Never while
-// git runs.
+// Hold it while you change the library, the folders of agents or the records of either, but never
+// while git runs.
 Lock lock_library(const StorePaths& paths);
 
 // Names become parts of paths. Answers the name when it can only be one; `label` says in the

@@ -53,7 +53,7 @@ struct PluginPanelView {
                                                 core::required("guide", &PluginPanelView::guide)};
 };
 
-// Whatever is not "codex" means Claude Code.
+// Any text but "codex" means Claude Code.
 core::Result<PluginPanelView> plugin_panel(const Store& store, std::string_view client);
 
 }  // namespace ravo::skills

@@ -12,7 +12,7 @@ namespace ravo::skills {
 constexpr std::string_view kGithubHost = "github.com";
 
 struct ParsedGitRepo {
-    std::string clone_url;  // https, whatever was written
+    std::string clone_url;  // always https
     std::string host;
     std::string owner;
     std::string repo;

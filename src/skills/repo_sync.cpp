@@ -59,7 +59,7 @@ Result<void> put_in_place(const Store& store, const std::string& id, const fs::p
 
 Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std::string& address,
                            const std::string& branch) {
-    // Where nobody sees anything else, this says what takes so long.
+    // A clone can take minutes, and the log is the only place that says so.
     core::log::info("skill repository clone started", {{"repo", repo.label()}, {"branch", branch}});
     const fs::path made = new_clone_dir(store.paths, repo.id);
     const auto cloned = clone_repo_fresh(store, address, branch, made);

@@ -85,7 +85,7 @@ TEST_F(RepoSyncTest, ADamagedCloneLeadsToNoOtherRepository) {
 TEST_F(RepoSyncTest, WhatChangesMeanwhileStaysChanged) {
     publish("o/r", {{"a/SKILL.md", "skill"}});
     load_repos(store).value();
-    // While git runs, somebody removes the repository and adds another one.
+    // While git runs, the user removes the repository and adds another one.
     add_repo(store, "o/other", "main", 0).value();
     remove_repo(store, "o-r").value();
     fs::rename(store.paths.repos_file, home / "later.toml");

@@ -60,8 +60,8 @@ std::optional<ParsedGitRepo> recommended_repo(const core::Environment& environme
 bool is_preferred(const SkillRepo& repo, const core::Environment& environment);
 
 core::Result<SkillRepos> load_repos(const Store& store);
-// Changes the newest list, whoever wrote it, and answers it. When `change` refuses, nothing has
-// changed. Not for work that takes long.
+// Changes the newest list, also one that another program wrote, and answers it. When `change`
+// refuses, nothing has changed. Not for work that takes long.
 core::Result<SkillRepos> edit_repos(const Store& store,
                                     const std::function<core::Result<void>(SkillRepos&)>& change);
 

@@ -1,7 +1,7 @@
 // What a "SKILL.md" says about its skill, and what it should say.
 //
-// A skill is a folder with such a file. It begins with a few lines between "---" that programs
-// read; whoever writes skills is free in everything, so nothing in the file makes reading it fail.
+// A skill is a folder with such a file. It begins with a few lines of YAML between two lines "---".
+// Authors get those lines wrong in many ways, so no mistake in them makes reading the file fail.
 #pragma once
 
 #include <filesystem>

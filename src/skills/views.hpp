@@ -39,7 +39,7 @@ struct SkillRepoView {
 
 std::vector<SkillRepoView> sorted_repo_views(const Store& store, SkillRepos repos);
 
-// Empty where nobody can tell.
+// Empty where it is unknown.
 struct StoreClientPathsView {
     std::string staging_dir;
     std::string claude_skills;

@@ -1,8 +1,7 @@
-// The roads to a publisher that can't always be reached: directly, or through somebody who passes
-// requests on.
+// The ways to a publisher that can't always be reached: directly, or through a proxy.
 //
-// Whoever stands in between can answer anything. What comes through a channel is data until it has
-// been proved; only then is the channel remembered.
+// A proxy can answer anything. So what it answers is checked first, and only a channel whose answer
+// was right is remembered.
 #pragma once
 
 #include <filesystem>

@@ -70,7 +70,7 @@ struct UpdateInfo {
     };
 };
 
-// Major, minor, patch. Whatever stands behind a number doesn't count, and neither does a "v".
+// Major, minor, patch. Text behind a number doesn't count, and neither does a "v" in front.
 using Version = std::array<std::uint64_t, 3>;
 Version parse_version(std::string_view text);
 

@@ -192,7 +192,7 @@ net::Task<Result<ApplyResult>> download_and_apply(Place place, UpdateInfo info, 
     progress({"download", 0, std::nullopt, "正在下载…"});
     auto package = co_await download(place, *source, info, progress);
     if (!package) {
-        // Whoever passed the feed on may have changed it.
+        // A proxy may have changed the feed.
         const auto again = co_await check(place, *source, info.channel_prefix);
         if (!again || again->latest_version != info.latest_version ||
             again->asset_url == info.asset_url || !again->asset_url)

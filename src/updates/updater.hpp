@@ -1,7 +1,7 @@
 // Looks for a newer version, and installs it.
 //
 // A package is installed only when the publisher's key has signed it, or when its digest comes from
-// the publisher directly: whoever passes a package on could pass on another digest, too.
+// the publisher directly: a proxy that changes the package could change the digest, too.
 #pragma once
 
 #include "takeover/user.hpp"

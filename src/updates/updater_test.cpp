@@ -13,7 +13,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// A publisher's host, and somebody who passes its files on.
+// A publisher's host, and a proxy for its files.
 struct UpdaterTest : testing::Test {
     UpdaterTest() {
         host.answers([this](const auto& request) { return serve(request.path); });
@@ -90,7 +90,7 @@ TEST_F(UpdaterTest, ATamperingProxyIsPassedOver) {
     EXPECT_EQ(phases.front(), "download 正在下载…");
     EXPECT_EQ(phases.back(), "install 准备安装…");
 
-    // With the host out of reach, nobody vouches for what the proxy has.
+    // With the host out of reach, there is no proof for what the proxy has.
     std::filesystem::remove_all(home / "updates");
     reachable = false;
     EXPECT_THAT(apply(info), HasSubstr("校验失败：SHA256 不匹配"));

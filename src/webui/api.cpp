@@ -122,7 +122,7 @@ public:
     Api(const commands::Context& context, const Tokens& tokens)
         : context_(context), tokens_(tokens) {}
 
-    // Whoever may use the gateway may use the console.
+    // Every key that opens the gateway opens the console.
     net::Response login(const net::Request& request, const LoginRequest& asked) const {
         const auto config = gateway_settings();
         net::Headers headers = request.headers;

@@ -22,7 +22,7 @@ Result<std::string> Console::start(std::uint16_t port) {
     const std::uint16_t old_port = server_ ? server_->port() : 0;
     if (port == old_port && host == host_) return server_->address();
 
-    // The same port can't be had twice, whatever the hosts.
+    // One port can't be bound twice, not even for different hosts.
     if (port == old_port) replace(nullptr);
     auto server = listen(host, port);
     if (!server) {
