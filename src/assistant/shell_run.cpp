@@ -206,8 +206,9 @@ MeStep run_shell(const Shell& shell, std::string command, std::string note,
         return step;
     }
     LongText text = joined(output.take(), error_output.take());
-    for (std::string* part : {&text.head, &text.tail})
-        *part = without_secrets(std::move(*part), shell.secrets);
+    if (shell.for_model)
+        for (std::string* part : {&text.head, &text.tail})
+            *part = without_secrets(std::move(*part), shell.secrets);
     auto pruned = prune(text, shell.limits.output);
     step.output = std::move(pruned.text);
     step.truncated = pruned.truncated;

@@ -20,6 +20,7 @@ struct Shell {
     core::Environment environment;
     ShellLimits limits = {};
     std::vector<std::string> secrets = {};  // masked wherever a command prints them
+    bool for_model = true;                  // false: the user's own command, with all it prints
 };
 
 // What commands get of the user's environment: no folder that they work in is to decide which

@@ -149,8 +149,9 @@ Result<void> me_run(const MeRun& arguments, Program& program) {
     const auto work_dir =
         assistant::ensure_work_dir(config_dir, assistant::load_session(config_dir).place);
     if (!work_dir) return work_dir.error();
-    const MeStep step =
-        assistant::run_shell({*work_dir, program.environment}, arguments.command, {});
+    const MeStep step = assistant::run_shell(
+        {.directory = *work_dir, .environment = program.environment, .for_model = false},
+        arguments.command, {});
 
     fs::path opened;
     if (arguments.open) {
