@@ -13,20 +13,23 @@ public:
              net::Sleep sleep)
         : early_words_(std::move(early_words)),
           keep_alive_(form == AnswerForm::Stream ? ": ping\n\n" : "\n"),
-          sleep_(std::move(sleep)),
-          work_(std::move(work)) {}
+          sleep_(std::move(sleep)) {
+        work_.emplace(std::move(work));
+    }
 
     // Until there is something to tell the client.
     net::Task<> wait() {
         auto pause = early_words_->wait(sleep_(kKeepAliveEvery));
-        const bool ready = co_await work_.wait_beside(std::move(pause));
+        const bool ready = co_await work_->wait_beside(std::move(pause));
         if (auto words = early_words_->take()) {
             due_ = std::move(*words);
         } else if (!ready) {
             due_ = keep_alive_;
             if (early_words_->lasts_long) early_words_->lasts_long();
         }
-        if (ready) reply_.emplace(work_.take());
+        if (!ready) co_return;
+        reply_.emplace(work_->take());
+        work_.reset();  // and with it the request
     }
     std::optional<net::Response> take_refusal() {
         return reply_ ? std::move(reply_->refusal) : std::nullopt;
@@ -45,7 +48,7 @@ private:
     const net::Sleep sleep_;
     std::string due_;  // before the reply
     std::optional<Reply> reply_;
-    net::Job<Reply> work_;
+    std::optional<net::Job<Reply>> work_;  // until there is a reply
 };
 
 }  // namespace

@@ -130,5 +130,18 @@ TEST(KeepAlive, EndsItsWorkWithTheClient) {
     EXPECT_EQ(sleepers.count(), 0u);
 }
 
+// A conversation takes megabytes, and its answer can take minutes.
+TEST(KeepAlive, KeepsNoRequestWhileTheAnswerIsRead) {
+    const auto request = std::make_shared<int>();
+    const auto work = [](std::shared_ptr<int>) -> net::Task<Reply> {
+        co_return Reply(net::text_body("answer"));
+    };
+    Sleepers sleepers;
+    net::Job<net::Response> heading(answer_in_time(
+        work(request), AnswerForm::Stream, std::make_shared<EarlyWords>(), sleepers.sleep));
+    const auto response = heading.take();
+    EXPECT_EQ(request.use_count(), 1);
+}
+
 }  // namespace
 }  // namespace ravo::gateway
