@@ -192,10 +192,12 @@ bool has_no_chat(const Outcome& outcome) {
 net::Task<core::Result<Outcome>> answer_response(const ProxyRequest& request,
                                                  const Attempt& attempt) {
     // A native answer would open a second response in the same stream.
-    const bool is_open = request.streamed_response && request.streamed_response->is_open();
+    const auto is_open = [&] {
+        return request.streamed_response && request.streamed_response->is_open();
+    };
     const bool has_chat = !request.state.known_dialect(attempt.provider, kResponsesAlone);
     const bool native =
-        !is_open && (!has_chat || (!request.declares_tools &&
+        !is_open() && (!has_chat || (!request.declares_tools &&
                                    policy::provider_supports_native_responses(attempt.provider)));
     core::log::info("codex responses routing", {{"request_id", request.request_id},
                                                 {"provider", attempt.provider.name},
@@ -211,7 +213,7 @@ net::Task<core::Result<Outcome>> answer_response(const ProxyRequest& request,
     }
     if (!has_chat) co_return Outcome(TryNext{});
     auto outcome = co_await answer_response_by_chat(request, attempt);
-    if (outcome && !native && !is_open && has_no_chat(*outcome))
+    if (outcome && !native && !is_open() && has_no_chat(*outcome))
         outcome = co_await answer_without_chat(request, attempt, std::move(*outcome));
     co_return outcome;
 }

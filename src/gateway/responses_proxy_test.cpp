@@ -205,6 +205,16 @@ TEST_F(ResponsesProxy, AStreamOpensOnceWhoeverAnswers) {
     }
 }
 
+TEST_F(ResponsesProxy, AnOpenStreamIsNotContinuedByANativeAnswer) {
+    gateway.set([&](auto& config) { config.providers[0].base_url = first.url("/v1"); });
+    first.answers([](const net::ScriptedUpstream::Request& request) {
+        if (request.path.ends_with("/responses")) return Answer{200, kNativeAnswer};
+        return Answer::events({"data: {\"error\":{\"code\":404,\"message\":\"no model\"}}\n\n"});
+    });
+    const std::string events = ask(kStreamed);
+    EXPECT_EQ(events.find("event: response.created"), events.rfind("event: response.created"));
+}
+
 TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesGetsTheRequestAsItIs) {
     const std::string request =
         R"({"input":"hi","tools":[{"type":"function","name":"f"}],"stream":false})";
