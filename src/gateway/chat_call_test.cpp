@@ -113,6 +113,24 @@ TEST_F(ChatCalls, ARefusedValueIsLeftOutOfOneRequestOnly) {
     }
 }
 
+// The model talks in place of calling a tool, and is asked again.
+TEST_F(ChatCalls, ARefusedValueIsForgottenAlsoWhenTheModelIsAskedTwice) {
+    const std::string tools = R"("tools":[{"type":"function","function":{"name":"f"}}],)";
+    gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
+    first.answers([n = std::make_shared<int>()](const Request&) {
+        ++*n;
+        if (*n == 1) return Answer{400, "temperature must be at most 1"};
+        if (*n == 3) return Answer{400, "Use 'max_completion_tokens' instead of 'max_tokens'"};
+        return Answer{200, kAnswer};
+    });
+    const std::string path = "/v1/chat/completions";
+    gateway.post(path, "{" + tools + R"("temperature":1.5,"max_tokens":20,"messages":[]})");
+    EXPECT_EQ(asked(), Asked(4, 0));
+    gateway.post(path, R"({"temperature":0.5,"max_tokens":20,"messages":[]})");
+    EXPECT_THAT(first.requests().back().body, HasSubstr(R"("max_completion_tokens":20)"));
+    EXPECT_THAT(first.requests().back().body, HasSubstr(R"("temperature":0.5)"));
+}
+
 TEST_F(ChatCalls, RewritesARequestFourTimesAtMost) {
     first.answers([](const Request& request) {
         for (const char* member : {"temperature", "top_p", "verbosity", "service_tier",

@@ -26,15 +26,15 @@ RewritingCall::RewritingCall(const ProxyRequest& request, const Attempt& attempt
     : request_(request),
       attempt_(attempt),
       dialect_(request.state.known_dialect(attempt.provider, endpoint).value_or(usual)),
-      endpoint_(endpoint) {}
+      endpoint_(endpoint),
+      known_(dialect_) {}
 
 net::Task<core::Result<UpstreamAnswer>> RewritingCall::send() {
-    const protocol::Dialect first = dialect_;
     if (!body_) body_ = net::share(write(dialect_));
     for (;;) {
         auto answer = co_await send_once(body_);
         if (answer && answer->ok() && !was_trouble_)
-            if (const auto lasting = protocol::lasting_part(dialect_, first); lasting != first)
+            if (const auto lasting = protocol::lasting_part(dialect_, known_); lasting != known_)
                 request_.state.remember_dialect(attempt_.provider, endpoint_, lasting);
         if (!answer || answer->ok() || !rewrite_after(*answer)) co_return answer;
     }

@@ -40,6 +40,7 @@ private:
     bool rewrite_after(const UpstreamAnswer& refused);
 
     const std::string_view endpoint_;
+    const protocol::Dialect known_;  // before this call
     net::SharedText body_;
     std::string latest_refusal_;
     int rewrites_ = 0;
