@@ -113,6 +113,20 @@ TEST_F(ChatCalls, ARefusedValueIsLeftOutOfOneRequestOnly) {
     }
 }
 
+TEST_F(ChatCalls, LittleMoneyLimitsOneAnswerOnly) {
+    first.answers([n = std::make_shared<int>()](const Request&) {
+        return ++*n == 1 ? Answer{402,
+                                  "Requires more credits, or fewer max_tokens. You requested "
+                                  "up to 9000 tokens, but can only afford 2345"}
+                         : Answer{200, kAnswer};
+    });
+    const Client client{"/v1/chat/completions", R"({"max_tokens":9000,"messages":[]})"};
+    for (const char* limit : {R"("max_tokens":2345)", R"("max_tokens":9000)"}) {
+        EXPECT_THAT(ask(client), HasSubstr("Hello"));
+        EXPECT_THAT(first.requests().back().body, HasSubstr(limit));
+    }
+}
+
 // The model talks in place of calling a tool, and is asked again.
 TEST_F(ChatCalls, ARefusedValueIsForgottenAlsoWhenTheModelIsAskedTwice) {
     const std::string tools = R"("tools":[{"type":"function","function":{"name":"f"}}],)";

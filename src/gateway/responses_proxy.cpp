@@ -198,7 +198,7 @@ net::Task<core::Result<Outcome>> answer_response(const ProxyRequest& request,
     const bool has_chat = !request.state.known_dialect(attempt.provider, kResponsesAlone);
     const bool native =
         !is_open() && (!has_chat || (!request.declares_tools &&
-                                   policy::provider_supports_native_responses(attempt.provider)));
+                                     policy::provider_supports_native_responses(attempt.provider)));
     core::log::info("codex responses routing", {{"request_id", request.request_id},
                                                 {"provider", attempt.provider.name},
                                                 {"base_url", attempt.provider.base_url},

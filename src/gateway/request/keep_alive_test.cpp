@@ -137,8 +137,8 @@ TEST(KeepAlive, KeepsNoRequestWhileTheAnswerIsRead) {
         co_return Reply(net::text_body("answer"));
     };
     Sleepers sleepers;
-    net::Job<net::Response> heading(answer_in_time(
-        work(request), AnswerForm::Stream, std::make_shared<EarlyWords>(), sleepers.sleep));
+    net::Job<net::Response> heading(answer_in_time(work(request), AnswerForm::Stream,
+                                                   std::make_shared<EarlyWords>(), sleepers.sleep));
     const auto response = heading.take();
     EXPECT_EQ(request.use_count(), 1);
 }

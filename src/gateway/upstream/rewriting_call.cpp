@@ -57,7 +57,7 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
                        {{"request_id", request_.request_id},
                         {"provider", attempt_.provider.name},
                         {"model", attempt_.provider.model_name}});
-    was_trouble_ |= refused.status >= 500;
+    was_trouble_ |= refused.status == 402 || refused.status >= 500;
     latest_refusal_ = refused.error;
     ++rewrites_;
     return true;

@@ -44,7 +44,7 @@ private:
     net::SharedText body_;
     std::string latest_refusal_;
     int rewrites_ = 0;
-    bool was_trouble_ = false;  // a failure of the server may quote any member, and teaches nothing
+    bool was_trouble_ = false;  // low credit or a broken server: it passes, and teaches nothing
 };
 
 }  // namespace ravo::gateway
