@@ -33,6 +33,10 @@ FirstWord first_word_in_chunk(const json::value& chunk) {
     if (upstream_error(chunk)) return FirstWord::Error;
     const json::value* choice = first_choice(chunk);
     if (finish_reason(choice)) return FirstWord::Answer;
+    // Some upstreams have no delta.
+    for (const char* words : {"content", "text"})
+        if (const json::value* said = find(choice, words); said && says_something(*said))
+            return FirstWord::Answer;
     // Many streams begin with a role and nothing else.
     const auto* delta = core::as_object(delta_of(choice, true));
     const bool answers = delta && std::ranges::any_of(*delta, [](const auto& member) {

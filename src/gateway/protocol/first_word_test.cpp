@@ -14,6 +14,8 @@ TEST(FirstWord, StandsBehindThePreparationsOfEveryProtocol) {
         {FirstWord::NotYet, R"({"choices":[{"delta":{"role":"assistant","content":""}}]})"},
         {FirstWord::NotYet, R"({"choices":[],"usage":{"prompt_tokens":1}})"},
         {FirstWord::Answer, R"({"choices":[{"delta":{"content":"a"}}]})"},
+        {FirstWord::Answer, R"({"choices":[{"text":"a","index":0}]})"},
+        {FirstWord::NotYet, R"({"choices":[{"text":"","index":0}]})"},
         {FirstWord::Answer, R"({"choices":[{"delta":{"tool_calls":[{"index":0}]}}]})"},
         {FirstWord::Answer, R"({"choices":[{"delta":{},"finish_reason":"stop"}]})"},
         {FirstWord::Error, R"({"error":{"message":"busy"}})"},
