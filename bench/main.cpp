@@ -72,8 +72,8 @@ std::vector<double> time_one_at_a_time(const Target& target) {
     return {median(whole.answers), median(stream.first_events)};
 }
 
-// What programs wait for that have just started, one after another. The first may find nothing
-// open; the slowest of the others counts.
+// How long programs wait that have just started. They ask one after another, and the slowest counts
+// without the first, which may find no open connection.
 std::vector<double> ask_from_far_away(const Target& target) {
     const std::string request = far_request();
     ask(target.port, request, 1, times(1));

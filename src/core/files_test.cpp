@@ -69,7 +69,7 @@ TEST(ReplaceFile, RemovesWhatAKilledProgramLeft) {
     for (const char* name : {"f.toml", "f.toml.aB3xY9.tmp", "f.toml.mine.tmp", "g.toml.aB3xY9.tmp"})
         write_text(dir / name, "key");
     ASSERT_TRUE(replace_file(dir / "f.toml", "new"));
-    EXPECT_EQ(entries(dir.path()), 4u) << "it may belong to somebody who is writing now";
+    EXPECT_EQ(entries(dir.path()), 4u) << "another program may be writing it now";
     for (const auto& entry : fs::directory_iterator(dir.path()))
         fs::last_write_time(entry, fs::file_time_type::clock::now() - std::chrono::hours(1));
     ASSERT_TRUE(replace_file(dir / "f.toml", "newer"));

@@ -24,7 +24,7 @@ public:
     // What the text says; null where it says nothing.
     const json::value* find(const TomlPath& path) const;
 
-    // Replaces the old value. What is no table on the way to it is replaced by one.
+    // Replaces the old value. Other values on the way to it become tables.
     Result<void> set(const TomlPath& path, const json::value& value);
     Result<void> remove(const TomlPath& path);
     // Gives a key what it has in `other`, in the same words; removes it when it has nothing there.

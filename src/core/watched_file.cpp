@@ -49,7 +49,7 @@ private:
 };
 
 Changes& changes() {
-    static auto* const changes = new Changes;  // files are asked after until the very end
+    static auto* const changes = new Changes;  // used until the very end of the program
     return *changes;
 }
 

@@ -1,9 +1,9 @@
-// A file that every request asks after: is it still the one that was last seen?
+// Tells at little cost whether a file has changed. Every request asks.
 //
 // The system tells of changes as they happen (inotify), and one question to it covers all watched
 // files. They are looked at only after a change, and once a second in any case: the system does not
-// hear what other machines do to a shared disk. Where it can tell nothing, every question is a
-// look.
+// hear what other machines do to a shared disk. Where it can't watch, each question looks at the
+// file.
 #pragma once
 
 #include <cstdint>
@@ -24,7 +24,7 @@ public:
 
 private:
     struct Seen {
-        std::optional<std::uint64_t> changes;  // that had been told when the file was looked at
+        std::optional<std::uint64_t> changes;  // told of before the file was looked at
         std::optional<FileStamp> stamp;
     };
 

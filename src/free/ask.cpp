@@ -13,9 +13,9 @@ namespace {
 // What to send in place of a Chat question that was refused; empty when the refusal names nothing
 // that could be written otherwise.
 std::string written_anew(const protocol::RequestBody& question, std::string_view refusal) {
-    for (const auto& way : protocol::dialects_after({}, refusal)) {
+    for (const auto& dialect : protocol::dialects_after({}, refusal)) {
         protocol::RequestEdit edit(question);
-        protocol::apply_dialect(edit, way);
+        protocol::apply_dialect(edit, dialect);
         if (std::string text = edit.text(); text != question.text()) return text;
     }
     return "";

@@ -18,7 +18,7 @@ namespace ravo::free_models {
 
 struct ProbeReport {
     bool ok = false;  // the model answers
-    // What the model said, or the vendor of a failure. Unset when thoughts were all that came.
+    // What the model said or, after a failure, the vendor. Unset when only thoughts came.
     std::optional<std::string> reply;
     std::uint64_t latency_ms = 0;  // until the whole answer was there
     double tokens_per_sec = 0;

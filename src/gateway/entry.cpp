@@ -102,8 +102,8 @@ bool apply_workspace_rules(protocol::RequestBody& body, const settings::AppConfi
     });
 }
 
-// How long to wait before a conversation goes on whose latest answers are all notices. Some agents
-// take a notice for a model that stopped early, and ask again at once.
+// How long a conversation has to wait when its latest answers are all notices. Some agents take a
+// notice for a model that stopped early, and ask again at once.
 std::chrono::seconds rest_after_notices(const protocol::RequestBody& body) {
     constexpr std::size_t kMostDoublings = 5;
     const std::size_t notices = protocol::notices_at_end(body.json());
@@ -111,7 +111,7 @@ std::chrono::seconds rest_after_notices(const protocol::RequestBody& body) {
     return std::min(2s * (1 << std::min(notices - 1, kMostDoublings)), 60s);
 }
 
-// Refuses a request that relies on an earlier answer which neither gateway nor upstream may have.
+// Refuses a request that continues an earlier answer, when that answer is stored nowhere.
 std::optional<net::Response> refuse_unknown_answers(ProxyRequest& request) {
     const auto unknown_item = put_in_given_items(request);
     const auto& providers = request.route.providers;

@@ -136,7 +136,7 @@ TEST_F(Entry, TokensAreNotCounted) {
     EXPECT_TRUE(upstream.requests().empty());
 }
 
-TEST_F(Entry, AFailureIsAFailureWhereNobodyConverses) {
+TEST_F(Entry, OtherPathsThanConversationsGetTheFailureItself) {
     upstream.answers({{429, "slow down, upstream-a-key", {{"retry-after", "7"}}}});
     gateway.set([](auto& config) { config.providers[0].api_key = "upstream-a-key"; });
     const auto refused = gateway.post("/v1/embeddings", R"({"model":"m","input":"hi"})");
@@ -156,7 +156,7 @@ TEST_F(Entry, AFailureIsAFailureWhereNobodyConverses) {
     EXPECT_EQ(gateway.post("/v1/embeddings", "{}").status(), 503);
 }
 
-TEST_F(Entry, NobodyFindsAStoredResponse) {
+TEST_F(Entry, NoStoredResponseIsFound) {
     const struct {
         const char *method, *path;
     } cases[] = {{"GET", "/v1/responses/r"},

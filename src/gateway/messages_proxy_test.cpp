@@ -186,7 +186,7 @@ TEST_F(MessagesProxy, CircuitsAreHeededButNeverOpened) {
     EXPECT_TRUE(gateway.state->last_hit.copy()->failover);
     gateway.state->trip_circuit("b");
     EXPECT_THAT(ask(), HasSubstr("上游暂时不可用"));
-    EXPECT_EQ(gateway.waits.taken(), Waits{}) << "nobody waits for a circuit to close";
+    EXPECT_EQ(gateway.waits.taken(), Waits{}) << "no request waits for a circuit to close";
     EXPECT_EQ(first.requests().size() + second.requests().size(), 3u);
 }
 

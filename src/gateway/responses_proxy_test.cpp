@@ -188,7 +188,7 @@ TEST_F(ResponsesProxy, AStreamOpensBeforeTheUpstreamSaysAWord) {
 }
 
 // An upstream may take a request and then have nothing to say.
-TEST_F(ResponsesProxy, AStreamOpensOnceWhoeverAnswers) {
+TEST_F(ResponsesProxy, AStreamOpensOnceForAllUpstreams) {
     gateway.set([&](auto& config) {
         config.providers[0].base_url = first.url("/v1");
         config.providers[1].base_url = second.url("/volcengine/api/v3");  // takes Responses

@@ -54,7 +54,7 @@ TEST_F(Upstreams, AreTheActiveProviderAndThenTheOthers) {
         EXPECT_EQ(route(), c.route);
     }
     config.providers[0].base_url = config.listen_url() + "/v1";
-    EXPECT_EQ(route(), (Texts{"b:up-b", "c:up-c"})) << "nobody asks himself";
+    EXPECT_EQ(route(), (Texts{"b:up-b", "c:up-c"})) << "the gateway never asks itself";
     for (auto& provider : config.providers) provider.enabled = false;
     EXPECT_EQ(route(), Texts{});
 }

@@ -77,7 +77,7 @@ TEST_F(NetClient, TellsFailuresApart) {
         Answer answer;
         std::errc code;
     } cases[] = {
-        {"nobody listens",
+        {"no server listens",
          {"GET", "http://127.0.0.1:" + std::to_string(closed.port())},
          {},
          std::errc::connection_refused},

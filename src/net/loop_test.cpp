@@ -36,9 +36,9 @@ TEST(Loops, BringResultsAndFailuresBack) {
     const core::LogCapture log;
     loops.start([]() -> Task<void> {
         co_await sleep(0ms);
-        throw std::runtime_error("nobody waits");
+        throw std::runtime_error("no task waits");
     });
-    EXPECT_TRUE(eventually([&] { return log.has("background task failed error=nobody waits"); }));
+    EXPECT_TRUE(eventually([&] { return log.has("background task failed error=no task waits"); }));
 }
 
 TEST(Loops, RunAsMuchBlockingWorkAtOnceAsThereIs) {

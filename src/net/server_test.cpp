@@ -296,7 +296,7 @@ TEST_F(NetServer, ClientsThatAreSilentMakeRoom) {
     }
 }
 
-TEST_F(NetServer, ACrowdThatAsksForNothingKeepsNobodyOut) {
+TEST_F(NetServer, IdleConnectionsKeepNoClientOut) {
     loops.emplace();
     server =
         Server::listen(*loops, "127.0.0.1", 0, echo, {.head = 30ms, .connections = 20}).value();
@@ -323,7 +323,7 @@ TEST_F(NetServer, AClientThatLeavesEndsTheWorkForIt) {
          [&](Request) -> Task<Response> {
              co_return Response(200, {}, std::make_unique<Counted>(alive, waiting_for_ever()));
          }},
-        {"while the body is full of words that nobody reads",
+        {"while the body is full of words that are never read",
          [&](Request) -> Task<Response> {
              auto flood =
                  made([]() -> Task<Result<std::string>> { co_return std::string(100'000, 'x'); });
@@ -443,7 +443,7 @@ TEST_F(NetServer, AnUpstreamThatBreaksOffIsNotAWholeAnswer) {
         }
 }
 
-TEST_F(NetServer, AClientThatDoesNotReadHoldsNobodyUp) {
+TEST_F(NetServer, AClientThatDoesNotReadDelaysNoOther) {
     const auto port = serve(relay(), 1);
     const std::string big(50'000'000, 'x');
     upstream.answers([&](const ScriptedUpstream::Request& request) {

@@ -136,7 +136,7 @@ public:
         auto address = address_of(host, port);
         if (::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
             ::close(socket);
-            throw std::runtime_error("nobody listens on port " + std::to_string(port));
+            throw std::runtime_error("no server listens on port " + std::to_string(port));
         }
         return Wire(socket);
     }

@@ -78,7 +78,7 @@ std::string classify_http_error(std::uint16_t status, std::string_view body) {
     return fmt::format("上游返回 HTTP {}：{}", status, truncate_body(body));
 }
 
-Refusal refusal_in_brief(std::string_view failure) {
+BriefFailure failure_in_brief(std::string_view failure) {
     if (failure.empty()) return {0, "答到一半断了"};
     const std::string text = core::ascii_lower(failure);
     constexpr std::string_view kHttp = "http ";

@@ -19,13 +19,13 @@ std::string format_bind_error(std::string_view host, std::uint16_t port, const c
 std::string classify_http_error(std::uint16_t status, std::string_view body);
 
 // Why an upstream doesn't answer, short enough for a list.
-struct Refusal {
+struct BriefFailure {
     std::uint32_t status = 0;  // 0 when nothing came
     std::string reason;
 };
 // `failure` is what a key remembers of it: "HTTP 429 and the body", or why nothing came. Empty when
 // the answer broke off.
-Refusal refusal_in_brief(std::string_view failure);
+BriefFailure failure_in_brief(std::string_view failure);
 
 // An upstream gave no answer at all. `error` comes from net::send and is told apart by its code.
 std::string classify_request_error(const core::Error& error);

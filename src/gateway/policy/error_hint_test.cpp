@@ -80,9 +80,9 @@ TEST(ErrorHint, SaysInBriefWhyAnUpstreamDoesNotAnswer) {
         {"", 0, "答到一半断了"},
     };
     for (const auto& c : cases) {
-        const Refusal refusal = refusal_in_brief(c.failure);
-        EXPECT_EQ(refusal.status, c.status) << c.failure;
-        EXPECT_EQ(refusal.reason, c.reason) << c.failure;
+        const BriefFailure brief = failure_in_brief(c.failure);
+        EXPECT_EQ(brief.status, c.status) << c.failure;
+        EXPECT_EQ(brief.reason, c.reason) << c.failure;
     }
 }
 

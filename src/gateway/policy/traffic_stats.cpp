@@ -121,14 +121,14 @@ void GatewayStatsCollector::record(const RequestRecord& request) {
     });
 }
 
-void GatewayStatsCollector::record_trouble(std::string_view provider_name, Refusal refusal) {
+void GatewayStatsCollector::record_trouble(std::string_view provider_name, BriefFailure failure) {
     state_.write([&](State& state) {
         auto& trouble = entry_of(state.troubles, provider_name);
         trouble.last_at = clock_.utc();
         if (trouble.times++ == 0) trouble.since = trouble.last_at;
         trouble.provider_name = provider_name;
-        trouble.reason = std::move(refusal.reason);
-        trouble.status = refusal.status;
+        trouble.reason = std::move(failure.reason);
+        trouble.status = failure.status;
         for (auto& [name, other] : state.troubles)
             if (other.stand_in == provider_name) other.stand_in.clear();
         keep_latest(state.troubles, kMostChannels);

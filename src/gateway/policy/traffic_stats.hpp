@@ -181,7 +181,7 @@ public:
     void record(const RequestRecord& request);
     // An attempt failed, even if its request is answered by another channel. The channel is in
     // trouble until it answers.
-    void record_trouble(std::string_view provider_name, Refusal refusal);
+    void record_trouble(std::string_view provider_name, BriefFailure failure);
     // The channel may answer again: it works differently now.
     void forget_trouble(std::string_view provider_name);
     // That channel answered a request for which these had been chosen first.

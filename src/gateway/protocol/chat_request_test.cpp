@@ -70,7 +70,7 @@ TEST(ChatRequest, BecomesAMessagesRequest) {
              "tool_choice":{"type":"function","function":{"name":"f"}}})",
          R"({"messages":[],"tools":[{"name":"f","input_schema":{"type":"object"}}],
              "tool_choice":{"type":"tool","name":"f"}})"},
-        {"the user begins, and nobody says nothing",
+        {"the user begins, and no message is empty",
          R"({"messages":[{"role":"assistant","content":"hello"},{"role":"user","content":" "}]})",
          R"({"messages":[{"role":"user","content":[{"type":"text","text":"…"}]},
              {"role":"assistant","content":[{"type":"text","text":"hello"}]}]})"},

@@ -80,7 +80,7 @@ AnswerReport::Listener listener(const ProxyRequest& request, const Attempt& atte
     const auto note_break = [&state, id = request.request_id, provider = attempt.provider.name,
                              record = member_recorder(request, attempt),
                              cooldown = request.route.cooldown_ms](const core::Error& error) {
-        state.stats.record_trouble(provider, policy::refusal_in_brief(""));
+        state.stats.record_trouble(provider, policy::failure_in_brief(""));
         log::warning("读取上游回复失败",
                      {{"request_id", id}, {"provider", provider}, {"error", error.message}});
         record([&](auto& runtime, const auto& member) {
@@ -197,7 +197,7 @@ void count_failure(const ProxyRequest& request, const Attempt& attempt, const Fa
     if (!failed.key_error.empty()) count_key_error(request, attempt, failed.key_error);
     if (failed.failure != policy::FailureClass(policy::Terminal{NoticeKind::ContextTooLong}))
         request.state.stats.record_trouble(attempt.provider.name,
-                                           policy::refusal_in_brief(failed.key_error));
+                                           policy::failure_in_brief(failed.key_error));
     if (request.wait) request.wait->sees_failure();
     if (failed.member_error.empty()) return;
     member_recorder(request, attempt)([&](auto& runtime, const auto& member) {

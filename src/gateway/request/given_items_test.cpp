@@ -18,7 +18,7 @@ TEST(GivenItems, AreForTheClientThatGotThem) {
     EXPECT_EQ(items.find("other", "a"), json::value());
 }
 
-TEST(GivenItems, TheOneThatNobodyAskedForIsForgottenFirst) {
+TEST(GivenItems, AnItemThatWasNeverAskedForIsForgottenFirst) {
     const std::size_t size = core::write_sorted(item("a")).size();
     GivenItems items(2 * size);
     items.keep("other", item("a"));

@@ -11,7 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Who sleeps is woken by the test, the first one due first.
+// Lets the test end each sleep, the one that is due first before the others.
 class Sleepers {
 public:
     const net::Sleep sleep = [this](std::chrono::nanoseconds time) -> net::Task<> {
