@@ -1,11 +1,14 @@
 #include <fmt/format.h>
 #include <gmock/gmock.h>
+#include <signal.h>
+
+#include <thread>
 
 #include "core/toml.hpp"
 #include "net/testing.hpp"
 #include "platform/processes.hpp"
 #include "ravo_cli.hpp"
-#include "settings/config.hpp"
+#include "settings/config_store.hpp"
 
 using namespace ravo;
 using testing::HasSubstr;
@@ -75,6 +78,26 @@ TEST_F(ProgramConsole, RulesGatewaysInOtherProcesses) {
     EXPECT_FALSE(answers(new_port));
     EXPECT_FALSE(answers(other_port));
     EXPECT_TRUE(answers(console_port)) << "with its pages";
+}
+
+TEST_F(ProgramConsole, EndsAtOnceWhileAnEditWaitsForAnotherProgram) {
+    start({"--webui", "--webui-port", std::to_string(console_port)}, console_port);
+    token = core::parsed(ask_console("/api/login", R"({"key":"mint-harbor-tk"})"))
+                .at("token")
+                .as_string();
+    const auto lock = settings::lock_config_dir(ravo_cli.config_file.parent_path());
+    ASSERT_TRUE(lock);
+    std::jthread editing([&] {
+        try {
+            ask_console("/api/invoke", R"({"cmd":"set_failover","args":{"enabled":false}})");
+        } catch (const std::exception&) {  // the program ends
+        }
+    });
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));  // nothing tells that it waits
+    const auto begin = std::chrono::steady_clock::now();
+    ::kill(static_cast<pid_t>(started[0]), SIGTERM);
+    EXPECT_TRUE(net::eventually([&] { return platform::command_line(started[0]).empty(); }));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
 }
 
 TEST(Program, PreparesAGatewayForATeam) {

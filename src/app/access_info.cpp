@@ -50,8 +50,8 @@ LocalAccessInfo local_access_info_from_config(const AppConfig& config,
     info.host = config.bind_host();
     info.port = config.port;
     info.lan_host = "127.0.0.1";
-    if (config.binds_non_loopback())
-        info.lan_host = platform::preferred_lan_host(lan_addresses).value_or(info.lan_host);
+    if (config.binds_non_loopback() && !lan_addresses.empty())
+        info.lan_host = lan_addresses.front();
     info.models_url = address(info.lan_host, info.port, "/v1/models");
 
     const auto add = [&](const std::string& label, const std::string& model) {

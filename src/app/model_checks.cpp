@@ -21,10 +21,10 @@ std::uint64_t ms_since(core::SteadyTime start) {
     return duration_cast<milliseconds>(Clock::system().steady() - start).count();
 }
 
-Result<void> check_draft(AppRuntime& runtime, const ListModelsInput& draft) {
-    if (trim(draft.api_key).empty()) return Error{"请先填写 API Key"};
-    if (trim(draft.base_url).empty()) return Error{"请先填写 Base URL"};
-    return check_base_url(*runtime.config_store->config(), trim(draft.base_url));
+net::Task<Result<void>> check_draft(AppRuntime& runtime, ListModelsInput draft) {
+    if (trim(draft.api_key).empty()) co_return Error{"请先填写 API Key"};
+    if (trim(draft.base_url).empty()) co_return Error{"请先填写 Base URL"};
+    co_return co_await check_base_url(runtime, std::string(trim(draft.base_url)));
 }
 
 std::string resolved_address(const ListModelsInput& draft) {
@@ -57,7 +57,8 @@ net::Task<Result<free_models::ProviderTestOutcome>> test_provider(AppRuntime& ru
 net::Task<Result<free_models::ProbeReport>> test_provider_draft(AppRuntime& runtime,
                                                                 ListModelsInput draft,
                                                                 std::string model_name) {
-    if (auto complete = check_draft(runtime, draft); !complete) co_return complete.error();
+    const auto complete = co_await check_draft(runtime, draft);
+    if (!complete) co_return complete.error();
     if (trim(model_name).empty()) co_return Error{"请先填写 Model Name"};
     ProviderConfig provider =
         settings::new_provider("draft", draft.vendor_id.value_or("custom"), resolved_address(draft),
@@ -113,7 +114,8 @@ net::Task<Result<std::vector<ModelTestResult>>> test_provider_models(AppRuntime&
 
 net::Task<Result<std::vector<std::string>>> list_provider_models(AppRuntime& runtime,
                                                                  ListModelsInput draft) {
-    if (auto complete = check_draft(runtime, draft); !complete) co_return complete.error();
+    const auto complete = co_await check_draft(runtime, draft);
+    if (!complete) co_return complete.error();
     const std::string address = resolved_address(draft);
     core::log::info("list_provider_models", {{"raw", trim(draft.base_url)},
                                              {"resolved", address},

@@ -6,6 +6,7 @@
 #include "core/by_id.hpp"
 #include "core/text.hpp"
 #include "free/route_ping.hpp"
+#include "platform/listeners.hpp"
 #include "settings/base_url.hpp"
 
 namespace ravo::app {
@@ -14,11 +15,10 @@ namespace {
 using core::Error, core::Result, core::trim;
 using settings::AppConfig, settings::ProviderConfig, settings::ProviderInput;
 
-Result<void> validate_provider_input(const AppConfig& config, const ProviderInput& input) {
+Result<void> validate_provider_input(const ProviderInput& input) {
     for (const auto& text : {input.name, input.provider, input.base_url, input.model_name})
         if (trim(text).empty()) return Error{"模型名称、服务商、Base URL 和 Model Name 不能为空"};
     if (!input.id && trim(input.api_key).empty()) return Error{"新增模型配置必须填写 API Key"};
-    if (auto sound = check_base_url(config, input.base_url); !sound) return sound;
     constexpr std::uint32_t kMostRetries = 5;
     const bool sound =
         input.tool_text_retry_extra >= 1 && input.tool_text_retry_extra <= kMostRetries;
@@ -46,16 +46,23 @@ Result<void> save_free_provider(AppConfig& config, const settings::FreeRoutes& f
     return {};
 }
 
+// Whether a model that the user adds becomes the active one. It does so also in the place of the
+// free channel.
+bool gives_way(const AppConfig& config) {
+    const auto* active = core::find_by_id(config.providers, config.active_provider_id.value_or(""));
+    return !active || !settings::is_usable(*active) || settings::is_experimental_free(*active);
+}
+
 Result<void> save(AppConfig& config, const ProviderInput& input) {
     ProviderConfig* provider = core::find_by_id(config.providers, input.id.value_or(""));
+    const bool is_new = !provider;
     const bool masked = core::is_masked(input.api_key);
-    if (!provider) {
+    if (is_new) {
         // The provider that a form was opened for may be gone, and the key behind the mask with it.
         if (masked) return Error{"新增模型配置必须填写 API Key"};
         config.providers.push_back(settings::new_provider(
             input.name, input.provider, input.base_url, input.api_key, input.model_name));
         provider = &config.providers.back();
-        if (!config.active_provider_id) config.active_provider_id = provider->id;
     } else {
         provider->name = input.name;
         provider->provider = input.provider;
@@ -72,14 +79,15 @@ Result<void> save(AppConfig& config, const ProviderInput& input) {
     provider->tool_text_retry_enabled = input.tool_text_retry_enabled;
     provider->tool_text_retry_extra =
         input.tool_text_retry_enabled ? input.tool_text_retry_extra : 0;
+    if (is_new && gives_way(config)) config.active_provider_id = provider->id;
     return {};
 }
 
 void choose_another(AppConfig& config, std::string_view id) {
     if (config.active_provider_id != id) return;
-    const auto next = std::ranges::find_if(config.providers, &ProviderConfig::enabled);
     config.active_provider_id.reset();
-    if (next != config.providers.end()) config.active_provider_id = next->id;
+    if (const auto* next = settings::first_usable(config.providers))
+        config.active_provider_id = next->id;
 }
 
 Result<void> switch_provider(AppConfig& config, const std::string& id, bool enabled) {
@@ -89,7 +97,9 @@ Result<void> switch_provider(AppConfig& config, const std::string& id, bool enab
     if (!provider) return Error{"模型配置不存在"};
     provider->enabled = enabled;
     if (!enabled) choose_another(config, id);
-    if (enabled && !config.active_provider_id) config.active_provider_id = id;
+    const auto* active = core::find_by_id(config.providers, config.active_provider_id.value_or(""));
+    if (settings::is_usable(*provider) && (!active || !settings::is_usable(*active)))
+        config.active_provider_id = id;
     return {};
 }
 
@@ -109,11 +119,16 @@ net::Task<Result<ProviderViews>> edit_providers(AppRuntime& runtime, Change chan
 
 }  // namespace
 
-Result<void> check_base_url(const AppConfig& config, std::string_view typed) {
+net::Task<Result<void>> check_base_url(AppRuntime& runtime, std::string typed) {
     if (!typed.starts_with("http://") && !typed.starts_with("https://"))
-        return Error{"Base URL 必须以 http:// 或 https:// 开头"};
-    if (config.leads_back(typed)) return Error{"这是 RAVO 自己的地址，请填服务商的 Base URL"};
-    return {};
+        co_return Error{"Base URL 必须以 http:// 或 https:// 开头"};
+    const auto answering = co_await runtime.config_of_answering_gateway();
+    const AppConfig config = answering ? *answering : *runtime.config_store->config();
+    const bool belongs_to_another =
+        !answering && platform::owner_of_listener(config.client_host(), config.port);
+    if (config.leads_back(typed) && !belongs_to_another)
+        co_return Error{"这是 RAVO 自己的地址，请填服务商的 Base URL"};
+    co_return Result<void>();
 }
 
 ProviderViews list_providers(AppRuntime& runtime) {
@@ -145,8 +160,9 @@ ProviderViews list_providers_at_work(AppRuntime& runtime) {
 }
 
 net::Task<Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInput input) {
-    const auto config = runtime.config_store->config();
-    if (auto sound = validate_provider_input(*config, input); !sound) co_return sound.error();
+    if (auto sound = validate_provider_input(input); !sound) co_return sound.error();
+    const auto leads_on = co_await check_base_url(runtime, input.base_url);
+    if (!leads_on) co_return leads_on.error();
     // Pasting brings blanks along, which no upstream understands.
     for (std::string* text : {&input.api_key, &input.model_name}) *text = std::string(trim(*text));
     auto change = [input, free_routes = runtime.config_store->free_routes()](AppConfig& config) {

@@ -13,8 +13,9 @@ namespace ravo::app {
 
 using ProviderViews = std::vector<settings::ProviderView>;
 
-// Refuses what can't be the address of a provider.
-core::Result<void> check_base_url(const settings::AppConfig& config, std::string_view typed);
+// Refuses what can't be the address of a provider. The gateway's own address is the one where it
+// listens now: a local model server may have the port that it is configured for.
+net::Task<core::Result<void>> check_base_url(AppRuntime& runtime, std::string typed);
 
 // Whoever changes a provider is told what there is afterwards.
 ProviderViews list_providers(AppRuntime& runtime);

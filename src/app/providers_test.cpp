@@ -124,6 +124,39 @@ TEST_F(Providers, TheActiveOneIsAlwaysInUse) {
     EXPECT_EQ(program.wait(delete_provider(runtime, "x")).value().size(), 2u);
 }
 
+TEST_F(Providers, AFreeChannelWithoutAnAddressIsNeverChosen) {
+    const settings::FreeRoutes nowhere{core::Environment()};
+    ASSERT_TRUE(program.store->edit_config([&](settings::AppConfig& config) {
+        config.providers = {nowhere.make_experimental_free_provider()};
+        config.active_provider_id = kFree;
+    }));
+    ASSERT_TRUE(save(input("a")));
+    const std::string a = id_of("a");
+    EXPECT_EQ(active(), a) << "the first model of the user's own takes over";
+    ASSERT_TRUE(program.wait(set_provider_enabled(runtime, a, false)));
+    EXPECT_EQ(active(), "none");
+    ASSERT_TRUE(program.wait(set_provider_enabled(runtime, a, true)));
+    EXPECT_EQ(active(), a);
+    ASSERT_TRUE(program.wait(delete_provider(runtime, a)));
+    EXPECT_EQ(active(), "none");
+}
+
+TEST_F(Providers, ALocalModelServerMayHaveThePortOfTheSettings) {
+    const net::ScriptedUpstream server;
+    ASSERT_TRUE(program.store->edit_config([&](settings::AppConfig& config) {
+        config.port = server.port();
+        config.port_fallback_enabled = true;
+        config.port_fallback_ports = {net::free_port()};
+    }));
+    ProviderInput local = input("local");
+    local.base_url = server.url() + "/v1";
+    EXPECT_TRUE(save(local)) << "before the gateway starts";
+    ASSERT_TRUE(runtime.gateway().start());
+    EXPECT_TRUE(save(local));
+    local.base_url = runtime.gateway().state.config()->listen_url() + "/v1";
+    EXPECT_EQ(failure_of(save(local)), "这是 RAVO 自己的地址，请填服务商的 Base URL");
+}
+
 TEST_F(Providers, TheFreeOneMovesToAModelThatAnswers) {
     program.store
         ->edit_config([&](settings::AppConfig& config) {

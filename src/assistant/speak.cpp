@@ -80,14 +80,14 @@ Result<LoopResult> speak(app::AppRuntime& runtime, ProgressSink& progress, const
     if (!base_url)
         return without_model(was_stopped(base_url.error()) ? stop_line(zh)
                                                            : base_url.error().message);
-    const settings::ConfigSnapshot config = runtime.config_store->config();
-    const settings::ProviderConfig* provider = gateway::primary_provider(*config);
+    const settings::AppConfig config = runtime.wait(runtime.config_with_listen_port());
+    const settings::ProviderConfig* provider = gateway::primary_provider(config);
     if (!provider)
         return without_model(
             say(zh, "还没有选中的模型。先到「模型配置」里启用一个，我才能想事情。",
                 "No model is selected. Enable one under Models, and then I can think."));
 
-    const ModelCall call{{*base_url, takeover::client_api_key_for_config(*config),
+    const ModelCall call{{*base_url, takeover::client_api_key_for_config(config),
                           settings::public_model_id(*provider)},
                          progress,
                          zh,
@@ -97,7 +97,7 @@ Result<LoopResult> speak(app::AppRuntime& runtime, ProgressSink& progress, const
                             config_dir,
                             place_line(zh, task.place),
                             AssistantMemory::load(config_dir).prompt_block(zh),
-                            brief(runtime, task, call.endpoint, *config, *provider)};
+                            brief(runtime, task, call.endpoint, config, *provider)};
     const LoopTask loop{
         .shell = {.directory = *work_dir,
                   .environment = runtime.environment(),

@@ -10,27 +10,25 @@
 namespace ravo::cli {
 
 core::Result<void> init(const Init& arguments, Program& program) {
-    const auto store =
-        settings::ConfigStore::load_or_init_config(program.environment, program.user);
-    if (!store) return store.error();
+    const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
+    if (!runtime) return runtime.error();
+    settings::ConfigStore& store = *(*runtime)->config_store;
     const auto& [base_url, api_key, model] = arguments;
     if (base_url && api_key && model) {
-        const auto add = [&](settings::AppConfig& config) -> core::Result<void> {
-            if (auto sound = app::check_base_url(config, *base_url); !sound) return sound;
+        const auto sound = (*runtime)->wait(app::check_base_url(**runtime, *base_url));
+        if (!sound) return sound;
+        const auto saved = store.edit_config([&](settings::AppConfig& config) {
             auto provider = settings::new_provider("CLI 初始化模型", "OpenAI Compatible", *base_url,
                                                    *api_key, *model);
             config.active_provider_id = provider.id;
             config.providers.push_back(std::move(provider));
-            return {};
-        };
-        const auto saved = (*store)->edit_config(add);
+        });
         if (!saved) return saved.error();
     } else if (base_url || api_key || model) {
         std::fputs("info: 未添加模型：--base-url、--api-key 和 --model 需要同时给出\n", stderr);
     }
-    const settings::AppPaths& paths = (*store)->paths();
-    print("config_dir={}", paths.config_dir.string());
-    print("config_file={}", paths.config_file.string());
+    print("config_dir={}", store.paths().config_dir.string());
+    print("config_file={}", store.paths().config_file.string());
     return {};
 }
 

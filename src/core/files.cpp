@@ -7,6 +7,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <thread>
 
 #include "core/clock.hpp"
@@ -19,6 +20,9 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::string_view kTemporary = ".tmp";
+
+constexpr std::chrono::milliseconds kLastPatience{200};
+std::atomic<bool> program_ends = false;
 
 std::string fill(std::string_view text, const fs::path& path) {
     return replace_all(std::string(text), "{}", path.string());
@@ -182,18 +186,23 @@ std::optional<FileStamp> FileStamp::of(const fs::path& path) {
                      status.st_mtim.tv_sec * 1'000'000'000LL + status.st_mtim.tv_nsec};
 }
 
+void FileLock::end_waits() {
+    program_ends = true;
+}
+
 Result<FileLock> FileLock::acquire(const fs::path& lock_file, std::chrono::milliseconds patience) {
     using namespace std::chrono_literals;
     Descriptor file(::open(lock_file.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
     if (!file && errno == EISDIR)
         file = Descriptor(::open(lock_file.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!file) return system_error(errno);
-    const auto deadline = std::chrono::steady_clock::now() + patience;
+    const auto start = std::chrono::steady_clock::now();
     // The system can only wait for ever.
     for (auto pause = 1ms; ::flock(*file, LOCK_EX | LOCK_NB) != 0;
          pause = std::min(2 * pause, 20ms)) {
         if (errno != EWOULDBLOCK && errno != EINTR) return system_error(errno);
-        if (std::chrono::steady_clock::now() >= deadline)
+        const auto limit = program_ends ? std::min(patience, kLastPatience) : patience;
+        if (std::chrono::steady_clock::now() - start >= limit)
             return wrap(fmt::format("另一个程序正在使用 {}，请稍后再试", lock_file.string()),
                         system_error(ETIMEDOUT));
         std::this_thread::sleep_for(pause);

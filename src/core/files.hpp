@@ -78,6 +78,9 @@ public:
     static Result<std::optional<FileLock>> where_possible(
         const std::filesystem::path& lock_file, std::chrono::milliseconds patience = kPatience);
 
+    // For a program that is about to end: from now on, no wait in it takes longer than a moment.
+    static void end_waits();
+
 private:
     explicit FileLock(Descriptor file) : file_(std::move(file)) {}
     Descriptor file_;

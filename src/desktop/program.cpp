@@ -212,6 +212,7 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
     start_up(desktop.context());
     gtk_main();
     leave_main_thread();
+    core::FileLock::end_waits();
     desktop.leave_runtime();
     // What still runs may ask for windows, so it ends before they do.
     runtime.reset();

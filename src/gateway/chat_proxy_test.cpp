@@ -21,6 +21,11 @@ constexpr const char* kStreamedWithTools =
     R"({"model":"mine","stream":true,"tools":[{"function":{"name":"f"}}],"messages":[]})";
 constexpr const char* kCall =
     R"({"choices":[{"message":{"tool_calls":[{"function":{"name":"f"}}]}}],"model":"up"})";
+// g++ 12 can't make one within a lambda.
+Answer answer(int status, const char* body) {
+    return {status, body};
+}
+
 class ChatProxy : public TwoProviders {
 protected:
     std::string chat(std::string_view body = kHello) {
@@ -95,6 +100,76 @@ TEST_F(ChatProxy, AnUpstreamThatRefusesItsKeyRests) {
     EXPECT_THAT(chat(), HasSubstr("Hello"));
     EXPECT_EQ(gateway.waits.taken(), Waits{20'000});
     EXPECT_EQ(asked(), Asked(1, 0));
+}
+
+TEST_F(ChatProxy, ACorrectedKeyIsUsedAtOnce) {
+    gateway.set([](auto& config) {
+        config.failover_enabled = false;
+        config.providers[0].api_key = "mistyped";
+    });
+    first.answers([](const auto& request) {
+        if (request.headers.get("authorization") == "Bearer right") return answer(200, kAnswer);
+        return answer(401, "no");
+    });
+    EXPECT_THAT(chat(), HasSubstr("上游密钥无效"));
+    gateway.set([](auto& config) { config.providers[0].api_key = "right"; });
+    EXPECT_THAT(chat(), HasSubstr("Hello"));
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
+}
+
+class KeyPool : public ChatProxy {
+protected:
+    KeyPool() {
+        edit(gateway.state->stores->key_pools, [](policy::ApiKeyPoolsFile& file) {
+            file.pools = {{"p", "pool", "a", {}, {}}};
+            for (const char* key : {"one", "two", "three"})
+                file.pools[0].keys.push_back({key, key, true, {}, {}});
+        });
+    }
+    // The first upstream refuses these keys.
+    void refuse(int status, std::string keys) {
+        first.answers([status, keys](const auto& request) {
+            const std::string_view key = request.headers.get("authorization");
+            if (core::contains(keys, key.substr(7))) return answer(status, "no");
+            return answer(200, kAnswer);
+        });
+    }
+    std::optional<std::string> error_of(std::size_t key) {
+        return gateway.state->stores->key_pools.copy().pools[0].keys[key].usage.last_error;
+    }
+};
+
+TEST_F(KeyPool, ARevokedKeyIsNoticedByNoClient) {
+    for (const int status : {401, 403}) {
+        refuse(status, "two");
+        gateway.clock.advance(1h);
+        for (int i = 0; i < 50; ++i) {
+            const bool talks_to_claude = i % 2;
+            EXPECT_THAT(talks_to_claude ? gateway.post("/v1/messages", kHello).body : chat(),
+                        HasSubstr("Hello"));
+        }
+        EXPECT_EQ(asked(), Asked(51, 0)) << "the key rests";
+        EXPECT_EQ(gateway.waits.taken(), Waits{});
+        EXPECT_EQ(error_of(1), "HTTP " + std::to_string(status) + " no");
+        EXPECT_EQ(error_of(0), std::nullopt);
+    }
+}
+
+TEST_F(KeyPool, TheProviderRestsWhenNoKeyIsLeft) {
+    refuse(401, "one two three");
+    EXPECT_THAT(chat(), HasSubstr("上游密钥无效"));
+    EXPECT_EQ(asked(), Asked(3, 0));
+    EXPECT_THAT(chat(), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(0, 1));
+}
+
+TEST_F(KeyPool, ARequestThatNoKeyMayMakeLetsAllOfThemWork) {
+    refuse(403, "one two three");
+    EXPECT_THAT(chat(), HasSubstr("上游拒绝了这次请求"));
+    EXPECT_EQ(asked(), Asked(2, 0));
+    refuse(403, "");
+    for (int i = 0; i < 3; ++i) EXPECT_THAT(chat(), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(3, 0));
 }
 
 TEST_F(ChatProxy, AModelThatOnlyTalksIsAskedAgain) {

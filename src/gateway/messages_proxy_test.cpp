@@ -181,10 +181,10 @@ TEST_F(MessagesProxy, CircuitsAreHeededButNeverOpened) {
     first.answers({{401, "no"}});
     for (int i = 0; i < 2; ++i) EXPECT_THAT(ask(), HasSubstr("上游密钥无效"));
     EXPECT_EQ(first.requests().size(), 2u);
-    gateway.state->trip_circuit("a");
+    gateway.state->trip_circuit("a|key-a");
     EXPECT_THAT(ask(), HasSubstr("Hello"));
     EXPECT_TRUE(gateway.state->last_hit.copy()->failover);
-    gateway.state->trip_circuit("b");
+    gateway.state->trip_circuit("b|key-b");
     EXPECT_THAT(ask(), HasSubstr("上游暂时不可用"));
     EXPECT_EQ(gateway.waits.taken(), Waits{}) << "no request waits for a circuit to close";
     EXPECT_EQ(first.requests().size() + second.requests().size(), 3u);

@@ -238,11 +238,11 @@ TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesGetsTheRequestAsItIs) {
 TEST_F(ResponsesProxy, WaitsForCircuitsButOpensNone) {
     first.answers({{401, "no"}});
     EXPECT_THAT(ask(), HasSubstr("上游密钥无效"));
-    EXPECT_EQ(gateway.state->circuit_remaining("a"), std::nullopt);
+    EXPECT_EQ(gateway.state->circuit_remaining("a|key-a"), std::nullopt);
     gateway.set([](auto& config) { config.upstream_retry_budget_ms = 40'000; });
     first.answers({{200, kNativeAnswer}});
-    gateway.state->trip_circuit("a");
-    gateway.state->trip_circuit("b");
+    gateway.state->trip_circuit("a|key-a");
+    gateway.state->trip_circuit("b|key-b");
     gateway.clock.advance(std::chrono::milliseconds(29'950));
     EXPECT_THAT(ask(), HasSubstr("Hello"));
     EXPECT_EQ(gateway.waits.taken(), Waits{2000});

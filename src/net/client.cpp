@@ -42,13 +42,14 @@ std::errc kind_of(CURLcode result) {
         case CURLE_COULDNT_CONNECT:
         case CURLE_PROXY:
         case CURLE_SSL_CONNECT_ERROR:
-        case CURLE_PEER_FAILED_VERIFICATION:
         case CURLE_SSL_CERTPROBLEM:
         case CURLE_SSL_CIPHER:
         case CURLE_SSL_CACERT_BADFILE:
+            return std::errc::connection_refused;
+        case CURLE_PEER_FAILED_VERIFICATION:
         case CURLE_SSL_ISSUER_ERROR:
         case CURLE_SSL_INVALIDCERTSTATUS:
-            return std::errc::connection_refused;
+            return kUntrusted;
         default:
             return std::errc::connection_reset;
     }

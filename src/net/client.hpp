@@ -30,10 +30,13 @@ struct Call {
     bool direct = false;  // past every proxy: for servers of ours, even at another address
 };
 
+inline constexpr std::errc kUntrusted = std::errc::permission_denied;
+
 // Comes back with the head of the answer; the rest follows through its body. Dropping the task or
 // the body closes the exchange. Failures carry a code that tells them apart:
 //   std::errc::timed_out           no answer in time
 //   std::errc::connection_refused  no connection: name, network, TLS or the server itself
+//   kUntrusted                     the server's certificate is not trusted
 //   std::errc::connection_aborted  the server hung up before it said anything
 //   std::errc::connection_reset    the connection broke off, or what came was no HTTP
 //   std::errc::invalid_argument    the call itself can't be sent (address, header value)

@@ -38,7 +38,7 @@ std::vector<std::uint32_t> interface_addresses() {
 
 // The address from which this machine would reach the internet. Connecting a datagram socket only
 // chooses the route; nothing is sent.
-std::vector<std::uint32_t> route_address() {
+std::optional<std::uint32_t> default_route_address() {
     const core::Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -47,24 +47,29 @@ std::vector<std::uint32_t> route_address() {
     socklen_t size = sizeof address;
     auto* any = reinterpret_cast<sockaddr*>(&address);
     if (!socket || ::connect(*socket, any, size) != 0 || ::getsockname(*socket, any, &size) != 0)
-        return {};
-    return {number(any)};
+        return std::nullopt;
+    return number(any);
 }
 
 }  // namespace
 
 std::vector<std::string> lan_ipv4_addrs() {
-    auto addresses = order_lan_addrs(interface_addresses());
-    return addresses.empty() ? order_lan_addrs(route_address()) : addresses;
+    return order_lan_addrs(interface_addresses(), default_route_address());
 }
 
-std::vector<std::string> order_lan_addrs(std::vector<std::uint32_t> addresses) {
+std::vector<std::string> order_lan_addrs(std::vector<std::uint32_t> addresses,
+                                         std::optional<std::uint32_t> of_default_route) {
+    if (of_default_route) addresses.push_back(*of_default_route);
     std::erase_if(addresses, [](std::uint32_t address) { return !is_reachable(address); });
+    const auto is_first = [&](std::uint32_t address) { return address == of_default_route; };
     if (std::ranges::any_of(addresses, is_private))
-        std::erase_if(addresses, [](std::uint32_t address) { return !is_private(address); });
+        std::erase_if(addresses, [&](std::uint32_t address) {
+            return !is_private(address) && !is_first(address);
+        });
     std::ranges::sort(addresses);
     const auto repeated = std::ranges::unique(addresses);
     addresses.erase(repeated.begin(), repeated.end());
+    std::ranges::stable_partition(addresses, is_first);
 
     std::vector<std::string> texts;
     for (const std::uint32_t address : addresses) {
@@ -73,16 +78,6 @@ std::vector<std::string> order_lan_addrs(std::vector<std::uint32_t> addresses) {
         texts.emplace_back(::inet_ntop(AF_INET, &binary, text, sizeof text));
     }
     return texts;
-}
-
-std::optional<std::string> preferred_lan_host(const std::vector<std::string>& addresses) {
-    for (const auto& text : addresses) {
-        in_addr binary{};
-        if (::inet_pton(AF_INET, text.c_str(), &binary) == 1 && is_private(ntohl(binary.s_addr)))
-            return text;
-    }
-    if (addresses.empty()) return std::nullopt;
-    return addresses.front();
 }
 
 }  // namespace ravo::platform

@@ -66,6 +66,7 @@ core::Result<std::shared_ptr<ConfigStore>> ConfigStore::load_or_init_config(
         return config.error();
 
     bool changed = free_routes.ensure_experimental_free(*config) || first_run;
+    free_routes.apply_routes(*config);
     const fs::path marker = paths->config_dir / "migrated-overlay-size-v1";
     std::error_code error;
     const bool first_look = !fs::exists(marker, error);
@@ -104,6 +105,7 @@ ConfigSnapshot ConfigStore::config() {
         // Not readable now, perhaps the next time.
         if (!config && config.error().code) return newest.config;
         newest.seen = stamp;
+        if (config) free_routes_.apply_routes(*config);
         if (config)
             newest.config = std::make_shared<const AppConfig>(std::move(*config));
         else  // The cause is left out: it may quote a key.
@@ -121,6 +123,7 @@ core::Result<ConfigSnapshot> ConfigStore::edit(
     const std::lock_guard in_this_program(editing_);
 
     auto config = load_config_file(paths_.config_file);
+    if (config) free_routes_.apply_routes(*config);
     const std::string before = config ? core::write_toml(*config) : "";
     if (!config) {
         if (!config.error().is(std::errc::no_such_file_or_directory)) return config.error();
@@ -153,11 +156,9 @@ void normalize_config(AppConfig& config) {
     for (auto& provider : config.providers)
         provider.base_url = resolve_provider_base_url(provider.base_url, provider.protocol,
                                                       provider.auto_adapt_base_url);
-    if (!config.active_provider_id) {
-        const auto first = std::find_if(config.providers.begin(), config.providers.end(),
-                                        [](const ProviderConfig& p) { return p.enabled; });
-        if (first != config.providers.end()) config.active_provider_id = first->id;
-    }
+    if (!config.active_provider_id)
+        if (const auto* first = first_usable(config.providers))
+            config.active_provider_id = first->id;
     config.workspace_rules.normalize();
 }
 

@@ -43,7 +43,11 @@ TEST_F(ConfigStoreTest, TheFirstStartWritesAConfiguration) {
     auto store = open();
     ASSERT_TRUE(store) << store.error().chain();
     EXPECT_EQ((*store)->config()->providers.size(), 1u);
-    EXPECT_EQ((*store)->config()->active_provider_id, "ravo-free");
+    EXPECT_EQ((*store)->config()->active_provider_id, std::nullopt) << "it has no address yet";
+
+    fs::remove(file);
+    environment.set("RAVO_FREE_ENDPOINT_A", "https://free.example");
+    EXPECT_EQ(open().value()->config()->active_provider_id, "ravo-free");
 
     fs::remove(file);
     environment.set("RAVO_DEFAULT_MODEL", "");

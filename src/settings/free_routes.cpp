@@ -99,6 +99,10 @@ void FreeRoutes::apply_route(ProviderConfig& provider) const {
     provider.model_alias = kDefaultPublicModel;
 }
 
+void FreeRoutes::apply_routes(AppConfig& config) const {
+    for (auto& provider : config.providers) apply_route(provider);
+}
+
 bool FreeRoutes::apply_best_from_probes(ProviderConfig& provider,
                                         const std::vector<FreeModelProbe>& probes) const {
     const FreeModelProbe* best = best_probe(probes);
@@ -155,7 +159,8 @@ bool FreeRoutes::ensure_experimental_free(AppConfig& config) const {
 
     config.providers.insert(config.providers.begin(), make_experimental_free_provider());
     config.experimental_free_disclaimer_accepted = true;
-    if (!config.active_provider_id) config.active_provider_id = kFreeId;
+    if (!config.active_provider_id && is_usable(config.providers.front()))
+        config.active_provider_id = kFreeId;
     return true;
 }
 
@@ -214,6 +219,15 @@ const FreeModelProbe* best_probe(const std::vector<FreeModelProbe>& probes) {
 
 bool leads_nowhere(std::string_view base_url) {
     return host_of(base_url).ends_with(".invalid");
+}
+
+bool is_usable(const ProviderConfig& provider) {
+    return provider.enabled && !leads_nowhere(provider.base_url);
+}
+
+const ProviderConfig* first_usable(const std::vector<ProviderConfig>& providers) {
+    const auto found = std::ranges::find_if(providers, is_usable);
+    return found == providers.end() ? nullptr : &*found;
 }
 
 std::string host_of(std::string_view url) {

@@ -95,6 +95,8 @@ public:
     // Points the free provider at the route of its model, or at the first route. Leaves every
     // other provider alone.
     void apply_route(ProviderConfig& provider) const;
+    // The same for all of them: a file holds the addresses of the program that wrote it.
+    void apply_routes(AppConfig& config) const;
     // Switches the free provider to the best route that was probed. True when that is a new one.
     bool apply_best_from_probes(ProviderConfig& provider,
                                 const std::vector<FreeModelProbe>& probes) const;
@@ -129,6 +131,11 @@ std::optional<std::string> pick_preferred_model(const std::vector<std::string>& 
 const FreeModelProbe* best_probe(const std::vector<FreeModelProbe>& probes);
 
 bool leads_nowhere(std::string_view base_url);
+
+// Switched on, and with an address that leads somewhere.
+bool is_usable(const ProviderConfig& provider);
+// Null when no provider is usable.
+const ProviderConfig* first_usable(const std::vector<ProviderConfig>& providers);
 
 // "host:port" of an address.
 std::string host_of(std::string_view url);

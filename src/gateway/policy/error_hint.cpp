@@ -5,6 +5,7 @@
 #include <charconv>
 
 #include "core/text.hpp"
+#include "net/client.hpp"
 
 namespace ravo::policy {
 namespace {
@@ -124,6 +125,8 @@ std::string classify_request_error(const core::Error& error) {
     if (error.is(std::errc::timed_out)) return "连接超时：请检查网络、代理或 Base URL 是否可达";
     if (error.is(std::errc::connection_refused))
         return "无法连接上游服务器：请检查网络、防火墙、代理与 Base URL";
+    if (error.is(net::kUntrusted))
+        return "上游的证书不受信任：常见于公司代理，请把代理的根证书装进系统";
     if (error.is(std::errc::connection_reset)) return "响应解析失败：" + error.message;
     return "网络请求失败：" + error.message;
 }

@@ -30,6 +30,8 @@ constexpr std::string_view name(NoticeKind kind) {
             return "Auth";
         case NoticeKind::BadRequest:
             return "BadRequest";
+        case NoticeKind::Untrusted:
+            return "Untrusted";
         case NoticeKind::UpstreamDown:
             return "UpstreamDown";
     }

@@ -15,7 +15,15 @@ namespace ravo::policy {
 enum class RetryReason { Quota, Unavailable };
 
 // Why a request ends without an answer; protocol/notice.hpp has the words.
-enum class NoticeKind { Quota, FreeExhausted, ContextTooLong, Auth, BadRequest, UpstreamDown };
+enum class NoticeKind {
+    Quota,
+    FreeExhausted,
+    ContextTooLong,
+    Auth,
+    BadRequest,
+    Untrusted,
+    UpstreamDown
+};
 
 struct Retryable {
     std::chrono::nanoseconds retry_after;
@@ -23,7 +31,9 @@ struct Retryable {
 
     bool operator==(const Retryable&) const = default;
 };
-struct Switch {  // this upstream can't serve the request, another one may
+struct Switch {                          // this upstream can't serve the request, another one may
+    std::optional<NoticeKind> reason{};  // worth telling when no other one does
+
     bool operator==(const Switch&) const = default;
 };
 struct Terminal {  // no upstream will do better
@@ -35,6 +45,8 @@ using FailureClass = std::variant<Retryable, Switch, Terminal>;
 
 // Everything that breaks off without a status: no connection, no answer in time, a body cut short.
 inline constexpr Retryable kNoAnswer{std::chrono::seconds(2), RetryReason::Unavailable};
+// The upstream's certificate won't be better in a minute.
+inline constexpr Switch kUntrusted{NoticeKind::Untrusted};
 
 struct FailedAnswer {
     int status = 0;

@@ -103,10 +103,12 @@ const ApiKeyPool* pool_of(const std::vector<ApiKeyPool>& pools, std::string_view
     return pool == pools.end() ? nullptr : &*pool;
 }
 
-const ApiKeyEntry* select_entry(const ApiKeyPool& pool, KeyCursors& cursors) {
+const ApiKeyEntry* select_entry(const ApiKeyPool& pool, KeyCursors& cursors,
+                                const std::function<bool(const ApiKeyEntry&)>& is_ready) {
     std::vector<const ApiKeyEntry*> eligible;
     for (const auto& entry : pool.keys)
-        if (entry.enabled && !trim(entry.key).empty()) eligible.push_back(&entry);
+        if (entry.enabled && !trim(entry.key).empty() && (!is_ready || is_ready(entry)))
+            eligible.push_back(&entry);
     if (eligible.empty()) return nullptr;
     if (pool.selection == KeySelection::LeastUsed)
         return *std::min_element(eligible.begin(), eligible.end(),

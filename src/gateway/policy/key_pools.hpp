@@ -4,6 +4,7 @@
 // Of several pools for one provider, the first alone is used and counted.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
@@ -102,8 +103,9 @@ using KeyCursors = std::map<std::string, std::uint64_t>;
 // Null when the provider has no pool.
 const ApiKeyPool* pool_of(const std::vector<ApiKeyPool>& pools, std::string_view provider_id);
 
-// The key for the next request; null when none is enabled.
-const ApiKeyEntry* select_entry(const ApiKeyPool& pool, KeyCursors& cursors);
+// The key for the next request; null when none is enabled and, where that is asked, ready.
+const ApiKeyEntry* select_entry(const ApiKeyPool& pool, KeyCursors& cursors,
+                                const std::function<bool(const ApiKeyEntry&)>& is_ready = {});
 
 // Count for the key that was sent to a provider; false when its pool has none like it.
 bool record_request(std::vector<ApiKeyPool>& pools, std::string_view provider_id,

@@ -36,6 +36,8 @@ std::string_view words_of(policy::NoticeKind kind) {
             return "上游密钥无效或没有权限。请到 RAVO 检查这条模型的 Key。";
         case policy::NoticeKind::BadRequest:
             return "上游拒绝了这次请求。请看 RAVO 日志里的状态码和原因，不要原样重试。";
+        case policy::NoticeKind::Untrusted:
+            return "上游的证书不受信任，常见于公司代理。请把代理的根证书装进系统，再发一句继续。";
         case policy::NoticeKind::UpstreamDown:
             break;
     }

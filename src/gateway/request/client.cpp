@@ -13,14 +13,17 @@ std::string without_port(std::string_view host) {
                                              : host.substr(0, host.find(':')));
 }
 
-// A page names the site it came from; programs name none. "null" is a page too.
+// A page names the site it came from; "null" is a page too. Programs name none, or one of a scheme
+// of their own, such as "app://". These are cross-site as well, so the site counts only without a
+// name.
 bool comes_from_foreign_page(const net::Headers& headers) {
-    if (headers.get("sec-fetch-site") == "cross-site") return true;
-    if (!headers.has("origin")) return false;
-    const std::string_view origin = headers.get("origin");
+    if (!headers.has("origin")) return headers.get("sec-fetch-site") == "cross-site";
+    const std::string origin = core::ascii_lower(headers.get("origin"));
     const auto scheme_end = origin.find("://");
-    if (scheme_end == std::string_view::npos) return true;
-    const std::string host = without_port(origin.substr(scheme_end + 3));
+    if (scheme_end == std::string::npos) return true;
+    if (origin.substr(0, scheme_end) != "http" && origin.substr(0, scheme_end) != "https")
+        return false;
+    const std::string host = without_port(std::string_view(origin).substr(scheme_end + 3));
     return host.empty() || !(host == "[::1]" || settings::is_loopback_bind_host(host));
 }
 

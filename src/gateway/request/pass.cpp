@@ -21,12 +21,18 @@ void PassRecord::note(const policy::Retryable& failure) {
     (failure.reason == policy::RetryReason::Quota ? quota_seen_ : unavailable_seen_) = true;
 }
 
+void PassRecord::note(const policy::Switch& failure) {
+    switch_seen_ = true;
+    if (failure.reason) switch_reason_ = failure.reason;
+}
+
 void PassRecord::note_all_open(nanoseconds left) {
     note(policy::Retryable{std::clamp<nanoseconds>(left, 200ms, 30s),
                            policy::RetryReason::Unavailable});
 }
 
 NoticeKind PassRecord::notice_kind() const {
+    if (switch_reason_ && !quota_seen_ && !unavailable_seen_) return *switch_reason_;
     if (!free_seen_) return quota_seen_ ? NoticeKind::Quota : NoticeKind::UpstreamDown;
     const bool exhausted = quota_seen_ || (switch_seen_ && !unavailable_seen_);
     return exhausted ? NoticeKind::FreeExhausted : NoticeKind::UpstreamDown;

@@ -24,7 +24,7 @@ public:
     void begin_pass();
     void note_free_route() { free_seen_ = true; }
     void note(const policy::Retryable& failure);
-    void note(const policy::Switch&) { switch_seen_ = true; }
+    void note(const policy::Switch& failure);
     // Every upstream was left out because its circuit is open; the first one closes after `left`.
     void note_all_open(std::chrono::nanoseconds left);
 
@@ -45,6 +45,7 @@ private:
     bool quota_seen_ = false;
     bool unavailable_seen_ = false;
     bool switch_seen_ = false;
+    std::optional<policy::NoticeKind> switch_reason_;
 };
 
 // A model that was offered tools answered with plain text. Its place among the upstreams and how

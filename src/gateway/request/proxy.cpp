@@ -12,6 +12,31 @@ using namespace std::chrono;
 using policy::NoticeKind;
 using settings::ProviderConfig;
 
+constexpr policy::Terminal kKeyRefused{NoticeKind::Auth};
+
+namespace {
+
+// With one key of the upstream's pool after the other, as long as it refuses them.
+net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, Attempt& upstream,
+                                     const AttemptFunction& attempt) {
+    for (;;) {
+        auto outcome = co_await attempt(upstream);
+        auto* failed = outcome ? std::get_if<Failed>(&*outcome) : nullptr;
+        if (!failed || failed->failure != policy::FailureClass(kKeyRefused)) {
+            settle_forbidden_key(request.state, upstream);
+            co_return outcome;
+        }
+        const Attempt asked = upstream;
+        const auto next = draw_next_key(request.state, upstream, failed->refusal.status);
+        if (next == AfterRefusal::RequestIsWrong)
+            failed->failure = policy::Terminal{NoticeKind::BadRequest};
+        if (next != AfterRefusal::AskWithNextKey) co_return outcome;
+        count_key_error(request, asked, failed->key_error);
+    }
+}
+
+}  // namespace
+
 net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, PassRules rules,
                                              const AttemptFunction& attempt) {
     if (request.route.providers.empty()) co_return core::Error{"没有可用模型配置"};
@@ -34,7 +59,7 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, PassRu
         std::optional<nanoseconds> first_to_close;
         for (auto& upstream : upstreams) {
             if (upstream.free_route) record.note_free_route();
-            if (const auto left = state.circuit_remaining(upstream.route_key)) {
+            if (const auto left = draw_key(state, upstream)) {
                 core::log::warning(
                     "provider 处于熔断冷却期，跳过",
                     {{"request_id", request.request_id}, {"provider", upstream.provider.name}});
@@ -43,9 +68,8 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, PassRu
             }
             asked = true;
             last = &upstream.provider;
-            draw_key(state, upstream);
             const auto started = state.clock.steady();
-            auto outcome = co_await attempt(upstream);
+            auto outcome = co_await ask(request, upstream, attempt);
             if (!outcome) co_return outcome.error();
             if (auto* answer = std::get_if<Answered>(&*outcome)) {
                 count_answer(request, upstream, started, *answer);
@@ -58,15 +82,17 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, PassRu
             if (failed->then == Failed::Then::AskNext) continue;
 
             if (const auto* terminal = std::get_if<policy::Terminal>(&failed->failure)) {
-                if (rules.opens_circuits && terminal->kind == NoticeKind::Auth)
-                    state.trip_circuit(upstream.route_key);
+                if (rules.opens_circuits && *terminal == kKeyRefused) {
+                    settle_forbidden_key(state, upstream);
+                    state.trip_circuit(circuit_name(upstream));
+                }
                 count_given_up(request, last);
                 co_return give_up(request, terminal->kind, std::move(refusal));
             }
             if (const auto* retryable = std::get_if<policy::Retryable>(&failed->failure))
                 record.note(*retryable);
             else
-                record.note(policy::Switch{});
+                record.note(std::get<policy::Switch>(failed->failure));
             if (failed->then == Failed::Then::EndPass) break;
         }
         if (!asked && first_to_close && rules.waits_for_circuits)

@@ -58,18 +58,53 @@ std::vector<ProviderConfig> expand_box_chain(GatewayState& state, const AppConfi
     return chain;
 }
 
+std::string circuit_name(const Attempt& attempt, std::string_view key) {
+    return key.empty() ? attempt.route_key : attempt.route_key + "|" + std::string(key);
+}
+
+// Passes over keys for which the upstream rests, and those that it has refused in this request.
+bool draw_from_pool(GatewayState& state, Attempt& attempt,
+                    std::optional<std::chrono::nanoseconds>& shortest_rest) {
+    const auto is_ready = [&](const policy::ApiKeyEntry& entry) {
+        if (std::ranges::find(attempt.refused_keys, entry.key) != attempt.refused_keys.end())
+            return false;
+        const auto rest = state.circuit_remaining(circuit_name(attempt, entry.key));
+        if (rest) shortest_rest = std::min(shortest_rest.value_or(*rest), *rest);
+        return !rest;
+    };
+    return state.stores->key_pools.read([&](const policy::ApiKeyPoolsFile& file) {
+        const auto* pool = policy::pool_of(file.pools, attempt.provider.id);
+        if (!pool) return false;
+        return state.key_cursors.write([&](policy::KeyCursors& cursors) {
+            const auto* entry = policy::select_entry(*pool, cursors, is_ready);
+            if (!entry) return false;
+            attempt.provider.api_key = entry->key;
+            attempt.key_drawn = true;
+            return true;
+        });
+    });
+}
+
 }  // namespace
+
+std::string circuit_name(const Attempt& attempt) {
+    return circuit_name(attempt, attempt.provider.api_key);
+}
 
 bool Attempt::has_key() const {
     return !core::trim(provider.api_key).empty();
 }
 
 const ProviderConfig* primary_provider(const AppConfig& config) {
-    if (config.active_provider_id)
-        if (const auto* active = find_in_use(config, *config.active_provider_id)) return active;
-    for (const auto& provider : config.providers)
-        if (is_in_use(config, provider)) return &provider;
-    return nullptr;
+    const auto* active = find_in_use(config, config.active_provider_id.value_or(""));
+    if (active && settings::is_usable(*active)) return active;
+    const ProviderConfig* without_address = active;
+    for (const auto& provider : config.providers) {
+        if (!is_in_use(config, provider)) continue;
+        if (settings::is_usable(provider)) return &provider;
+        if (!without_address) without_address = &provider;
+    }
+    return without_address;
 }
 
 std::string route_key(const ProviderConfig& provider) {
@@ -140,17 +175,33 @@ std::vector<Attempt> upstream_attempts(const Route& route, const AppConfig& conf
     return attempts;
 }
 
-void draw_key(GatewayState& state, Attempt& attempt) {
+std::optional<std::chrono::nanoseconds> draw_key(GatewayState& state, Attempt& attempt) {
+    const auto rests = state.circuit_remaining(circuit_name(attempt));
     // Free routes have keys of their own.
-    if (attempt.free_route || std::exchange(attempt.key_drawn, true)) return;
-    state.stores->key_pools.read([&](const policy::ApiKeyPoolsFile& file) {
-        const auto* pool = policy::pool_of(file.pools, attempt.provider.id);
-        if (!pool) return;
-        state.key_cursors.write([&](policy::KeyCursors& cursors) {
-            if (const auto* entry = policy::select_entry(*pool, cursors))
-                attempt.provider.api_key = entry->key;
-        });
-    });
+    if (attempt.free_route || (attempt.key_drawn && !rests)) return rests;
+    std::optional<std::chrono::nanoseconds> shortest_rest;
+    if (draw_from_pool(state, attempt, shortest_rest)) return std::nullopt;
+    return shortest_rest ? shortest_rest : rests;
+}
+
+AfterRefusal draw_next_key(GatewayState& state, Attempt& attempt, int status) {
+    const bool forbidden = status == 403;
+    if (forbidden && !attempt.forbidden_circuit.empty()) return AfterRefusal::RequestIsWrong;
+    const std::string circuit = circuit_name(attempt);
+    attempt.refused_keys.push_back(attempt.provider.api_key);
+    std::optional<std::chrono::nanoseconds> shortest_rest;
+    if (attempt.free_route || !draw_from_pool(state, attempt, shortest_rest))
+        return AfterRefusal::NoKeyLeft;
+    if (forbidden)
+        attempt.forbidden_circuit = circuit;
+    else
+        state.trip_circuit(circuit);
+    return AfterRefusal::AskWithNextKey;
+}
+
+void settle_forbidden_key(GatewayState& state, Attempt& attempt) {
+    const std::string circuit = std::exchange(attempt.forbidden_circuit, {});
+    if (!circuit.empty()) state.trip_circuit(circuit);
 }
 
 policy::RuleEffects request_rule_effects(GatewayState& state, const policy::RuleContext& request) {

@@ -32,6 +32,8 @@ struct Attempt {
     std::size_t index = 0;     // among those that share a patience for missing tool calls
     std::size_t count = 1;     // of them
     bool key_drawn = false;
+    std::vector<std::string> refused_keys{};  // by this upstream, in this request
+    std::string forbidden_circuit{};  // of the key that got a 403 which may be the request's fault
 
     bool has_key() const;
 };
@@ -42,6 +44,8 @@ const settings::ProviderConfig* primary_provider(const settings::AppConfig& conf
 
 // Names an upstream for circuits and logs. Each free route has its own.
 std::string route_key(const settings::ProviderConfig& provider);
+// An upstream that refuses a key rests for that key alone: another one is worth asking with.
+std::string circuit_name(const Attempt& attempt);
 
 // The box that answers to a model name, else to `fallback`; null when there is none.
 const policy::StrategyBox* resolve_box(const std::vector<policy::StrategyBox>& boxes,
@@ -55,9 +59,18 @@ Route request_route(GatewayState& state, const settings::AppConfig& config, std:
 std::vector<Attempt> upstream_attempts(const Route& route, const settings::AppConfig& config,
                                        const settings::FreeRoutes& free_routes, bool each_alone);
 
-// Gives an attempt the next key of its provider's pool. The attempt keeps it in all passes. Call it
-// just before the upstream is asked: a key that is drawn but not used misses its turn.
-void draw_key(GatewayState& state, Attempt& attempt);
+// Gives an attempt the next key of its provider's pool. The attempt keeps it in all passes. When the
+// upstream rests for every key, answers how long until the first may be used. Call it just before
+// the upstream is asked: a key that is drawn but not used misses its turn.
+std::optional<std::chrono::nanoseconds> draw_key(GatewayState& state, Attempt& attempt);
+
+// After an upstream has refused the attempt's key with 401 or 403: the attempt gets the next key of
+// the pool, or there is none, or the request itself is what the upstream refuses. The last is so
+// when two keys get a 403.
+enum class AfterRefusal { AskWithNextKey, NoKeyLeft, RequestIsWrong };
+AfterRefusal draw_next_key(GatewayState& state, Attempt& attempt, int status);
+// For all other ends of an attempt: a key that got a 403 was at fault, since the next one got none.
+void settle_forbidden_key(GatewayState& state, Attempt& attempt);
 
 // What the user's rules do to a request.
 policy::RuleEffects request_rule_effects(GatewayState& state, const policy::RuleContext& request);

@@ -124,6 +124,7 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
     UpstreamAnswer answer;
     const auto no_answer = [&](const core::Error& error) {
         answer.error = core::mask_secret_in(error.message, provider.api_key);
+        answer.untrusted = error.is(net::kUntrusted);
         log::warning(call.texts.no_answer, {{"request_id", request.request_id},
                                             {"provider", provider.name},
                                             {"error", answer.error}});
@@ -198,6 +199,7 @@ Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
         failed.failure = policy::classify_http({answer.status, answer.error, answer.retry_after,
                                                 attempt.has_key(), attempt.free_route},
                                                request.state.clock);
+    if (answer.untrusted) failed.failure = policy::kUntrusted;
     // An error that was called a success and names no other status is this upstream's own trouble.
     constexpr policy::Terminal kUpstreamDown{policy::NoticeKind::UpstreamDown};
     if (is_success(answer.status) && failed.failure == policy::FailureClass(kUpstreamDown))

@@ -29,8 +29,9 @@ struct UpstreamCall {
 };
 
 struct UpstreamAnswer {
-    int status = 0;     // 0: nothing came
-    std::string error;  // the body of an error, or why nothing came
+    int status = 0;          // 0: nothing came
+    std::string error;       // the body of an error, or why nothing came
+    bool untrusted = false;  // nothing came because of the upstream's certificate
     std::string retry_after;
     net::Response response;  // the body of a success is still to be read
     bool is_events = false;  // the body is an event stream, under any content type
