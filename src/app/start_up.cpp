@@ -73,8 +73,10 @@ constexpr Migration kWholeMascot{"migrated-pet-full-v1", "pet full-defaults migr
 net::Task<void> maybe_autostart_gateway(AppRuntime& runtime) {
     // Earlier versions took over Codex without being asked.
     if (kClaudeOnly.is_due(runtime) && !runtime.config_store->config()->is_taken_over("codex"))
-        (void)co_await runtime.change_agents(
-            [](AgentChange& agents) { return takeover::uninstall_for(agents, "codex"); });
+        (void)co_await runtime.change_agents([](AgentChange& agents) {
+            agents.config.set_taken_over("codex", true);  // they kept no record
+            return takeover::uninstall_for(agents, "codex");
+        });
     co_await net::run_blocking([&runtime] {
         kClaudeOnly.run(runtime);
         kWholeMascot.run(runtime);

@@ -183,11 +183,11 @@ TEST_F(TakeoversTest, AFailedTakeoverIsNotRecorded) {
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());
 }
 
-TEST_F(TakeoversTest, AnAgentWhoseFileIsBrokenHoldsUpNoOther) {
+TEST_F(TakeoversTest, TheBrokenFileOfAnAgentThatWasNotTakenOverIsLeftAlone) {
     ASSERT_TRUE(runtime->wait(app::apply_takeover_profile(*runtime, "claude-code")));
     ASSERT_TRUE(fs::exists(home / ".claude/skills/ravo"));
     write_text(home / ".codex/config.toml", "broken = ");
-    EXPECT_FALSE(runtime->wait(app::uninstall_clients_env(*runtime, "all")));
+    EXPECT_TRUE(runtime->wait(app::uninstall_clients_env(*runtime, "all")));
     EXPECT_EQ(shell_file(), "");
     EXPECT_FALSE(fs::exists(home / ".claude/skills/ravo"));
     EXPECT_THAT(config()->active_takeover_ids, IsEmpty());

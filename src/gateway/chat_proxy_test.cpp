@@ -326,10 +326,10 @@ TEST_F(ChatProxy, OnePictureAtFaultIsHiddenInItsRequestOnly) {
 }
 
 TEST_F(ChatProxy, OtherPathsPassOverUpstreamsThatRest) {
-    gateway.state->trip_circuit("a");
+    gateway.state->trip_circuit("a|key-a");
     EXPECT_EQ(gateway.post("/v1/embeddings", R"({"model":"m"})").status(), 200);
     EXPECT_EQ(asked(), Asked(0, 1));
-    gateway.state->trip_circuit("b");
+    gateway.state->trip_circuit("b|key-b");
     EXPECT_EQ(gateway.post("/v1/embeddings", R"({"model":"m"})").status(), 503);
     EXPECT_EQ(asked(), Asked(0, 0));
 }

@@ -66,6 +66,7 @@ const std::vector<AgentAdapter>& agent_adapters() {
                     .check = codex::check,
                     .apply = codex::apply,
                     .clear = codex::clear,
+                    .address = codex::address,
                     .names_model = true,
                     .launch_options = codex::launch_options,
                     .preview = codex::preview},
@@ -87,7 +88,8 @@ const std::vector<AgentAdapter>& agent_adapters() {
                     .path = "~/.workbuddy/models.json",
                     .apply = workbuddy::apply,
                     .clear = workbuddy::clear,
-                    .drift = workbuddy::drift},
+                    .drift = workbuddy::drift,
+                    .address = workbuddy::address},
          .writable_fields = {"models.json[ravoOwner=ravo-v1]"},
          .note =
              "写入 ~/.workbuddy/models.json：只维护带 ravoOwner 的条目（模型 id + 网关 API Key + "
@@ -104,7 +106,8 @@ const std::vector<AgentAdapter>& agent_adapters() {
                     .path = "~/.dsh/profiles/*/cordis.patch.yml",
                     .apply = dsh::apply,
                     .clear = dsh::clear,
-                    .drift = dsh::drift},
+                    .drift = dsh::drift,
+                    .address = dsh::address},
          .writable_fields = {"cordis.patch.yml providers.ravo"},
          .note =
              "写入各 DSH profile 的 cordis.patch.yml：只维护 providers.ravo（baseURL + Bearer + "

@@ -184,7 +184,7 @@ ClientEnvStatus codex_status(const Situation& situation) {
 void remove_left_over_lines(Situation& situation) {
     const TerminalNeeds needs = HandedOutValues(situation.config_dir).needs_without({});
     const PickLine leads_here = [&](const std::string&, const std::string& value) {
-        return should_clear_takeover_env(situation.config, value);
+        return leads_to_gateway(situation.config, value);
     };
     std::vector<std::string> names;
     for (const auto& name : client_variables(situation.config))
@@ -243,6 +243,11 @@ Result<void> uninstall_for(Situation& situation, std::string_view client) {
              {situation.config.agents_taken_over(), HandedOutValues(situation.config_dir).agents()})
             for (const auto& agent : more)
                 if (!core::lists_ignoring_case(agents, agent)) agents.push_back(agent);
+    // The others may be taken over by another configuration.
+    std::erase_if(agents, [&, given = HandedOutValues(situation.config_dir)](const auto& agent) {
+        return !situation.config.is_taken_over(agent) && !given.to(agent);
+    });
+    const PickLine ours = written_by_takeovers(situation);
 
     Result<void> outcome;
     const auto note = [&](const Result<void>& done) {
@@ -254,13 +259,9 @@ Result<void> uninstall_for(Situation& situation, std::string_view client) {
             situation.config.set_taken_over(agent, false);
         else
             log_failure("takeover not released", agent, released.error());
-    // A takeover that failed half-way is on no record, but its marks are in the files.
-    if (all)
-        for (const auto& adapter : agent_adapters()) note(adapter.config.clear(situation));
     // The terminal that started us may still have what its file no longer says.
     for (const auto& name : client_variables(situation.config))
-        if (should_clear_takeover_env(situation.config,
-                                      situation.user.environment.get(name).value_or("")))
+        if (const auto value = situation.user.environment.get(name); value && ours(name, *value))
             situation.user.environment.remove(name);
     return outcome;
 }
@@ -286,6 +287,7 @@ Result<void> follow_gateway(Situation& situation) {
     Result<void> outcome = write_launch_scripts(situation);
     const HandedOutValues given(situation.config_dir);
     for (const auto& agent : situation.config.agents_taken_over()) {
+        if (belongs_to_another(situation, agent)) continue;
         Result<void> done;
         if (!given.is_current(agent, situation.config)) {
             if (auto applied = apply_profile(situation, agent); !applied) done = applied.error();

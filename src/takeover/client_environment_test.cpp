@@ -10,7 +10,7 @@
 namespace fs = std::filesystem;
 using ravo::core::read_text, ravo::core::write_text;
 using namespace ravo::takeover;
-using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
+using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty, testing::Not;
 
 namespace {
 
@@ -131,6 +131,49 @@ TEST_F(ClientEnvironmentTest, UninstallLeavesTheUsersOwnValues) {
     EXPECT_EQ(shell_file(), mine);
     EXPECT_EQ(situation.user.environment.get("ANTHROPIC_BASE_URL"), std::nullopt);
     EXPECT_EQ(situation.user.environment.get("OPENAI_API_KEY"), "vendor-key");
+}
+
+// They have the same built-in key and the same list of ports.
+TEST_F(ClientEnvironmentTest, OfTwoConfigurationsEachGivesBackItsOwn) {
+    const std::string original = "# mine\nexport ANTHROPIC_API_KEY=vendor\n";
+    put_shell_file(original);
+    situation.config.gateway_client_api_key = "mint-harbor-tk";
+    Situation other = situation;
+    other.config_dir = home / "other";
+    fs::create_directories(other.config_dir);
+    other.config.port = 9878;
+    const auto install = [](Situation& situation, const std::string& client) {
+        ASSERT_TRUE(install_for(situation, client));
+        for (const auto& agent : agents_of_client(client))
+            situation.config.set_taken_over(agent, true);
+    };
+    const auto seen = [&] {
+        const auto codex = home / ".codex/config.toml";
+        return shell_file() + (fs::exists(codex) ? read_text(codex) : "");
+    };
+
+    install(situation, "codex");
+    const std::string with_codex = seen();
+    ASSERT_TRUE(uninstall_for(other, "all"));
+    EXPECT_EQ(seen(), with_codex) << "it has taken nothing over";
+    install(other, "claude");
+    ASSERT_TRUE(uninstall_for(situation, "all"));
+    EXPECT_THAT(shell_file(), HasSubstr("export ANTHROPIC_AUTH_TOKEN='mint-harbor-tk'\n"));
+    EXPECT_THAT(seen(), Not(HasSubstr("OPENAI")));
+
+    // Both want Claude Code: it stays with the one that took it over last.
+    install(situation, "claude");
+    install(other, "claude");
+    const std::string with_other = shell_file();
+    EXPECT_THAT(with_other, HasSubstr("\nexport ANTHROPIC_BASE_URL='http://127.0.0.1:9878'\n"));
+    situation.config.port = 18887;
+    ASSERT_TRUE(follow_gateway(situation));
+    EXPECT_EQ(shell_file(), with_other);
+    ASSERT_TRUE(uninstall_for(situation, "all"));
+    EXPECT_EQ(shell_file(), with_other);
+    ASSERT_TRUE(uninstall_for(other, "all"));
+    ASSERT_TRUE(uninstall_for(situation, "all"));
+    EXPECT_EQ(shell_file(), original);
 }
 
 TEST_F(ClientEnvironmentTest, StatusNamesWhatIsLeftOver) {

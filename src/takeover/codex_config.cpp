@@ -273,6 +273,14 @@ Result<void> clear(const Situation& situation) {
     return files ? give_back(*files, situation) : files.error();
 }
 
+std::optional<std::string> address(const Situation& situation) {
+    const auto home = home_dir(situation.user);
+    const auto text = home ? read_owned_text(*home / "config.toml") : home.error();
+    const TomlEdit config = open_or_empty(text ? *text : FileText());
+    return std::optional<std::string>(
+        core::as_text(core::find(config.find(kProvider), "base_url")));
+}
+
 const std::vector<std::string>& written_keys() {
     static const std::vector<std::string> keys = [] {
         std::vector<std::string> keys;

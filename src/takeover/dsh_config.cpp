@@ -163,6 +163,17 @@ Result<void> clear(const Situation& situation) {
     return cleared ? Result<void>() : cleared.error();
 }
 
+std::optional<std::string> address(const Situation& situation) {
+    for (const auto& path : list_patch_files(locate_dsh_home(situation.user))) {
+        const auto text = core::read_file(path);
+        auto patch = parse_foreign_yaml(text ? *text : "");
+        if (!patch) continue;
+        if (const auto* ours = our_provider(*patch))
+            return std::optional<std::string>(yaml_text(core::find(ours, "baseURL")));
+    }
+    return std::nullopt;
+}
+
 Result<Drift> drift(const Situation& situation) {
     const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
     return probe_drift(locate_dsh_home(situation.user), public_models(situation),

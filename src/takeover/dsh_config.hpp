@@ -14,6 +14,7 @@ namespace ravo::takeover::dsh {
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
 core::Result<Drift> drift(const Situation& situation);
+std::optional<std::string> address(const Situation& situation);
 
 // DSH_HOME, or ".dsh" in the user's home directory.
 std::filesystem::path locate_dsh_home(const User& user);

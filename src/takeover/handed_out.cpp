@@ -47,12 +47,28 @@ TerminalNeeds HandedOutValues::needs_without(std::string_view agent) const {
 bool HandedOutValues::include(const std::string& name, std::string_view value) const {
     return !value.empty() && std::ranges::any_of(agents_, [&](const HandedOut& given) {
         const auto variable = given.variables.find(name);
-        return value == given.client_key || mentions_address(value, given.address) ||
+        return (value == given.client_key && value != settings::default_gateway_client_api_key()) ||
                (variable != given.variables.end() && value == variable->second);
+    }) || name_address_in(value);
+}
+
+bool HandedOutValues::name_address_in(std::string_view value) const {
+    const auto leads_to = [&](const std::string& address) {
+        return mentions_address(value, address);
+    };
+    return std::ranges::any_of(agents_, [&](const HandedOut& given) {
+        return leads_to(given.address) || std::ranges::any_of(given.earlier_addresses, leads_to);
     });
 }
 
 void HandedOutValues::remember(HandedOut given) {
+    constexpr std::size_t kKeptAddresses = 4;
+    if (const auto* before = to(given.agent); before && given.earlier_addresses.empty()) {
+        auto& earlier = given.earlier_addresses = before->earlier_addresses;
+        std::erase(earlier, before->address);
+        earlier.insert(earlier.begin(), before->address);
+        if (earlier.size() > kKeptAddresses) earlier.resize(kKeptAddresses);
+    }
     std::erase_if(agents_, [&](const HandedOut& earlier) {
         return core::equal_ignoring_case(earlier.agent, given.agent);
     });

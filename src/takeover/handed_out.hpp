@@ -2,8 +2,9 @@
 //
 // "handed-out.json" in the configuration directory has one entry for each agent that really got
 // them. So an agent whose files could not be written is known by its old address, and values are
-// known as ours when address and key have changed since. Whoever changes it holds
-// lock_agent_files().
+// known as ours when address and key have changed since. Nothing else proves that a value is ours:
+// other configurations on this machine have the same ports and the same built-in key. Whoever
+// changes it holds lock_agent_files().
 #pragma once
 
 #include <filesystem>
@@ -24,6 +25,8 @@ struct HandedOut {
     std::string client_key;
     std::map<std::string, std::string> variables;
     std::vector<std::string> cleared;  // variables that it must not see
+    // It may still have one of these: a takeover can end half-way.
+    std::vector<std::string> earlier_addresses;
 
     static constexpr std::string_view record_name = "HandedOut";
     static constexpr auto fields = core::Fields{
@@ -32,6 +35,7 @@ struct HandedOut {
         core::required("client_key", &HandedOut::client_key),
         core::defaulted("variables", &HandedOut::variables),
         core::defaulted("cleared", &HandedOut::cleared),
+        core::defaulted("earlier_addresses", &HandedOut::earlier_addresses),
     };
 };
 
@@ -48,6 +52,8 @@ public:
     TerminalNeeds needs_without(std::string_view agent) const;
     // Whether some agent was given this value, or one with the same address in it.
     bool include(const std::string& name, std::string_view value) const;
+    // Whether a value leads to an address that some agent was given.
+    bool name_address_in(std::string_view value) const;
 
     // When they can't save the file, they log it, and the agent is given everything once more.
     void remember(HandedOut given);

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 
 #include "core/text.hpp"
 #include "takeover/agent_adapters.hpp"
@@ -31,6 +32,26 @@ std::vector<std::string> names_of(const HandedOut& given) {
     return names;
 }
 
+// Of a takeover by a version that kept no record.
+bool lacks_record(const Situation& situation, const HandedOutValues& given) {
+    return std::ranges::any_of(situation.config.agents_taken_over(),
+                               [&](const auto& agent) { return !given.to(agent); });
+}
+
+// An address of this machine where no gateway of ours has been.
+bool leads_to_another(const Situation& situation, const std::string& value) {
+    const HandedOutValues given(situation.config_dir);
+    if (!core::contains_any(value, {"127.0.0.1", "localhost", situation.config.client_host()}) ||
+        given.name_address_in(value))
+        return false;
+    return !lacks_record(situation, given) || !should_clear_takeover_env(situation.config, value);
+}
+
+bool files_belong_to_another(const Situation& situation, const AgentConfig& files) {
+    const auto address = files.address(situation);
+    return address && leads_to_another(situation, *address);
+}
+
 // Two profiles that start Codex have the same files.
 Result<void> clear_files(const Situation& situation, std::string_view id) {
     const AgentConfig& own = files_of(situation.config_dir, id);
@@ -39,7 +60,8 @@ Result<void> clear_files(const Situation& situation, std::string_view id) {
             return !core::equal_ignoring_case(other, id) &&
                    &files_of(situation.config_dir, other) == &own;
         });
-    return needed ? Result<void>() : own.clear(situation);
+    return needed || files_belong_to_another(situation, own) ? Result<void>()
+                                                             : own.clear(situation);
 }
 
 }  // namespace
@@ -121,6 +143,8 @@ const AgentConfig& files_of(const fs::path& config_dir, std::string_view id) {
 }
 
 Result<void> release_agent(Situation& situation, std::string_view id) {
+    // Our lines may wait behind those of the other configuration: the record stays for them.
+    if (belongs_to_another(situation, id)) return {};
     HandedOutValues given(situation.config_dir);
     Result<void> unset;
     if (const auto* got = given.to(id))
@@ -144,11 +168,31 @@ Result<Drift> probe_profile_drift(const Situation& situation, std::string_view i
     return profile ? files_of(situation.config_dir, id).drift(situation) : profile.error();
 }
 
+bool belongs_to_another(const Situation& situation, std::string_view id) {
+    const HandedOutValues given(situation.config_dir);
+    if (const auto* got = given.to(id))
+        for (const auto& [name, value] : got->variables)
+            if (mentions_address(value, got->address) &&
+                leads_to_another(situation, read_user_env(situation.user, name).value_or("")))
+                return true;
+    return files_belong_to_another(situation, files_of(situation.config_dir, id));
+}
+
 PickLine written_by_takeovers(const Situation& situation) {
-    return [config = situation.config, given = HandedOutValues(situation.config_dir)](
+    HandedOutValues given(situation.config_dir);
+    const bool by_look = lacks_record(situation, given);
+    return [by_look, config = situation.config, given = std::move(given)](
                const std::string& name, const std::string& value) {
-        return given.include(name, value) || should_clear_takeover_env(config, value);
+        return given.include(name, value) || (by_look && should_clear_takeover_env(config, value));
     };
+}
+
+bool leads_to_gateway(const settings::AppConfig& config, std::string_view value) {
+    return std::ranges::any_of(
+        std::array{config.client_host(), std::string("127.0.0.1"), std::string("localhost")},
+        [&](const std::string& host) {
+            return mentions_address(value, fmt::format("{}:{}", host, config.port));
+        });
 }
 
 bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value) {
@@ -156,12 +200,9 @@ bool should_clear_takeover_env(const settings::AppConfig& config, std::string_vi
     if (value == client_api_key_for_config(config) ||
         value == settings::default_gateway_client_api_key())
         return true;
-    const auto leads_to = [&](std::string_view host, std::uint16_t port) {
-        return mentions_address(value, fmt::format("{}:{}", host, port));
-    };
-    return std::ranges::any_of(config.port_candidates(), [&](std::uint16_t port) {
-        return leads_to(config.client_host(), port) || leads_to("127.0.0.1", port) ||
-               leads_to("localhost", port);
+    return std::ranges::any_of(config.port_candidates(), [&, at = config](auto port) mutable {
+        at.port = port;
+        return leads_to_gateway(at, value);
     });
 }
 

@@ -55,9 +55,14 @@ void remove_all_skills(const Situation& situation);
 // Nothing ever, for agents without one.
 core::Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id);
 
-// Knows the lines of the start-up file that takeovers wrote, by what was handed out and by their
-// look.
+// Whether another configuration has taken the agent over since this one did.
+bool belongs_to_another(const Situation& situation, std::string_view id);
+
+// Knows the lines of the start-up file that takeovers of this configuration wrote, by what was
+// handed out. Those of versions that kept no record are known by their look.
 PickLine written_by_takeovers(const Situation& situation);
+// Whether a value leads to the address that the settings hold.
+bool leads_to_gateway(const settings::AppConfig& config, std::string_view value);
 // Whether a variable looks as if it got its value from a takeover: the gateway's key, or an address
 // where it may have answered. Everything else on this machine belongs to other programs.
 bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value);

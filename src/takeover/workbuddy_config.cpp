@@ -102,6 +102,18 @@ Result<Drift> drift(const Situation& situation) {
                        gateway.client_key);
 }
 
+std::optional<std::string> address(const Situation& situation) {
+    const auto file = default_models_file(situation.user);
+    const auto text = file ? core::read_file(*file) : core::Result<std::string>("");
+    auto document = core::parse_foreign_json(text ? *text : "");
+    if (!document) return std::nullopt;
+    const auto entries = entries_of(*document);
+    if (!entries) return std::nullopt;
+    const auto ours = std::ranges::find_if(**entries, is_ours);
+    if (ours == (*entries)->end()) return std::nullopt;
+    return std::string(text_in(*ours, "url"));
+}
+
 std::optional<fs::path> default_models_file(const User& user) {
     if (user.home.empty()) return std::nullopt;
     const std::string named = user.environment.get("WORKBUDDY_CONFIG_DIR").value_or("");

@@ -12,6 +12,7 @@ namespace ravo::takeover::workbuddy {
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
 core::Result<Drift> drift(const Situation& situation);
+std::optional<std::string> address(const Situation& situation);
 
 // In WORKBUDDY_CONFIG_DIR or ".workbuddy" at home. Nothing when there is no home.
 std::optional<std::filesystem::path> default_models_file(const User& user);
