@@ -23,6 +23,7 @@
 #pragma once
 
 #include <array>
+#include <boost/pfr/tuple_size.hpp>
 #include <charconv>
 #include <concepts>
 #include <limits>
@@ -422,9 +423,23 @@ constexpr FieldEntry field_entry() {
             }};
 }
 
+// Members can only be counted where there is no base class and no constructor.
+template <class T, class... Member, class... Default>
+constexpr bool lists_every_member(const Fields<Field<T, Member, Default>...>&) {
+    if constexpr (std::is_aggregate_v<T>)
+        return boost::pfr::tuple_size_v<T> == sizeof...(Member);
+    else
+        return true;
+}
+template <class T, class AnyFields>
+constexpr bool lists_every_member(const AnyFields&) {  // some belong to a base class
+    return true;
+}
+
 template <class T>
 FieldTable field_table() {
     constexpr std::size_t count = T::fields.count;
+    static_assert(lists_every_member<T>(T::fields), "a member is missing in `fields`");
     static constexpr auto table = []<std::size_t... I>(std::index_sequence<I...>) {
         return std::array<FieldEntry, count>{field_entry<T, I>()...};
     }

@@ -10,7 +10,7 @@ namespace {
 
 struct Notes {
     StoreVersion version;
-    std::vector<std::string> notes = {"built-in"};
+    std::vector<std::string> notes = std::vector<std::string>(1, "built-in");
 
     static constexpr std::string_view file_name = "notes.json";
     static constexpr StoreTexts texts{"notes unreadable", "notes invalid"};
