@@ -35,7 +35,7 @@ Result<std::string> check_name(const Keys& keys, std::string_view id, std::strin
     return name;
 }
 
-// Whoever presents a key must be known by it. The text of the gateway's key belongs to the primary
+// A key must tell which client presents it. The text of the gateway's key belongs to the primary
 // key alone.
 Result<void> check_text(const Keys& keys, const ClientKey& key, std::string_view gateway_key) {
     if (auto sound = check_key_text(key.key); !sound) return sound;

@@ -25,7 +25,7 @@ net::Task<Result<bool>> start_here(AppRuntime& runtime) {
                                                config->client_host(), config->port, kAttempts);
 }
 
-// Whoever stops a gateway while it is being started means that one, too.
+// A user who stops the gateway while it is being started means that one, too.
 net::Task<bool> was_stopped_meanwhile(AppRuntime& runtime) {
     if (runtime.gateway_wanted) co_return false;
     co_await stop_gateway_core(runtime);

@@ -1,7 +1,7 @@
 // Makes a gateway answer, in this program or else in the background, and stops every one of them.
 //
 // Whether a gateway is there is always found out by asking it, never from a process or a listener.
-// One that answers is used, whoever runs it.
+// One that answers is used, also when another program runs it.
 #pragma once
 
 #include <string>
@@ -30,8 +30,8 @@ net::Task<void> end_outdated_gateway(AppRuntime& runtime);
 // Starts a gateway of its own process unless there is one, and tells whether it answers in the end.
 net::Task<core::Result<bool>> start_in_background(AppRuntime& runtime, int attempts);
 
-// Gives a process that was just started half a second for each attempt to answer, on whichever port
-// it finds free.
+// Gives a process that was just started half a second for each attempt to answer, on any port
+// of the settings.
 net::Task<bool> wait_for_gateway(AppRuntime& runtime, int attempts);
 
 }  // namespace ravo::app

@@ -44,7 +44,7 @@ core::Result<void> set_failover(AppRuntime& runtime, bool enabled);
 // Refuses a key that no client could send.
 core::Result<void> check_key_text(std::string_view key);
 
-// For every change that may open the gateway to the network: a key that everybody could guess gives
+// For every change that may open the gateway to the network: a key that is easy to guess gives
 // way to a new one. The primary client key follows the gateway's. Nothing has changed when `change`
 // refuses.
 core::Result<settings::ConfigSnapshot> edit_gateway_access(

@@ -1,4 +1,4 @@
-// How the gateway is doing: the page that everybody looks at first, and asks again and again.
+// How the gateway is doing: the first page that users see. It asks again and again.
 #pragma once
 
 #include <optional>
@@ -64,7 +64,7 @@ struct RuntimeStatus {
     };
 };
 
-// Answers within seconds, whatever is on the gateway's port.
+// Answers within seconds, also when another program has the gateway's port.
 net::Task<RuntimeStatus> get_status(AppRuntime& runtime);
 
 }  // namespace ravo::app

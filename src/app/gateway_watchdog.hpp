@@ -5,7 +5,7 @@
 
 namespace ravo::app {
 
-// Never ends by itself. Looks every 20 seconds, at whichever gateway clients use.
+// Never ends by itself. Looks every 20 seconds, at the gateway that clients use.
 net::Task<void> watch_gateway(AppRuntime& runtime, net::Sleep sleep = net::sleep);
 
 }  // namespace ravo::app

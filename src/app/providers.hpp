@@ -17,7 +17,7 @@ using ProviderViews = std::vector<settings::ProviderView>;
 // listens now: a local model server may have the port that it is configured for.
 net::Task<core::Result<void>> check_base_url(AppRuntime& runtime, std::string typed);
 
-// Whoever changes a provider is told what there is afterwards.
+// Every change answers the list of providers as it is afterwards.
 ProviderViews list_providers(AppRuntime& runtime);
 // For pages that get no traffic figures: a later answer or failure of a request stands in place of
 // the last test.

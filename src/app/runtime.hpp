@@ -1,8 +1,8 @@
 // What everything that a user can do works on: the settings, the user's stores, the gateway of this
 // program, and the agents on this machine.
 //
-// A program has one runtime and hands it to whoever acts for the user: windows, the console, the
-// command line. It is cheap until somebody asks for the gateway, which brings its threads with it.
+// A program has one runtime and hands it to all that acts for the user: windows, the console, the
+// command line. It is cheap until the gateway is asked for, which brings its threads with it.
 //
 // An operation that only touches files and processes is a plain function: call it from a thread
 // that is no network loop, or through net::run_blocking. One that asks the network is a net::Task,
@@ -25,7 +25,7 @@ namespace ravo::app {
 
 class ConsoleListener;
 
-// What agents' files are changed with, while nobody else changes them.
+// What agents' files are changed with, while no other program changes them.
 struct AgentChange : takeover::Situation {
     settings::ConfigStore& config_store;
 
@@ -52,9 +52,9 @@ public:
     core::Environment environment() const { return user().environment; }
 
     net::Loops& loops();
-    // Not listening before somebody starts it.
+    // Not listening before it is started.
     gateway::Gateway& gateway();
-    // Null as long as nobody has asked for it.
+    // Null until gateway() was called.
     gateway::Gateway* own_gateway();
 
     // For main(), tests and other threads of one's own.
@@ -106,7 +106,7 @@ public:
         co_return co_await net::run_blocking(std::move(work));
     }
     // The same to change agents' files. `change` runs on a worker, takes an AgentChange& and must
-    // own what it uses: it ends also when nobody waits for it any more.
+    // own what it uses: it runs to its end also when its caller has gone.
     template <class Change>
     net::Task<std::invoke_result_t<Change&, AgentChange&>> change_agents(Change change) {
         const settings::AppConfig config = co_await config_with_listen_port();
@@ -117,12 +117,12 @@ public:
     const std::shared_ptr<policy::Stores> stores;
 
     // Whether the user wants a gateway. Only he takes that back, by stopping it or by quitting.
-    // Whoever watches over the gateway obeys.
+    // The watchdog obeys.
     std::atomic<bool> gateway_wanted = false;
     // For commands that start a gateway in this program only to ask it something.
     std::atomic<bool> ends_soon = false;
 
-    // Of programs whose console obeys the settings. Whoever sets it does so before anybody asks.
+    // Of programs whose console obeys the settings. Set it before the runtime is used.
     ConsoleListener* console = nullptr;
 
 private:
@@ -139,7 +139,7 @@ private:
                                                            Change& change) {
         const auto lock = takeover::lock_agent_files(config_dir(), user().home);
         if (!lock) return lock.error();
-        // Whoever had the lock before may have released agents.
+        // The program that had the lock before may have released agents.
         settings::AppConfig config = *config_store->config();
         config.port = answering_port;
         AgentChange now{situation_with(std::move(config)), *config_store};

@@ -1,4 +1,4 @@
-// Settings are changed by several programs and by hand. Whoever serves obeys them all the same.
+// Settings are changed by several programs and by hand. A running gateway obeys each change.
 #pragma once
 
 #include <chrono>

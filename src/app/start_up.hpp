@@ -9,7 +9,7 @@ namespace ravo::app {
 // when the user wants that. What fails is logged, and the rest goes on.
 net::Task<void> maybe_autostart_gateway(AppRuntime& runtime);
 
-// Gives agents back what is theirs and stops every gateway, whatever the settings say about it.
+// Gives agents back what is theirs and stops every gateway, also when the settings say otherwise.
 net::Task<core::Result<void>> apply_quit_behavior(AppRuntime& runtime);
 
 }  // namespace ravo::app

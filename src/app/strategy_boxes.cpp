@@ -14,7 +14,7 @@ core::Error no_such_box(const std::string& id) {
     return {"未找到策略盒子: " + id};
 }
 
-// A provider may have been deleted since the box was stored. Its members serve nobody, and they
+// A provider may have been deleted since the box was stored. Its members serve no request, and they
 // must not keep the user from changing the rest.
 void drop_orphans(StrategyBox& box, const StrategyBox* stored,
                   const std::vector<settings::ProviderConfig>& providers) {

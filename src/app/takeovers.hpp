@@ -25,7 +25,7 @@ net::Task<core::Result<takeover::Drift>> probe_takeover_drift(AppRuntime& runtim
 
 // `client` is "claude", "codex" or "all", as in client_environment.hpp. Installing means Claude
 // Code when there is none and starts a gateway only when told to. Removing means all, and all of
-// them are released then, whatever took them over.
+// them are released then, however they were taken over.
 net::Task<core::Result<takeover::ClientsEnvStatus>> install_clients_env(
     AppRuntime& runtime, std::optional<std::string> client = {},
     std::optional<bool> auto_start = {});

@@ -11,7 +11,7 @@
 
 namespace ravo::app {
 
-// What the gateway of a configuration answers to whoever looks for it.
+// What the gateway of a configuration answers to programs that look for it.
 inline net::Answer health_of(const std::filesystem::path& config_dir) {
     return {.body = R"({"service":"RAVO","id":")" + gateway::gateway_id(config_dir) + R"("})"};
 }

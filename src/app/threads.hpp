@@ -10,11 +10,11 @@
 
 namespace ravo::app {
 
-// Whoever drops it asks what still runs to end, and waits for that.
+// Its destructor asks what still runs to end, and waits for that.
 class Threads {
 public:
     // Runs `work` on a thread of its own and comes back to this loop with the result. `work` takes
-    // a std::stop_token. When the task is dropped it goes on, but nobody hears of it: it must own
+    // a std::stop_token. When the task is dropped it goes on, but its result is lost: it must own
     // what it uses.
     template <class Work>
     net::Task<std::invoke_result_t<Work, std::stop_token>> run(Work work) {

@@ -15,7 +15,7 @@ struct Program {
     settings::UserFolders user;
 };
 
-// One line on standard output, at once: whoever reads a pipe may wait for it.
+// One line on standard output, at once: the reader of a pipe may wait for it.
 template <class... Values>
 void print(fmt::format_string<Values...> format, Values&&... values) {
     const std::string line = fmt::format(format, std::forward<Values>(values)...) + "\n";

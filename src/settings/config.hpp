@@ -12,7 +12,7 @@
 
 namespace ravo::settings {
 
-// The client key of a configuration that nobody has touched. Everybody knows it, so it opens the
+// The client key of a new configuration. It is public, so it opens the
 // gateway to this machine alone.
 std::string default_gateway_client_api_key();
 std::vector<std::uint16_t> default_port_fallback_ports();

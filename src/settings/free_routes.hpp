@@ -2,7 +2,7 @@
 //
 // A free route is a public endpoint and one of its models. The user sees a single provider,
 // "实验·免费通道": its model name picks the route, and address, key and protocol follow from that,
-// whatever the configuration file says. Where the endpoints are is a matter of deployment:
+// not from the configuration file. Where the endpoints are is a matter of deployment:
 // FreeRoutes takes their addresses from the environment.
 #pragma once
 
@@ -19,7 +19,7 @@
 
 namespace ravo::settings {
 
-// What to say of an endpoint that nobody has configured.
+// What to say of an endpoint that is not configured.
 inline constexpr std::string_view kNoFreeAddress =
     "免费通道还没有地址：请用 RAVO_FREE_ENDPOINT_A 至 RAVO_FREE_ENDPOINT_E 指定";
 
@@ -80,7 +80,7 @@ struct FreeRouteChoice {
 class FreeRoutes {
 public:
     // RAVO_FREE_ENDPOINT_A to _E name the endpoints, for example "https://free.example". One that
-    // is not set gets an address that leads nowhere, and nobody is to be asked there.
+    // is not set gets an address that leads nowhere, and no request may go there.
     explicit FreeRoutes(const core::Environment& environment);
     bool any_is_set() const;
 

@@ -77,7 +77,7 @@ core::Result<void> migrate_legacy_config_dir(const fs::path& from, const fs::pat
             return core::wrap(fmt::format("无法从 {} 迁到 {}（rename 失败：{}）", from.string(),
                                           to.string(), error.message()),
                               copied.error());
-    // For whoever still looks there. When it fails, nothing is lost.
+    // For programs that still look there. When it fails, nothing is lost.
     if (!core::is_entry(from)) fs::create_directory_symlink(to, from, error);
     return {};
 }

@@ -16,7 +16,7 @@ namespace ravo::settings {
 
 // The fields mean what they mean in AppConfig.
 struct PresetSettings {
-    std::optional<std::string> active_provider_id;  // unset: whichever is active stays so
+    std::optional<std::string> active_provider_id;  // unset: the active one stays so
     bool failover_enabled = AppConfig().failover_enabled;
     std::optional<std::uint64_t> upstream_retry_budget_ms;
     std::optional<std::uint64_t> upstream_retry_single_ms;

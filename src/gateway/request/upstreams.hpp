@@ -59,9 +59,9 @@ Route request_route(GatewayState& state, const settings::AppConfig& config, std:
 std::vector<Attempt> upstream_attempts(const Route& route, const settings::AppConfig& config,
                                        const settings::FreeRoutes& free_routes, bool each_alone);
 
-// Gives an attempt the next key of its provider's pool. The attempt keeps it in all passes. When the
-// upstream rests for every key, answers how long until the first may be used. Call it just before
-// the upstream is asked: a key that is drawn but not used misses its turn.
+// Gives an attempt the next key of its provider's pool. The attempt keeps it in all passes. When
+// the upstream rests for every key, answers how long until the first may be used. Call it just
+// before the upstream is asked: a key that is drawn but not used misses its turn.
 std::optional<std::chrono::nanoseconds> draw_key(GatewayState& state, Attempt& attempt);
 
 // After an upstream has refused the attempt's key with 401 or 403: the attempt gets the next key of
