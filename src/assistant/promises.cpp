@@ -169,10 +169,13 @@ std::vector<std::string> claimed_files(std::string_view reply) {
                                                      "file is ready",
                                                      "page is ready",
                                                      "all done"});
-        // What will have happened by then is no claim.
-        if (done == std::string_view::npos ||
-            core::contains_any(simple.substr(0, done), {"会", "后", "如果", "你已", "when ",
-                                                        "after ", "once ", "if ", "until "}))
+        if (done == std::string_view::npos) continue;
+        // What happens when the user does something is no claim: "写好了 a.txt 后，运行它".
+        const std::string_view behind = std::string_view(simple).substr(done);
+        if (core::contains_any(simple.substr(0, done),
+                               {"会", "后", "就", "如果", "是否", "你已", "when ", "after ",
+                                "once ", "if ", "until "}) ||
+            behind.substr(0, behind.find("，")).ends_with("后"))
             continue;
         // "The mail is written:", and here it is.
         const std::size_t line = sentence.find('\n');

@@ -123,6 +123,9 @@ TEST_F(StepLoop, EverydayAnswersArriveWholeAfterOneCall) {
         {"怎么上线一个网站",
          "分三步：\n\n1. 写入口文件 index.html\n2. 买一个域名\n3. "
          "上传\n\n---\n\n需要完整步骤再说一声。"},
+        {".gitignore 是干什么的", "创建了 .gitignore 文件后，git 会忽略里面列出的文件。"},
+        {"怎么压缩文件夹", "右键点文件夹，选「压缩」就搞定了，生成的文件在同一目录。"},
+        {"404 是什么意思", "服务器找不到这个页面。检查一下网址，或者文件是否已保存到正确的目录。"},
         {"npm create vite 之后有什么", "运行后会看到 package.json 已创建好，接下来装依赖就行。"},
     };
     for (const auto& [question, answer] : cases) {
