@@ -185,6 +185,16 @@ std::optional<std::vector<std::string>> files_shown_by_git(std::span<const Shell
     const bool shows_changes = subcommand == "diff" || subcommand == "show";
     if (sums_up || !(shows_changes || (subcommand == "log" && shows_text))) return names;
 
+    // A file that is given by its number in the repository has no name: "git show 90570c67".
+    for (const ShellWord& word : arguments.subspan(1)) {
+        if (word.text == "--") break;
+        if (is_option(word) || core::contains(word.text, ":")) continue;
+        const auto file = run_git(
+            folder, {"rev-parse", "--verify", "--quiet", "--end-of-options", word.text + "^{blob}"},
+            shell_environment(environment));
+        if (!file || file->succeeded()) return std::nullopt;
+    }
+
     // The same command, asked for names. What comes last counts.
     Texts asked;
     for (const ShellWord& word : arguments) asked.push_back(word.text);

@@ -25,11 +25,15 @@ constexpr std::string_view kSecretFolders[] = {".ssh",  ".aws",    ".gnupg",
                                                ".kube", ".docker", ".azure"};
 // What is meant for others, or shows what such a file looks like.
 constexpr const char* kPublic[] = {"*.pub", "*.example", "*.sample", "*.template", "*.dist"};
+// Copies hold the same as their originals.
+constexpr std::string_view kCopies[] = {"~", ".bak", ".backup", ".old", ".orig", ".save"};
 
 }  // namespace
 
 bool usually_holds_secrets(const std::filesystem::path& file) {
-    const std::string name = core::ascii_lower(file.filename().string());
+    std::string name = core::ascii_lower(file.filename().string());
+    for (const std::string_view ending : kCopies)
+        if (name.ends_with(ending)) name.resize(name.size() - ending.size());
     const auto matches = [&](const char* pattern) {
         return ::fnmatch(pattern, name.c_str(), 0) == 0;
     };

@@ -60,11 +60,20 @@ struct Call {
 
     bool tells_variables() const {
         return program.empty() || program == "printenv" ||  // `env` alone is no program here
-               std::any_of(arguments.begin(), arguments.end(), [this](const ShellWord& word) {
-                   // `ps e`, other than `ps -e`, tells those of all programs.
-                   return word.varies ||
-                          (program == "ps" && !is_option(word) && core::contains(word.text, "e"));
-               });
+               std::ranges::any_of(arguments, &ShellWord::varies);
+    }
+
+    // `ps e`, other than `ps -e`. Only secrets that we know can be masked.
+    bool tells_variables_of_others() const {
+        if (program != "ps") return false;
+        bool may_be_value = false;
+        for (const ShellWord& word : arguments) {
+            if (!is_option(word) && !may_be_value && core::contains(word.text, "e")) return true;
+            may_be_value =
+                is_option(word) &&
+                std::string_view("CGOUgkopqstu").find(word.text.back()) != word.text.npos;
+        }
+        return false;
     }
 
     // Whether lines come out whole: a key that is cut or rewritten can't be found and masked.
@@ -156,7 +165,8 @@ public:
         const auto& arguments = call.arguments;
         if (call.program == "cd" || call.program == "pushd") return !folders_.follow(arguments);
         if (call.is_blind())
-            return call.tells_variables() && (!lines_are_whole_ || call.program == "printf");
+            return call.tells_variables_of_others() ||
+                   (call.tells_variables() && (!lines_are_whole_ || call.program == "printf"));
         search_ = Search(call);
         for (const ShellWord& word : arguments) {
             // Names of files that stand in a file.

@@ -72,6 +72,7 @@ TEST_F(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
                                 "git diff --no-index ../.. src",
                                 "grep --include=$(echo a ../../keys.json) x",
                                 "cat /proc/self/environ",
+                                "ps axeww | grep KEY",
                                 "cat /proc/self/cwd/../../keys.json",
                                 "grep -r key ~/*",
                                 "grep -r x /"})
@@ -89,7 +90,7 @@ TEST_F(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
           "cut -d/ -f2 src/a.js", "grep / src/a.js", "cat ~/notes.txt /proc/cpuinfo",
           "tail -n 80 ../../ravo.log.2026", "cat ../../store/skills/pdf/SKILL.md",
           "find ~ -name '*.toml'", "printenv | sort", "echo $PATH", "cd src && cat a.js",
-          "git log --oneline"})
+          "ps -ef | grep node", "ps -C chrome -o time", "git log --oneline"})
         EXPECT_FALSE(reads(project, command)) << command;
 
     // What was written is looked at afterwards.
@@ -114,7 +115,7 @@ TEST_F(Secrets, FilesWithSecretsWaitWhereverTheyLie) {
     const std::filesystem::path site = home / "work/site";
     for (const char* file :
          {".env", "src/a.js", "docs/id_map.py", "docs/.env.example", "conf/x.txt", "keys/a.pem",
-          "node_modules/tls/test.pem", "node_modules/tls/a.js"})
+          "state/terraform.tfstate.backup", "node_modules/tls/test.pem", "node_modules/tls/a.js"})
         core::write_text(site / file, "x\n");
     std::filesystem::create_symlink("../.env", site / "docs/link.txt");
     std::filesystem::create_symlink("/proc/self/cwd/../.env", site / "docs/far.txt");
@@ -125,6 +126,7 @@ TEST_F(Secrets, FilesWithSecretsWaitWhereverTheyLie) {
                                 "cat docs/far.txt",
                                 "cat keys/*",
                                 "cat keys/a.pem",
+                                "cat state/terraform.tfstate.backup",
                                 "cat < .env",
                                 "grep -rn PRIVATE .",
                                 "grep -rn PRIVATE ~/work",
@@ -160,6 +162,8 @@ TEST_F(Secrets, GitShowsNoneUnasked) {
     git("commit -qm first");
     git("add -A");
     git("commit -qm second");
+    const std::string number = run_shell(at(site), "git rev-parse HEAD:conf/.env", "").output;
+    EXPECT_TRUE(reads(site, "git show " + number.substr(0, 8)));
     for (const char* command :
          {"git show", "git log -p", "git log --graph -p", "git diff HEAD~1",
           "git diff --line-prefix=x HEAD~1", "git log -p --stat -1", "git status -sv"})
