@@ -176,6 +176,17 @@ TEST_F(ClientEnvironmentTest, OfTwoConfigurationsEachGivesBackItsOwn) {
     EXPECT_EQ(shell_file(), original);
 }
 
+TEST_F(ClientEnvironmentTest, AServerOfTheUsersOwnIsNoOtherConfiguration) {
+    const std::string original = "export ANTHROPIC_API_KEY=vendor\n",
+                      added = "export ANTHROPIC_BASE_URL=http://localhost:11434\n";
+    put_shell_file(original);
+    ASSERT_TRUE(install_for(situation, "claude"));
+    situation.config.set_taken_over("claude-code", true);
+    put_shell_file(shell_file() + added);
+    ASSERT_TRUE(uninstall_for(situation, "all"));
+    EXPECT_EQ(shell_file(), original + added);
+}
+
 TEST_F(ClientEnvironmentTest, StatusNamesWhatIsLeftOver) {
     const struct {
         const char* url;

@@ -200,4 +200,11 @@ std::string export_path_line(const std::string& folder, ShellSyntax syntax) {
                : fmt::format("export PATH=\"$PATH\":{}", quote(folder, syntax));
 }
 
+std::optional<std::string> read_path_line(std::string_view line, ShellSyntax syntax) {
+    const std::string without_folder = export_path_line("", syntax);
+    const std::size_t quoted = without_folder.size() - std::string_view("''").size();
+    if (!line.starts_with(std::string_view(without_folder).substr(0, quoted))) return std::nullopt;
+    return unquote(line.substr(quoted), syntax);
+}
+
 }  // namespace ravo::takeover

@@ -32,5 +32,7 @@ std::string without_exports(std::string_view command, const std::vector<std::str
 std::string export_line(std::string_view name, const std::string& value, ShellSyntax syntax);
 // Lets the shell find programs in this folder, behind all others.
 std::string export_path_line(const std::string& folder, ShellSyntax syntax);
+// The folder of such a line.
+std::optional<std::string> read_path_line(std::string_view line, ShellSyntax syntax);
 
 }  // namespace ravo::takeover

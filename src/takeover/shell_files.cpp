@@ -97,6 +97,15 @@ public:
         return value;
     }
 
+    std::vector<fs::path> programs_on_path() const {
+        std::vector<fs::path> folders;
+        for_each_command([&](const Command& command) {
+            if (auto folder = read_path_line(command.text, syntax_))
+                folders.push_back(std::move(*folder));
+        });
+        return folders;
+    }
+
     std::string changed(const Names& names, const TerminalNeeds& needs, const PickLine& ours,
                         LineForm form, GivesWay gives_way) const {
         Names not_the_users = needs.cleared;
@@ -295,6 +304,11 @@ core::Result<void> write_user_env(User& user, const Names& names, const Terminal
 std::optional<std::string> read_user_env(const User& user, const std::string& name) {
     StartUpFile file(user);
     return file.read() ? file.value_of(name) : std::nullopt;
+}
+
+std::vector<fs::path> programs_on_path(const User& user) {
+    StartUpFile file(user);
+    return file.read() ? file.programs_on_path() : std::vector<fs::path>();
 }
 
 core::Result<void> check_variable_name(std::string_view name) {

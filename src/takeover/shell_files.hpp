@@ -45,6 +45,9 @@ core::Result<void> write_user_env(User& user, const std::vector<std::string>& na
 // What a new terminal has, as far as this file tells.
 std::optional<std::string> read_user_env(const User& user, const std::string& name);
 
+// The folders that takeovers have put on PATH, also those of other configurations.
+std::vector<std::filesystem::path> programs_on_path(const User& user);
+
 // The names go into shell files unquoted: letters, digits and "_". None may decide what a terminal
 // runs, because agents are described from other machines, too.
 core::Result<void> check_variable_name(std::string_view name);

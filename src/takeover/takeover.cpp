@@ -38,13 +38,13 @@ bool lacks_record(const Situation& situation, const HandedOutValues& given) {
                                [&](const auto& agent) { return !given.to(agent); });
 }
 
-// An address of this machine where no gateway of ours has been.
+// Whether another configuration has handed out this address. The user may have named a server of
+// his own on this machine.
 bool leads_to_another(const Situation& situation, const std::string& value) {
-    const HandedOutValues given(situation.config_dir);
-    if (!core::contains_any(value, {"127.0.0.1", "localhost", situation.config.client_host()}) ||
-        given.name_address_in(value))
-        return false;
-    return !lacks_record(situation, given) || !should_clear_takeover_env(situation.config, value);
+    if (HandedOutValues(situation.config_dir).name_address_in(value)) return false;
+    return std::ranges::any_of(programs_on_path(situation.user), [&](const fs::path& folder) {
+        return HandedOutValues(folder.parent_path()).name_address_in(value);
+    });
 }
 
 bool files_belong_to_another(const Situation& situation, const AgentConfig& files) {
