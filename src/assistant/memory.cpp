@@ -41,8 +41,9 @@ std::string_view lasting_wish(std::string_view sentence) {
     const bool lasts = take_beginning(rest, {"记住", "以后", "今后", "从现在起", "从今", "remember",
                                              "from now on", "your personality"}) ||
                        core::contains_any(lower, {"你的性格", "你要变成", "from now on"});
-    const bool is_question_or_errand =
-        core::contains_any(lower, {"?", "？", "吗", "什么", "怎么", "以后再说", "remember to "});
+    const bool is_question_or_errand = core::contains_any(
+        lower,
+        {"?", "？", "吗", "什么", "怎么", "如何", "有哪些", "以后再说", "有空", "remember to "});
     if (!lasts || is_question_or_errand) return {};
     // "以后都用中文，现在帮我删掉第三项"
     const std::size_t errand = find_first(

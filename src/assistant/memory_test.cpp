@@ -34,6 +34,8 @@ TEST_F(Memory, KeepsWishesThatLastAndNoRequests) {
         {"Do you remember what I said?", {}},
         {"你的性格是什么样的", {}},
         {"以后再说吧", {}},
+        {"以后有空再看", {}},
+        {"帮我记住单词的方法有哪些", {}},
         {"记住密码怎么关掉", {}},
         {"记住", {}},
         {"remember " + std::string(192, 'x'), {}},
