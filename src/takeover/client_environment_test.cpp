@@ -187,6 +187,15 @@ TEST_F(ClientEnvironmentTest, AServerOfTheUsersOwnIsNoOtherConfiguration) {
     EXPECT_EQ(shell_file(), original + added);
 }
 
+TEST_F(ClientEnvironmentTest, ATakeoverWithoutARecordIsGivenBack) {
+    put_shell_file("export MINE=1\n");
+    ASSERT_TRUE(install_for(situation, "all"));
+    for (const auto& agent : agents_of_client("all")) situation.config.set_taken_over(agent, true);
+    fs::remove(situation.config_dir / "handed-out.json");
+    ASSERT_TRUE(uninstall_for(situation, "all"));
+    EXPECT_EQ(shell_file(), "export MINE=1\n");
+}
+
 TEST_F(ClientEnvironmentTest, StatusNamesWhatIsLeftOver) {
     const struct {
         const char* url;

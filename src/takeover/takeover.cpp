@@ -146,12 +146,16 @@ Result<void> release_agent(Situation& situation, std::string_view id) {
     // Our lines may wait behind those of the other configuration: the record stays for them.
     if (belongs_to_another(situation, id)) return {};
     HandedOutValues given(situation.config_dir);
-    Result<void> unset;
+    std::vector<std::string> names;
     if (const auto* got = given.to(id))
-        unset = write_user_env(situation.user, names_of(*got), given.needs_without(id),
-                               written_by_takeovers(situation));
-    else  // a program that was killed may have left something
-        (void)write_user_env(situation.user, {}, given.needs_without(id), {});
+        names = names_of(*got);
+    else if (const auto profile = find_profile(situation.config_dir, id);
+             profile && situation.config.is_taken_over(id))  // by a version that kept no record
+        for (const auto& [name, value] : profile->env_vars) names.push_back(name);
+    // Also without names: a program that was killed may have left something.
+    auto unset = write_user_env(situation.user, names, given.needs_without(id),
+                                written_by_takeovers(situation));
+    if (names.empty()) unset = Result<void>();
     if (auto cleared = clear_files(situation, id); !cleared) return cleared;
     if (unset) given.forget(id);
     if (given.agents().empty()) remove_cli_script(situation.config_dir);
