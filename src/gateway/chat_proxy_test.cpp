@@ -117,6 +117,15 @@ TEST_F(ChatProxy, ACorrectedKeyIsUsedAtOnce) {
     EXPECT_EQ(gateway.waits.taken(), Waits{});
 }
 
+TEST_F(ChatProxy, AnAnswerEndsTheRestOfItsKey) {
+    first.answers([&](const auto&) {
+        gateway.state->trip_circuit("a|key-a");  // another request was refused meanwhile
+        return answer(200, kAnswer);
+    });
+    EXPECT_THAT(chat(), HasSubstr("Hello"));
+    EXPECT_EQ(gateway.state->circuit_remaining("a|key-a"), std::nullopt);
+}
+
 class KeyPool : public ChatProxy {
 protected:
     KeyPool() {
@@ -153,6 +162,14 @@ TEST_F(KeyPool, ARevokedKeyIsNoticedByNoClient) {
         EXPECT_EQ(error_of(1), "HTTP " + std::to_string(status) + " no");
         EXPECT_EQ(error_of(0), std::nullopt);
     }
+}
+
+TEST_F(KeyPool, OtherPathsAreSparedARevokedKey) {
+    refuse(401, "two");
+    for (int i = 0; i < 6; ++i)
+        EXPECT_EQ(gateway.post("/v1/embeddings", R"({"model":"m"})").status(), 200);
+    EXPECT_EQ(asked(), Asked(7, 0));
+    EXPECT_EQ(error_of(1), "HTTP 401 no");
 }
 
 TEST_F(KeyPool, TheProviderRestsWhenNoKeyIsLeft) {

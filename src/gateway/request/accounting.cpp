@@ -168,7 +168,7 @@ void count_answer(const ProxyRequest& request, const Attempt& attempt, core::Ste
                   const Answered& answer) {
     GatewayState& state = request.state;
     const ProviderConfig& provider = attempt.provider;
-    state.reset_circuit(attempt.route_key);
+    state.reset_circuit(circuit_name(attempt));
     member_recorder(request, attempt)([&](auto& runtime, const auto& member) {
         runtime.record_success(member, milliseconds_since(state, started));
     });

@@ -93,18 +93,18 @@ void GatewayState::flush_usage() {
     flush(stores->client_keys, "保存入站密钥用量失败");
 }
 
-void GatewayState::trip_circuit(const std::string& route_key) {
-    circuits_.write([&](auto& circuits) { circuits[route_key] = clock.steady(); });
+void GatewayState::trip_circuit(const std::string& circuit) {
+    circuits_.write([&](auto& circuits) { circuits[circuit] = clock.steady(); });
 }
 
-void GatewayState::reset_circuit(const std::string& route_key) {
-    circuits_.write([&](auto& circuits) { circuits.erase(route_key); });
+void GatewayState::reset_circuit(const std::string& circuit) {
+    circuits_.write([&](auto& circuits) { circuits.erase(circuit); });
 }
 
 std::optional<std::chrono::nanoseconds> GatewayState::circuit_remaining(
-    const std::string& route_key) {
+    const std::string& circuit) {
     return circuits_.write([&](auto& circuits) -> std::optional<std::chrono::nanoseconds> {
-        const auto tripped = circuits.find(route_key);
+        const auto tripped = circuits.find(circuit);
         if (tripped == circuits.end()) return std::nullopt;
         const auto left = tripped->second + kCircuitOpenFor - clock.steady();
         if (left > 0s) return left;

@@ -54,9 +54,9 @@ public:
     void flush_usage();
 
     // An upstream that refused its key is left alone for a while.
-    void trip_circuit(const std::string& route_key);
-    void reset_circuit(const std::string& route_key);
-    std::optional<std::chrono::nanoseconds> circuit_remaining(const std::string& route_key);
+    void trip_circuit(const std::string& circuit);
+    void reset_circuit(const std::string& circuit);
+    std::optional<std::chrono::nanoseconds> circuit_remaining(const std::string& circuit);
 
     // Providers whose native Messages endpoint turned out not to exist, until the settings change.
     bool lacks_native_messages(const std::string& provider_id);
