@@ -113,6 +113,21 @@ TEST_F(ChatCalls, ARefusedValueIsLeftOutOfOneRequestOnly) {
     }
 }
 
+TEST_F(ChatCalls, WhatAnOldAddressWantedIsNotTrueOfTheNewOne) {
+    first.answers([&](const Request& request) {
+        if (core::contains(request.body, R"("max_tokens")"))
+            return Answer{400, "Use 'max_completion_tokens' instead."};
+        gateway.set([&](auto& config) { config.providers[0].base_url = second.url(); });
+        gateway.state->config();  // another request comes in
+        return Answer{200, kAnswer};
+    });
+    for (const auto& times : {Asked(2, 0), Asked(0, 1)}) {
+        EXPECT_THAT(ask(kClients[0]), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), times);
+    }
+    EXPECT_THAT(second.requests().back().body, HasSubstr(R"("max_tokens":9)"));
+}
+
 TEST_F(ChatCalls, LittleMoneyLimitsOneAnswerOnly) {
     first.answers([n = std::make_shared<int>()](const Request&) {
         return ++*n == 1 ? Answer{402,

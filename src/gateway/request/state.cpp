@@ -13,8 +13,10 @@ namespace {
 
 constexpr auto kCircuitOpenFor = 30s;
 
+// With the address: a request may end after its provider has moved to another one.
 std::string dialect_key(const settings::ProviderConfig& provider, std::string_view endpoint) {
-    return (provider.id + "|" + provider.model_name + "|").append(endpoint);
+    return (provider.id + "|" + provider.base_url + "|" + provider.model_name + "|")
+        .append(endpoint);
 }
 
 // The longest wait of each client.
