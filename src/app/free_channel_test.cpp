@@ -104,7 +104,7 @@ TEST_F(FreeChannel, TheProviderMovesToTheBestOfAllOnlyWhenItMay) {
     EXPECT_EQ(free().last_error, "免费实验通道暂无可用模型，请稍后重试");
 }
 
-TEST_F(FreeChannel, WhoeverBringsItBackAgreesAnew) {
+TEST_F(FreeChannel, BringingItBackAsksForConsentAgain) {
     for (const bool deleted : {false, true}) {
         edit([](AppConfig& config) { config.experimental_free_disclaimer_accepted = true; });
         if (deleted) program.wait(delete_provider(runtime, "ravo-free")).value();
@@ -141,7 +141,7 @@ TEST_F(FreeChannel, RequestsFollowTheFastestRoute) {
     EXPECT_EQ(slow.requests().size(), asked + 1);
 }
 
-TEST_F(FreeChannel, NobodyIsAskedUnlessTheUserWantsIt) {
+TEST_F(FreeChannel, AsksNoRouteUnlessTheUserWantsIt) {
     std::vector<std::int64_t> pauses;
     std::vector<std::size_t> asked;
     net::Gate end;

@@ -156,7 +156,7 @@ TEST_F(GatewayControl, TheStatusIsThatOfTheGatewayThatAnswers) {
     EXPECT_EQ(status().listen_port, first.port());
 
     ASSERT_TRUE(store->edit_config([](settings::AppConfig& config) {
-        config.allow_lan_access = true;  // now the gateway wants its key from everybody
+        config.allow_lan_access = true;  // now the gateway asks every client for its key
         config.gateway_client_api_key = "the-key";
     }));
     ASSERT_TRUE(other_program.gateway().start());

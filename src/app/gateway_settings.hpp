@@ -1,5 +1,5 @@
 // The settings of the gateway, as users change them, and what follows from a change: a gateway that
-// runs moves to its new address, wherever it runs, and agents are told.
+// runs moves to its new address, in any program, and agents are told.
 #pragma once
 
 #include <functional>

@@ -50,7 +50,7 @@ TEST_F(GatewayWatchdog, BringsBackWhatTheUserWants) {
     runtime.gateway().stop();
     edit([](auto& config) { config.gateway_watchdog_enabled = false; });
     look_once();
-    EXPECT_FALSE(runs()) << "nobody watches";
+    EXPECT_FALSE(runs()) << "no watchdog runs";
 
     edit([](auto& config) { config.gateway_watchdog_enabled = true; });
     look_once();

@@ -126,7 +126,7 @@ TEST_F(Models, ThreeAreProbedAtATime) {
     EXPECT_TRUE(probe({}).value().empty());
 }
 
-TEST_F(Models, NobodyIsProbedForSomebodyWhoHasLeft) {
+TEST_F(Models, ProbesEndWhenThePageHasGone) {
     upstream.answers({net::Answer::silence()});
     program.wait([](AppRuntime& runtime, net::ScriptedUpstream& upstream) -> net::Task<bool> {
         const net::Job<core::Result<ModelEntries>> probing(

@@ -83,7 +83,7 @@ TEST_F(Providers, AnEditKeepsTheKeyThatItDoesNotName) {
     ASSERT_TRUE(save(form));
     const std::string id = id_of("a");
     EXPECT_EQ(stored(id).base_url + stored(id).model_name, "https://x.example/v1m");
-    EXPECT_TRUE(stored(id).enabled) << "whoever adds a model wants to use it";
+    EXPECT_TRUE(stored(id).enabled) << "a new model is for use";
     EXPECT_EQ(stored(id).model_alias, "fast");
     EXPECT_EQ(active(), id);
 

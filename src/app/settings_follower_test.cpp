@@ -41,7 +41,7 @@ struct SettingsFollower : testing::Test {
 
 }  // namespace
 
-TEST_F(SettingsFollower, ObeysWhoeverChangesTheSettings) {
+TEST_F(SettingsFollower, FollowsSettingsThatAnotherProgramChanges) {
     program.runtime->console = &console;
     const std::uint16_t first_port = program.port();
     ASSERT_TRUE(program.wait(app::install_clients_env(*program.runtime, "claude")));
@@ -62,7 +62,7 @@ TEST_F(SettingsFollower, ObeysWhoeverChangesTheSettings) {
     EXPECT_FALSE(answers(first_port));
     EXPECT_EQ(console.listens_on, program.config()->webui_port);
 
-    // On a port that somebody else has there is no gateway, but it comes back.
+    // While another program has the port there is no gateway, but it comes back.
     const net::ScriptedUpstream taken;
     set([&](settings::AppConfig& config) { config.port = taken.port(); });
     EXPECT_TRUE(net::eventually([&] { return !answers(port); }));

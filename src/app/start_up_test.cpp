@@ -43,7 +43,7 @@ TEST_F(StartUp, SettingsOfEarlierVersionsAreChangedOnce) {
     EXPECT_EQ(config().overlay.width, 198);
     EXPECT_EQ(config().overlay.x, -1);
     EXPECT_TRUE(config().overlay.pet_gaze);
-    EXPECT_FALSE(runtime.gateway().is_running()) << "nobody wants one";
+    EXPECT_FALSE(runtime.gateway().is_running()) << "none is wanted";
 
     ASSERT_TRUE(store->edit_config([](AppConfig& config) { config.overlay.pet_gaze = false; }));
     start();

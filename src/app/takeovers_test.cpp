@@ -14,7 +14,7 @@ using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
 namespace {
 
-// A user whose configured port belongs to another program, while a gateway that somebody started
+// A user whose configured port belongs to another program, while a gateway that was started
 // by hand answers on a fallback port.
 class TakeoversTest : public testing::Test {
 protected:

@@ -36,7 +36,7 @@ TEST(Brief, TellsHowTheGatewayIsDoing) {
     facts.providers.resize(3);
     facts.providers[0].name = facts.provider.name = "deepseek";
     facts.providers[1].enabled = facts.providers[2].enabled = false;
-    EXPECT_THAT(gateway_facts_block(true, facts), HasSubstr("- 流量：暂无\n")) << "nobody has told";
+    EXPECT_THAT(gateway_facts_block(true, facts), HasSubstr("- 流量：暂无\n")) << "no figures yet";
     facts.traffic.emplace();
     EXPECT_THAT(gateway_facts_block(true, facts), HasSubstr("- 流量：本次运行还没有请求\n"));
     facts.traffic->total_requests = 10;

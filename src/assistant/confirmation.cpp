@@ -13,7 +13,7 @@ std::string program_of(const ShellWord& word) {
     return core::ascii_lower(command_base(word.text));
 }
 
-// Lower case, and one blank wherever there are some.
+// Lower case, and one blank in place of several.
 std::string squeezed(std::string_view text) {
     std::string result;
     for (const char c : core::ascii_lower(text)) {

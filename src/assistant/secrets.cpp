@@ -128,7 +128,7 @@ struct Search {
         return (hidden || !name.starts_with('.')) && (only.empty() || matches(only, name));
     }
     bool enters(const std::string& name) const {
-        // Packages that everybody can download hold keys for their tests.
+        // Public packages hold keys for their tests.
         return name != "node_modules" && name != "site-packages" &&
                (hidden || !name.starts_with('.')) && !matches(without_folders, name);
     }

@@ -41,7 +41,7 @@ protected:
     const std::filesystem::path config = home / "Library/ravo", project = config / "projects/demo";
 };
 
-TEST_F(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
+TEST_F(Secrets, WhatMayReadAKeyNeedsAGoAhead) {
     for (const char* command : {"cat ../../keys.json",
                                 "cut -c2- ../../conf*",
                                 "head -c9 ~/Library/ravo/config.toml",
@@ -111,7 +111,7 @@ TEST_F(Secrets, WhoeverMayReadAKeyNeedsAGoAhead) {
         EXPECT_FALSE(reads(config, command)) << command;
 }
 
-TEST_F(Secrets, FilesWithSecretsWaitWhereverTheyLie) {
+TEST_F(Secrets, FilesWithSecretsWaitInAnyFolder) {
     const std::filesystem::path site = home / "work/site";
     for (const char* file :
          {".env", "src/a.js", "docs/id_map.py", "docs/.env.example", "conf/x.txt", "keys/a.pem",

@@ -19,7 +19,7 @@ struct Shell {
     std::filesystem::path directory;  // created when it is missing
     core::Environment environment;
     ShellLimits limits = {};
-    std::vector<std::string> secrets = {};  // masked wherever a command prints them
+    std::vector<std::string> secrets = {};  // masked in what a command prints
     bool for_model = true;                  // false: the user's own command, with all it prints
 };
 

@@ -48,7 +48,7 @@ TEST_F(StepLoop, LooksAroundAndAnswers) {
     EXPECT_THAT(told, ElementsAre("thinking", "running", "ran", "thinking"));
 }
 
-TEST_F(StepLoop, HoldsWhatWritesUntilSomebodyAgrees) {
+TEST_F(StepLoop, HoldsWhatWritesUntilTheUserAgrees) {
     const std::string write = "mkdir -p app && cd app && echo hi > a.txt";
     auto result = turn("写", {bash(write)});
     EXPECT_EQ(result.reply, "这条会改文件，我先放在这里。");
@@ -67,7 +67,7 @@ TEST_F(StepLoop, HoldsWhatWritesUntilSomebodyAgrees) {
     EXPECT_TRUE(turn("删", {bash("rm -r app")}).pending);
 }
 
-TEST_F(StepLoop, KeysAreShownToNobody) {
+TEST_F(StepLoop, KeysAreNotShown) {
     core::write_text(folder / "config/config.toml", "port = 1\nkey = \"sk-0123456789\"\n");
     task.config_dir = task.shell.directory = folder / "config";
     task.shell.secrets = {"sk-0123456789"};
@@ -162,7 +162,7 @@ TEST_F(StepLoop, AnnouncedWorkAndMissingFilesAreAskedFor) {
 }
 
 TEST_F(StepLoop, AChineseQuestionIsAnsweredInChinese) {
-    const std::string english = "This answer is written in English although nobody asked for that.";
+    const std::string english = "This answer is written in English although the question was not.";
     EXPECT_EQ(turn("你好", {english, english, "你好"}).reply, "你好");
     EXPECT_EQ(turn("你好", {english}).reply, english);
     EXPECT_EQ(asked.size(), 3u);
@@ -176,7 +176,7 @@ TEST_F(StepLoop, EndsWhenItsStepsAreUsedUp) {
     EXPECT_THAT(result.reply, HasSubstr("步数用完了"));
 }
 
-TEST_F(StepLoop, WhatRanIsToldWhateverHappensNext) {
+TEST_F(StepLoop, WhatRanIsToldAlsoAfterAFailure) {
     auto result = turn("看看", {bash("ls"), ""});
     EXPECT_EQ(result.reply, "模型请求失败");
     EXPECT_EQ(result.steps.size(), 1u);

@@ -149,7 +149,8 @@ TEST_F(TurnTest, OtherProgramsWaitForTheirTurnToo) {
         session.chat.pending = MePending{"touch b", ""};
         save_session(folder(), session).value();
     }
-    EXPECT_EQ(act(Confirm{"touch a"}).pending->command, "touch b") << "nobody has seen that one";
+    EXPECT_EQ(act(Confirm{"touch a"}).pending->command, "touch b")
+        << "the user has not seen that one";
     std::this_thread::sleep_for(100ms);
     EXPECT_EQ(model.calls, 0);
     { const auto done = std::move(other); }

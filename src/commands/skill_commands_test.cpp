@@ -85,7 +85,7 @@ TEST_F(SkillCommands, TheConsoleTakesSkillsFromRepositoriesToAgentsAndProjects) 
     EXPECT_EQ(console("store_unmount_skills", mounts).to_number<int>(), 6);
 }
 
-TEST_F(SkillCommands, ASlowRepositoryHoldsUpNobodyElse) {
+TEST_F(SkillCommands, ASlowRepositoryHoldsUpNoOtherCommand) {
     wrap_git("[ \"$3\" != clone ] || { touch " + (home / "began").string() + "; sleep 600; }");
     ASSERT_TRUE(runtime->gateway().start());
     runtime->loops().start([this]() -> net::Task<void> {

@@ -48,7 +48,7 @@ TEST_F(Logging, WritesOneJsonObjectALineIntoTheFileOfTheDay) {
         core::log::warning("key \"a\" spent", {{"left", -1}, {"share", 0.5}, {"on", true}});
         core::log::error("bad answer", {{"body", "line\nbreak {} \xff"}});
     }
-    core::log::info("nobody listens any more");
+    core::log::info("the listener has gone");
 
     const std::string day = core::utc_day(core::Clock::system().utc());
     EXPECT_EQ(latest_log_file(log_file), log_file.string() + "." + day);
@@ -63,7 +63,7 @@ TEST_F(Logging, WritesOneJsonObjectALineIntoTheFileOfTheDay) {
     EXPECT_EQ(core::as_text(core::find(&second, "fields", "body")), "line\nbreak {} \xEF\xBF\xBD");
 }
 
-TEST_F(Logging, AFileThatSomebodyRemovesIsMadeAnew) {
+TEST_F(Logging, ARemovedFileIsMadeAnew) {
     auto logging = init_logging(log_file, {}).value();
     core::log::info("before");
     while (!latest_log_file(log_file) || newest_text().empty())

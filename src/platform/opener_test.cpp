@@ -42,7 +42,7 @@ TEST_F(Opener, TellsWhetherAnythingOpened) {
                     .is(std::errc::no_such_file_or_directory));
 }
 
-TEST_F(Opener, RunsAScriptInATerminalWhateverThePathsHold) {
+TEST_F(Opener, RunsAScriptInATerminalFromAnyPath) {
     const std::string odd = "it's \"a\" $(b) \\ c";
     std::filesystem::create_directory(folder / odd);
     install("xdg-terminal-exec", "exec \"$@\"");

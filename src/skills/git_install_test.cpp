@@ -75,7 +75,7 @@ TEST_F(GitInstallTest, AllOrNothing) {
     fs::remove_all(store.paths.staged_file);
     core::write_text(store.paths.staged_file, records);
     EXPECT_EQ(install("o/r")->skill_ids.size(), 3u);
-    EXPECT_THAT(left_in(store.paths.replaced_dir), IsEmpty()) << "nobody had changed anything";
+    EXPECT_THAT(left_in(store.paths.replaced_dir), IsEmpty()) << "nothing was changed";
     EXPECT_EQ(core::read_text(store.paths.skills_dir / "git__o-r__a/SKILL.md"), "new");
 }
 

@@ -1,4 +1,4 @@
-// The library of skills, wherever they came from: what is in it, new skills of the user's own, and
+// The library of skills from all sources: what is in it, new skills of the user's own, and
 // mounting several at once into any agent or folder.
 #pragma once
 

@@ -86,7 +86,7 @@ Result<void> remove_skill(const Store& store, const std::string& id) {
         core::log::warning(
             "unmount during uninstall failed",
             {{"action", "uninstall"}, {"skill_id", id}, {"error", unmounted.error().chain()}});
-        // Never mounted is fine. What an agent still has would be out of everybody's sight.
+        // Never mounted is fine. But a copy that an agent still has must stay on the list.
         if (load_mounted_meta(store.paths).skills.contains(id)) return unmounted;
     }
     if (auto removed = remove_dir_if_exists(store.paths.staged_skill_dir(id)); !removed)

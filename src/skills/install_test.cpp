@@ -89,7 +89,7 @@ TEST_F(InstallTest, WhatTheUserHadComesBack) {
     EXPECT_THAT(names_in(store.paths.replaced_dir), IsEmpty());
 }
 
-TEST_F(InstallTest, WhatSomebodyDidToACopyIsNotLost) {
+TEST_F(InstallTest, ChangesInACopyAreNotLost) {
     const fs::path copy = claude / "pdf";
     installed(pdf);
     mount_skill(store, pdf, MountTarget::Claude).value();
@@ -155,7 +155,7 @@ TEST_F(InstallTest, AgentsThatShareAFolderShareTheCopy) {
     EXPECT_THAT(names_in(shared), IsEmpty());
 }
 
-TEST_F(InstallTest, AnAgentHasASkillOnceWhereverItLooks) {
+TEST_F(InstallTest, AnAgentHasASkillOnceInAllItsFolders) {
     fs::create_directories(home / ".codex/skills");
     installed(pdf);
     mount_skills_to_agents(store, {pdf}, {"codex"}, {}).value();

@@ -98,7 +98,7 @@ TEST_F(RepoSyncTest, WhatChangesMeanwhileStaysChanged) {
     EXPECT_FALSE(fs::exists(store.paths.cache_dir / "o-r"));
 }
 
-TEST_F(RepoSyncTest, WhoeverComesSecondWaitsForTheFirst) {
+TEST_F(RepoSyncTest, TheSecondProgramWaitsForTheFirst) {
     publish("o/r", {{"a/SKILL.md", "skill"}});
     load_repos(store).value();
     // A clone that is at work notices when another one begins.

@@ -130,7 +130,7 @@ Result<std::vector<FileStep>> plan_takeover(const BorrowedFiles& files,
     if (files.complete_record) files.complete_record(record);
 
     // Files that will change are given back first, and the record changes while nothing is taken
-    // over. So the record always tells what in the files is the gateway's, wherever this ends.
+    // over. So the record tells what in the files is the gateway's, also after a step that failed.
     for (auto& now : folder->files)
         if (now.text != now.replaced->after)
             plan.change(now.path, now.text, now.replaced->before, now.file.access);

@@ -3,8 +3,8 @@
 // "handed-out.json" in the configuration directory has one entry for each agent that really got
 // them. So an agent whose files could not be written is known by its old address, and values are
 // known as ours when address and key have changed since. Nothing else proves that a value is ours:
-// other configurations on this machine have the same ports and the same built-in key. Whoever
-// changes it holds lock_agent_files().
+// other configurations on this machine have the same ports and the same built-in key. Hold
+// lock_agent_files() while you change it.
 #pragma once
 
 #include <filesystem>

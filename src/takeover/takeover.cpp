@@ -102,7 +102,7 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
     std::vector<std::string> names = names_of(now);
     if (before)
         for (auto& name : names_of(*before)) names.push_back(std::move(name));
-    // First the record: what it tells can be given back wherever this ends.
+    // First the record: what it tells can be given back, also when a later step fails.
     given.remember(now);
     TerminalNeeds needs = given.needs_without(id);
     for (const auto& [name, value] : now.variables) needs.variables[name] = value;

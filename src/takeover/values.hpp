@@ -13,7 +13,7 @@
 
 namespace ravo::takeover {
 
-// The configured key, or the one that everybody starts with when it is blank.
+// The configured key, or the built-in one when it is blank.
 std::string client_api_key_for_config(const settings::AppConfig& config);
 
 // Where agents find the gateway. The configuration is the one whose port answers.

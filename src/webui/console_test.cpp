@@ -118,7 +118,7 @@ TEST_F(ConsoleTest, TakesTokensOnlyAsTheyAreGiven) {
             << header;
 }
 
-TEST_F(ConsoleTest, OpensToWhoeverMayUseTheGateway) {
+TEST_F(ConsoleTest, OpensToAllWhoMayUseTheGateway) {
     const net::Peer neighbour{"192.168.1.9", false};
     const net::Headers from_page = {{"origin", "http://elsewhere.example"}};
     const std::string refused = R"({"error":"invalid key"})";

@@ -43,7 +43,7 @@ public:
     virtual core::Result<void> start_drag(Window) { return no_windows(); }
     virtual core::Result<void> close(Window) { return no_windows(); }
 
-    // Brings a window to the front, wherever it was: hidden, minimised, behind others.
+    // Brings a window to the front, also one that is hidden, minimised or behind others.
     virtual void activate_window(Window) {}
 
     // Ends the program in an orderly way.

@@ -40,7 +40,7 @@ export function Assistant() {
     const now = talk.value;
     const talks = turn.value !== undefined;
     const waiting = talks ? null : now?.pending;
-    // These keys work wherever one is in the view.
+    // These keys work everywhere in the view.
     useLayoutEffect(() => {
         if (!waiting && !talks) return;
         const keys = (event: KeyboardEvent) => {
