@@ -45,11 +45,13 @@ TerminalNeeds HandedOutValues::needs_without(std::string_view agent) const {
 }
 
 bool HandedOutValues::include(const std::string& name, std::string_view value) const {
-    return !value.empty() && std::ranges::any_of(agents_, [&](const HandedOut& given) {
+    if (value.empty()) return false;
+    const auto is_from = [&](const HandedOut& given) {
         const auto variable = given.variables.find(name);
         return (value == given.client_key && value != settings::default_gateway_client_api_key()) ||
                (variable != given.variables.end() && value == variable->second);
-    }) || name_address_in(value);
+    };
+    return std::ranges::any_of(agents_, is_from) || name_address_in(value);
 }
 
 bool HandedOutValues::name_address_in(std::string_view value) const {

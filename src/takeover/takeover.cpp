@@ -87,11 +87,10 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
     // The variables lead other programs to the gateway, too: they wait until the agent can follow.
     if (auto possible = own.check(situation); !possible) return possible.error();
 
-    HandedOut now{profile->id,
-                  situation.config.listen_url(),
-                  client_api_key_for_config(situation.config),
-                  {},
-                  {}};
+    HandedOut now;
+    now.agent = profile->id;
+    now.address = situation.config.listen_url();
+    now.client_key = client_api_key_for_config(situation.config);
     if (parts.variables) {
         now.variables = resolve_env(situation.config, profile->env_vars);
         now.cleared = cleared_vars(*profile);
