@@ -165,8 +165,7 @@ std::vector<ExportedVariable> read_exports(std::string_view command, ShellSyntax
 }
 
 std::size_t command_length(std::string_view text, ShellSyntax syntax) {
-    const std::size_t end = end_of_line(text, end_of(text, 0, syntax, {}));
-    return end == text.size() && text.ends_with('\n') ? end - 1 : end;
+    return end_of_line(text, end_of(text, 0, syntax, {}));
 }
 
 std::string without_exports(std::string_view command, const std::vector<std::string>& names,

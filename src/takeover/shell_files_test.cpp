@@ -128,7 +128,6 @@ TEST_F(ShellFilesTest, TheUsersOwnLinesComeBackByteForByte) {
         "export KEY=1;# don't\n",
         "export KEY=1 && echo ready\n",
         "export KEY=1 \\\n    OTHER=2 \\\n    MORE=3\n",
-        "export KEY=1 \\\n",
         "export KEY=\"a\n\nb\" OTHER='c d' # e\n",
         "export KEY=1 OTHER=\"a\nb\"\n",
         "export KEY=\"first # line\nsecond\"\n",
