@@ -105,19 +105,22 @@ std::string to_messages(const std::vector<std::string_view>& pieces) {
     protocol::MessagesStream stream("m");
     std::string events;
     for (const auto piece : pieces) events += stream.feed(piece);
-    events += stream.finish().value_or("");
+    const auto rest = stream.finish();
+    // Where it fails, the connection breaks off.
+    events += rest ? *rest : "event: error\ndata: {\"type\":\"error\"}\n\n";
     constexpr std::string_view kId = "\"id\":\"msg_";
     if (const auto id = events.find(kId); id < events.find("\n\n"))
         events.erase(id + kId.size(), 36);  // another one every time
     return events;
 }
 
-std::string to_responses(const std::vector<std::string_view>& pieces, bool breaks, bool commands) {
-    protocol::ResponsesStream stream("m", clock_at_start());
+std::string to_responses(const std::vector<std::string_view>& pieces, bool commands) {
+    protocol::ResponsesStream stream("m", clock_at_start(), protocol::ResponseIds("1"));
     stream.offer(declared(commands));
     std::string events = stream.start();
     for (const auto piece : pieces) events += stream.feed(piece);
-    return events += breaks ? stream.fail({}) : stream.finish().value_or("");
+    const auto rest = stream.finish();
+    return events += rest ? *rest : stream.fail({});
 }
 
 // From an upstream that speaks Messages.
@@ -183,10 +186,10 @@ void ravo::fuzz(std::string_view input) {
     check_messages(messages);
 
     auto random = dice(input);
-    const bool breaks = random() % 4 == 0, commands = random() % 4 == 0;
-    const std::string responses = to_responses(whole, breaks, commands);
-    require(to_responses(pieces, breaks, commands) == responses,
-            "Responses events depend on the cuts", responses);
+    const bool commands = random() % 4 == 0;
+    const std::string responses = to_responses(whole, commands);
+    require(to_responses(pieces, commands) == responses, "Responses events depend on the cuts",
+            responses);
     check_responses(responses);
 
     const std::string chat_events = to_chat(whole);

@@ -34,7 +34,8 @@ std::string answers_to(const std::vector<std::string_view>& pieces, net::Loop& l
     const auto connection = std::make_shared<net::Connection>(
         boost::asio::ip::tcp::socket(io, boost::asio::ip::tcp::v4(), ends[0]), handler);
     bool closed = false;
-    connection->start([&] { closed = true; });
+    std::atomic<std::size_t> requests = 0;
+    connection->start([&] { closed = true; }, [&] { return net::Place(requests); });
 
     std::string answers;
     const auto wait = [&] {
