@@ -139,21 +139,21 @@ ProviderViews list_providers_at_work(AppRuntime& runtime) {
     ProviderViews list = list_providers(runtime);
     const policy::TrafficStatsView traffic = runtime.gateway().state.traffic_stats();
     for (auto& view : list) {
-        const auto latest = [&](const auto& channels) {
+        const auto entry_in = [&](const auto& channels) {
             const auto found = std::ranges::find_if(
                 channels, [&](const auto& channel) { return channel.provider_name == view.name; });
-            const bool is_news = found != channels.end() && view.last_checked_at < found->last_at;
-            return is_news ? &*found : nullptr;
+            return found != channels.end() ? &*found : nullptr;
         };
-        if (const auto* trouble = latest(traffic.troubles)) {
+        const auto* trouble = entry_in(traffic.troubles);
+        const auto* channel = entry_in(traffic.recent_channels);
+        if (trouble && view.last_checked_at < trouble->last_at) {
             view.status = settings::ProviderStatus::Unavailable;
             view.last_error = trouble->reason;
             view.last_checked_at = trouble->last_at;
-        } else if (const auto* channel = latest(traffic.recent_channels);
-                   channel && channel->request_count > channel->failed_count) {
+        } else if (channel && view.last_checked_at < channel->last_answer_at) {
             view.status = settings::ProviderStatus::Available;
             view.last_error.reset();
-            view.last_checked_at = channel->last_at;
+            view.last_checked_at = channel->last_answer_at;
         }
     }
     return list;

@@ -129,11 +129,11 @@ export const tell = (page, name, takes) =>
         [name, takes],
     );
 
-// A model called House, at the vendor with this address. Answers its id.
-export async function addHouse(page, address) {
+// A model at the vendor with this address. Answers its id.
+export async function addHouse(page, address, called = 'House') {
     const models = await tell(page, 'save_provider', {
         input: {
-            name: 'House',
+            name: called,
             provider: 'custom',
             base_url: `${address}/v1`,
             api_key: upstreamKey,
@@ -141,5 +141,5 @@ export async function addHouse(page, address) {
             enabled: true,
         },
     });
-    return models.find(({ name }) => name === 'House').id;
+    return models.find(({ name }) => name === called).id;
 }

@@ -67,3 +67,25 @@ test('who fails, why, and who stands in', async (t) => {
     assert.match(await ask(), /在的/);
     await page.getByText('额度用完').first().waitFor({ state: 'detached' });
 });
+
+test('a new user whose models all fail gets to choose another', async (t) => {
+    const house = await startUpstream(t, () => ({ status: 500, error: 'out of order' }));
+    const home = await makeHome();
+    const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
+    const page = await open(t, address);
+    await addHouse(page, house.url);
+    await addHouse(page, house.url, 'Garden');
+    const gateway = await tell(page, 'start_gateway', {});
+    await page.reload();
+    const patience = new AbortController();
+    const asked = fetch(`${gateway}/v1/chat/completions`, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify({ model: 'kotai', messages: [{ role: 'user', content: '在吗' }] }),
+        signal: patience.signal,
+    }).catch(() => {});
+    await page.getByRole('button', { name: '换一个模型' }).click();
+    await page.getByRole('main').getByRole('link', { name: /Garden/ }).waitFor();
+    patience.abort();
+    await asked;
+});

@@ -15,16 +15,16 @@ interface Health {
     at?: string | null;
 }
 
+const time = (text?: string | null) => Date.parse(text ?? "1970-01-01");
+
 export function healthOf(model: ProviderView, traffic?: RuntimeStatus["traffic"]): Health {
     const { name, enabled, status, last_error, last_checked_at: testedAt } = model;
     const isIt = (one: { provider_name: string }) => one.provider_name === name;
     if (!enabled) return { state: "off", word: "已停用", at: testedAt };
     const trouble = traffic?.troubles.find(isIt);
     if (trouble) return { state: "bad", word: why(trouble), at: trouble.last_at };
-    const channel = traffic?.recent_channels.find(isIt);
-    const answered = channel && channel.request_count > channel.failed_count;
-    if (answered && Date.parse(channel.last_at) > Date.parse(testedAt ?? "1970-01-01"))
-        return { state: "good", word: "可用", at: channel.last_at };
+    const answeredAt = traffic?.recent_channels.find(isIt)?.last_answer_at;
+    if (time(answeredAt) > time(testedAt)) return { state: "good", word: "可用", at: answeredAt };
     if (status === "Available") return { state: "good", word: "可用", at: testedAt };
     return status === "Unavailable"
         ? { state: "bad", word: last_error ?? "不可用", at: testedAt, failedTest: true }
@@ -57,12 +57,7 @@ export function whatIsWrong(status: RuntimeStatus, now = Date.now()): Wrong | un
     if (!status.running) return undefined;
     const { traffic, active_provider: active } = status;
     const { troubles, hourly_buckets: minutes, waiting_clients: waiting } = traffic;
-    const isFine = (name: string) => !troubles.some((one) => one.provider_name === name);
-    const answeredAt = Math.max(
-        ...traffic.recent_channels
-            .filter((one) => isFine(one.provider_name))
-            .map((one) => Date.parse(one.last_at)),
-    );
+    const answeredAt = Math.max(...traffic.recent_channels.map((one) => time(one.last_answer_at)));
     // Of the other channels, only those count that requests still go to.
     const trouble = troubles.find(({ provider_name: name, last_at, stand_in: other }) => {
         const at = Date.parse(last_at);

@@ -115,7 +115,10 @@ void GatewayStatsCollector::record(const RequestRecord& request) {
         };
         count(client);
         count(channel);
-        if (request.success) end_trouble(state.troubles, channel_name);
+        if (request.success) {
+            channel.last_answer_at = now;
+            end_trouble(state.troubles, channel_name);
+        }
         keep_latest(state.clients, kMostClients);
         keep_latest(state.channels, kMostChannels);
     });

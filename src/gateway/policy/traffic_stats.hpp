@@ -68,6 +68,7 @@ struct ChannelActivityView {
     std::uint64_t output_tokens = 0;
     std::string last_model;
     core::UtcTime last_at{};
+    std::optional<core::UtcTime> last_answer_at;
 
     static constexpr std::string_view record_name = "ChannelActivityView";
     static constexpr auto fields = core::Fields{
@@ -78,6 +79,7 @@ struct ChannelActivityView {
         core::required("output_tokens", &ChannelActivityView::output_tokens),
         core::required("last_model", &ChannelActivityView::last_model),
         core::required("last_at", &ChannelActivityView::last_at),
+        core::optional("last_answer_at", &ChannelActivityView::last_answer_at),
     };
 };
 

@@ -52,8 +52,8 @@ TEST_F(TrafficStatsTest, IsAJsonObjectThatReadsBack) {
               R"("output_tokens":5,"last_path":"v1/x","last_at":"2026-01-05T09:30:00Z"}],)"
               R"("recent_channels":[{"provider_name":"p","request_count":3,"failed_count":1,)"
               R"("input_tokens":10,"output_tokens":5,"last_model":"m",)"
-              R"("last_at":"2026-01-05T09:30:00Z"}],"active_requests":2,"waiting_clients":[],)"
-              R"("troubles":[]})");
+              R"("last_at":"2026-01-05T09:30:00Z","last_answer_at":"2026-01-05T09:30:00Z"}],)"
+              R"("active_requests":2,"waiting_clients":[],"troubles":[]})");
 
     const auto read = core::read_json<TrafficStatsView>(text);
     ASSERT_TRUE(read) << read.error().message;
@@ -87,6 +87,16 @@ TEST_F(TrafficStatsTest, AChannelIsInTroubleUntilItAnswers) {
     EXPECT_EQ(troubles(), "a busy 2 30 c;");
     request("x", "a");
     EXPECT_EQ(troubles(), "");
+}
+
+TEST_F(TrafficStatsTest, AFailureIsNoAnswer) {
+    request("a", "p", false);
+    EXPECT_EQ(view().recent_channels.at(0).last_answer_at, std::nullopt);
+    request("a", "p");
+    const auto answered_at = clock.utc();
+    clock.advance(1min);
+    request("a", "p", false);
+    EXPECT_EQ(view().recent_channels.at(0).last_answer_at, answered_at);
 }
 
 TEST_F(TrafficStatsTest, ShowsTheLastSixtyMinutes) {

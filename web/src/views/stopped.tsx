@@ -3,7 +3,7 @@ import { providers, wrong } from "../data";
 import type { Wrong } from "../health";
 import { Button } from "../parts/Button";
 import { Notice } from "../parts/Notice";
-import { path } from "../route";
+import { go, path } from "../route";
 
 export function Stopped() {
     if (!wrong.value) return null;
@@ -40,6 +40,8 @@ export const currentModelId = "current-model";
 
 function openCurrentModel() {
     const choice = document.getElementById(currentModelId) as HTMLSelectElement | null;
-    choice?.focus();
-    choice?.showPicker?.();
+    // The guide has no such field.
+    if (!choice) return go("models", "list");
+    choice.focus();
+    choice.showPicker?.();
 }
