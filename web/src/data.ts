@@ -1,6 +1,6 @@
 // What several views look at.
 import { computed, effect, signal } from "@preact/signals";
-import type { Drift } from "./commands";
+import type { Drift, ProviderView } from "./commands";
 import { inWindow, invoke, keepLogin, offers, type Takes } from "./invoke";
 import { onEvent } from "./events";
 import { healthOf, whatIsWrong } from "./health";
@@ -65,9 +65,7 @@ export const failed = inWindow ? "上次测试没通过" : "没答上来";
 /** Models that are switched on, failed their last test and have not answered since. */
 export const failing = computed(() =>
     (providers.value ?? []).filter(
-        (one) =>
-            healthOf(one, status.value?.traffic).failedTest &&
-            (!one.experimental || offersFree.value),
+        (one) => healthOf(one, status.value?.traffic).failedTest && leadsSomewhere(one),
     ),
 );
 
@@ -76,6 +74,7 @@ export const freeRoutes = new Latest("list_experimental_free_candidates");
 export const offersFree = computed(
     () => !!freeRoutes.value?.some(({ host }) => !/\.invalid(:|$)/.test(host)),
 );
+export const leadsSomewhere = (model: ProviderView) => !model.experimental || offersFree.value;
 
 const probed = signal<Record<string, Drift>>({});
 

@@ -9,7 +9,7 @@ import {
     freeRoutes,
     gatewayState,
     lanShare,
-    offersFree,
+    leadsSomewhere,
     providers,
     status,
     turnGateway,
@@ -34,7 +34,8 @@ import { isNew, Start } from "./start";
 import { currentModelId, Stopped } from "./stopped";
 
 export function Now() {
-    useFresh(providers);
+    // Other programs add models, too, and requests go to them at once.
+    useFresh(providers, 5000);
     useFresh(freeRoutes);
     if (isNew.value === undefined) return <View>{null}</View>;
     if (isNew.value)
@@ -71,7 +72,6 @@ const local = new Latest("get_local_access_info");
 /** A browser gets no traffic figures: it shows addresses, the key and the models. */
 function Access() {
     useFresh(config);
-    useFresh(providers, 5000);
     useFresh(lanShare);
     useFresh(local);
     const base = local.value?.entries[0]?.baseUrl;
@@ -86,7 +86,7 @@ function Access() {
             )}
             <section class={css.traffic}>
                 <ul>
-                    {providers.value?.map((one) => (
+                    {providers.value?.filter(leadsSomewhere).map((one) => (
                         <Model key={one.id} model={one} />
                     ))}
                 </ul>
@@ -149,7 +149,7 @@ function CurrentModel() {
     const { act } = useAct();
     const current = currentModel.value;
     const usable = (providers.value ?? []).filter(
-        (one) => one.enabled && (!one.experimental || offersFree.value || one.id === current),
+        (one) => one.enabled && (leadsSomewhere(one) || one.id === current),
     );
     return (
         <select
