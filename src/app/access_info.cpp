@@ -77,15 +77,19 @@ net::Task<LocalAccessInfo> get_local_access_info(AppRuntime& runtime) {
 }
 
 net::Task<LocalModelsFetchReport> fetch_local_models(AppRuntime& runtime) {
-    const AppConfig config = co_await runtime.config_with_listen_port();
-    net::Call call("GET", config.listen_url() + "/v1/models", {}, {}, std::chrono::seconds(10));
+    LocalModelsFetchReport report;
+    const auto config = co_await runtime.config_of_answering_gateway();
+    if (!config) {
+        report.error = "网关没在运行，先启动它";
+        co_return report;
+    }
+    net::Call call("GET", config->listen_url() + "/v1/models", {}, {}, std::chrono::seconds(10));
     call.direct = true;
-    const std::string key(core::trim(config.gateway_client_api_key));
+    const std::string key(core::trim(config->gateway_client_api_key));
     if (!key.empty()) call.headers.add("authorization", "Bearer " + key);
 
     const core::Clock& clock = core::Clock::system();
     const core::SteadyTime asked = clock.steady();
-    LocalModelsFetchReport report;
     const auto answer = co_await net::send(std::move(call));
     std::string body;
     if (answer) {

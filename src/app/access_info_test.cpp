@@ -80,7 +80,7 @@ TEST(AccessInfo, AsksTheGatewayForItsModelsAsAClientWould) {
         {{401, "no"}, R"(false 401 [] "鉴权失败 (401)：API Key 无效或未授权")"},
     };
     for (const auto& c : cases) {
-        server.answers({c.answer});
+        server.answers({app::health_of(home.path()), c.answer});
         const json::value report = core::to_value(runtime.wait(app::fetch_local_models(runtime)));
         std::string text;
         for (const char* name : {"ok", "status", "modelIds", "error"})
@@ -88,6 +88,9 @@ TEST(AccessInfo, AsksTheGatewayForItsModelsAsAClientWould) {
         EXPECT_THAT(text, testing::StartsWith(c.report));
         EXPECT_EQ(server.requests().back().headers.get("authorization"), "Bearer the-key");
     }
+    server.answers({app::health_of(home / "other"), {200, R"({"data":[{"id":"theirs"}]})"}});
+    EXPECT_FALSE(runtime.wait(app::fetch_local_models(runtime)).ok)
+        << "the gateway of another configuration";
 }
 
 TEST(AccessInfo, AsksAGatewayWhereItListens) {
