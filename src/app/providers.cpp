@@ -170,10 +170,7 @@ net::Task<Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInpu
                    ? save_free_provider(config, free_routes, input)
                    : save(config, input);
     };
-    auto saved = co_await edit_providers(runtime, std::move(change));
-    // What failed with the old key or address may work now.
-    if (saved) runtime.gateway().state.stats.forget_trouble(input.name);
-    co_return saved;
+    co_return co_await edit_providers(runtime, std::move(change));
 }
 
 net::Task<Result<ProviderViews>> delete_provider(AppRuntime& runtime, std::string id) {

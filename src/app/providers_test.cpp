@@ -220,9 +220,9 @@ TEST_F(Providers, ATroubleIsOverWhenItsCauseIs) {
                                                                       : ";");
     EXPECT_THAT(seen, testing::HasSubstr("a wrong key;b answers;c wrong key;"));
     runtime.gateway().state.stats.record_trouble("b", {401, "wrong key"});
-    ProviderInput corrected = input("a");
-    corrected.id = id_of("a");
-    ASSERT_TRUE(save(corrected));
+    ASSERT_TRUE(program.store->edit_config([&](settings::AppConfig& config) {
+        core::find_by_id(config.providers, id_of("a"))->api_key = "the right key";
+    }));
     EXPECT_EQ(troubled(), "bc");
     ASSERT_TRUE(program.wait(set_provider_enabled(runtime, id_of("b"), false)));
     EXPECT_EQ(troubled(), "c");

@@ -1,7 +1,9 @@
 #include "gateway/request/state.hpp"
 
 #include <algorithm>
+#include <tuple>
 
+#include "core/by_id.hpp"
 #include "core/log.hpp"
 
 namespace ravo::gateway {
@@ -35,6 +37,18 @@ std::vector<policy::WaitingClientView> longest_waits(
     std::ranges::sort(list, {}, &policy::WaitingClientView::since);
     if (list.size() > kShown) list.resize(kShown);
     return list;
+}
+
+// What failed with the old key or address may work now.
+void forget_old_troubles(policy::GatewayStatsCollector& stats, const settings::AppConfig& before,
+                         const settings::AppConfig& now) {
+    const auto connection = [](const settings::ProviderConfig& one) {
+        return std::tie(one.base_url, one.api_key, one.model_name, one.protocol);
+    };
+    for (const auto& provider : now.providers) {
+        const auto* old = core::find_by_id(before.providers, provider.id);
+        if (old && connection(*old) != connection(provider)) stats.forget_trouble(provider.name);
+    }
 }
 
 }  // namespace
@@ -71,6 +85,7 @@ settings::ConfigSnapshot GatewayState::config() {
         stores->client_keys.amend([store = config_store](auto& file) {
             return policy::ensure_primary(file.keys, store->config()->gateway_client_api_key);
         });
+    if (seen) forget_old_troubles(stats, *seen, *newest);
     return settings_.write([&](Settings& settings) {
         settings.source = settings.seen = newest;
         settings.without_native_messages.clear();
@@ -140,7 +155,8 @@ void GatewayState::remember_dialect(const settings::ProviderConfig& provider,
         [&](Settings& settings) { settings.dialects[dialect_key(provider, endpoint)] = dialect; });
 }
 
-policy::TrafficStatsView GatewayState::traffic_stats() const {
+policy::TrafficStatsView GatewayState::traffic_stats() {
+    config();  // changed settings end troubles
     auto view = stats.snapshot(active_requests.load());
     view.waiting_clients = waits.read(longest_waits);
     return view;

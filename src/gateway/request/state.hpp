@@ -69,7 +69,7 @@ public:
     void remember_dialect(const settings::ProviderConfig& provider, std::string_view endpoint,
                           const protocol::Dialect& dialect);
 
-    policy::TrafficStatsView traffic_stats() const;
+    policy::TrafficStatsView traffic_stats();
 
     const std::shared_ptr<settings::ConfigStore> config_store;
     const std::shared_ptr<policy::Stores> stores;
