@@ -80,6 +80,7 @@ for (const [surface, enter] of Object.entries(surfaces))
                 await place.click();
                 const title = await place.textContent();
                 const tabs = page.getByRole('main').getByRole('navigation', { name: title });
+                await tabs.first().getByRole('link').first().waitFor();
                 for (const tab of await tabs.first().getByRole('link').all()) {
                     await place.click(); // a line may have led elsewhere
                     await tab.click();
