@@ -112,7 +112,7 @@ TEST_F(Secrets, WhatMayReadAKeyNeedsAGoAhead) {
 }
 
 TEST_F(Secrets, FilesWithSecretsWaitInAnyFolder) {
-    const std::filesystem::path site = home / "work/site";
+    const std::filesystem::path site = home / "code/site";
     for (const char* file :
          {".env", "src/a.js", "docs/id_map.py", "docs/.env.example", "conf/x.txt", "keys/a.pem",
           "state/terraform.tfstate.backup", "node_modules/tls/test.pem", "node_modules/tls/a.js"})
@@ -120,7 +120,7 @@ TEST_F(Secrets, FilesWithSecretsWaitInAnyFolder) {
     std::filesystem::create_symlink("../.env", site / "docs/link.txt");
     std::filesystem::create_symlink("/proc/self/cwd/../.env", site / "docs/far.txt");
     for (const char* command : {"cat .env",
-                                "cat ~/work/site/.env",
+                                "cat ~/code/site/.env",
                                 "cat src/../.env",
                                 "head docs/link.txt",
                                 "cat docs/far.txt",
@@ -149,7 +149,7 @@ TEST_F(Secrets, FilesWithSecretsWaitInAnyFolder) {
 }
 
 TEST_F(Secrets, GitShowsNoneUnasked) {
-    const std::filesystem::path site = home / "work/site";
+    const std::filesystem::path site = home / "code/site";
     core::write_text(site / "a.txt", "x\n");
     core::write_text(site / "conf/.env", "x\n");
     const auto git = [&](const std::string& command) {

@@ -1,4 +1,4 @@
-// An answer in the form that the client demands, whatever the client and the vendor speak.
+// An answer in the form that the client asks for, for every pair of client and vendor protocols.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';

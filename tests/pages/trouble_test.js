@@ -33,7 +33,7 @@ test('who fails, why, and who stands in', async (t) => {
     await page.getByRole('link', { name: /^可用 House/ }).waitFor();
     await page.getByRole('link', { name: '概览' }).click();
 
-    // It has nothing left, and nobody stands in. The client gives up.
+    // Its quota is used up, and no other model stands in. The client gives up.
     reply = { status: 429, error: 'You exceeded your current quota' };
     const patience = new AbortController();
     const asked = ask(patience.signal).catch(() => {});

@@ -52,15 +52,20 @@ private:
 
 }  // namespace
 
+std::size_t GivenItems::Item::bytes() const {
+    constexpr std::size_t kAround = 256;  // most items are short: what holds them counts, too
+    return text.size() + id.size() + kAround;
+}
+
 void GivenItems::keep(const std::string& client, const json::value& item) {
     const std::string id(as_text(core::find(&item, "id")).value_or(""));
     Shelf& shelf = shelves_[client];
     if (id.empty() || shelf.by_id.contains(id)) return;
     shelf.items.push_front({id, core::write_sorted(item)});
-    shelf.by_id[id] = shelf.items.begin();
-    shelf.bytes += shelf.items.front().text.size();
+    shelf.by_id[shelf.items.front().id] = shelf.items.begin();
+    shelf.bytes += shelf.items.front().bytes();
     while (shelf.bytes > most_bytes_) {
-        shelf.bytes -= shelf.items.back().text.size();
+        shelf.bytes -= shelf.items.back().bytes();
         shelf.by_id.erase(shelf.items.back().id);
         shelf.items.pop_back();
     }

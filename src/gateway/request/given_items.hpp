@@ -8,6 +8,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <string_view>
 
 #include "core/json.hpp"
 #include "net/http.hpp"
@@ -29,10 +30,12 @@ private:
     struct Item {
         std::string id;
         std::string text;
+
+        std::size_t bytes() const;  // that it takes
     };
     struct Shelf {
         std::list<Item> items;  // the latest first
-        std::map<std::string, std::list<Item>::iterator> by_id;
+        std::map<std::string_view, std::list<Item>::iterator> by_id;
         std::size_t bytes = 0;
     };
     std::size_t most_bytes_;  // for each client

@@ -8,7 +8,7 @@ namespace ravo::gateway {
 namespace {
 
 json::value item(const std::string& id) {
-    return {{"id", id}, {"text", "0123456789"}};
+    return {{"id", id}, {"text", std::string(1000, 'x')}};
 }
 
 TEST(GivenItems, AreForTheClientThatGotThem) {
@@ -19,8 +19,8 @@ TEST(GivenItems, AreForTheClientThatGotThem) {
 }
 
 TEST(GivenItems, AnItemThatWasNeverAskedForIsForgottenFirst) {
-    const std::size_t size = core::write_sorted(item("a")).size();
-    GivenItems items(2 * size);
+    constexpr std::size_t kRoomForTwo = 3000;
+    GivenItems items(kRoomForTwo);
     items.keep("other", item("a"));
     items.keep("key", item("a"));
     items.keep("key", item("b"));
@@ -30,7 +30,7 @@ TEST(GivenItems, AnItemThatWasNeverAskedForIsForgottenFirst) {
     EXPECT_EQ(items.find("key", "b"), json::value());
     EXPECT_EQ(items.find("key", "c"), item("c"));
     EXPECT_EQ(items.find("other", "a"), item("a")) << "each client has its own room";
-    items.keep("key", {{"id", "long"}, {"text", std::string(2 * size, 'x')}});
+    items.keep("key", {{"id", "long"}, {"text", std::string(kRoomForTwo, 'x')}});
     EXPECT_EQ(items.find("key", "long"), json::value());
 }
 
