@@ -129,7 +129,7 @@ TEST_F(Secrets, FilesWithSecretsWaitInAnyFolder) {
                                 "cat state/terraform.tfstate.backup",
                                 "cat < .env",
                                 "grep -rn PRIVATE .",
-                                "grep -rn PRIVATE ~/work",
+                                "grep -rn PRIVATE ~/code",
                                 "grep -rn -A 3 src",
                                 "grep -r --include='*.{js,pem}' x .",
                                 "grep -r --include=*.{js,pem} x .",
