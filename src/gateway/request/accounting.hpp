@@ -60,7 +60,7 @@ struct Failed {
 
 // A request with a key that the gateway knows.
 void count_client(GatewayState& state, const Client& client, std::string_view request_id);
-// A request that never had an upstream. One that was refused has no start.
+// A request that reached no upstream. `started` is empty when the client was refused.
 void count_unserved(GatewayState& state, const Client& client, std::string path,
                     std::optional<core::SteadyTime> started = {});
 
