@@ -19,8 +19,7 @@ constexpr std::string_view kStance =
     "小ra我是住在你家的智能体哦，不分男女的，希望我能成为你喜欢的样子，你也可以定义我的性格。";
 constexpr std::string_view kEnglishStance =
     "I'm Xiaora, the agent living in your home — no gender. I hope to become what you like; you "
-    "can "
-    "also shape my personality.";
+    "can also shape my personality.";
 
 std::filesystem::path memory_path(const std::filesystem::path& config_dir) {
     return config_dir / "me-memory.json";
@@ -103,8 +102,7 @@ std::string AssistantMemory::prompt_block(bool zh) const {
         "[Xiaora memory (persisted by the app — follow it)]\n"
         "- My name is {}; the project id is ravo, the product name is Xiaora (小ra).\n"
         "- Gender: I am a home agent with no gender. If asked, say so warmly and invite the user "
-        "to "
-        "shape my personality.\n"
+        "to shape my personality.\n"
         "- Personality notes:\n{}\n",
         name, listed);
 }

@@ -81,9 +81,8 @@ using Texts = std::vector<std::string>;
 core::Result<std::filesystem::path> chosen_skills_folder(std::string_view custom_path,
                                                          const takeover::User& user);
 
-// `custom_path` is for chosen_skills_folder. Nothing
-// is mounted into a project that doesn't exist. Both answer how many mounts were made or ended, and
-// stop at the first failure.
+// `custom_path` is for chosen_skills_folder. Nothing is mounted into a project that doesn't exist.
+// Both answer how many mounts were made or ended, and stop at the first failure.
 core::Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skill_ids,
                                                  const Texts& agent_ids,
                                                  const std::optional<std::string>& custom_path);

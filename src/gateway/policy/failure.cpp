@@ -50,8 +50,7 @@ bool says_context_too_long(const FailedAnswer& answer) {
     const std::string text = core::ascii_lower(answer.body);
     // "Too many tokens, please wait" is about speed.
     if (answer.status != 429 && core::contains(text, "too many tokens")) return true;
-    return core::contains_any(text, {"context_length", "context length", "maximum context",
-                                     "context window", "prompt is too long"}) ||
+    return is_about_context_length(text) ||
            (core::contains(text, "max_tokens") && core::contains(text, "context"));
 }
 
@@ -97,6 +96,11 @@ nanoseconds retry_after_hint(std::string_view header, std::string_view body, sec
                              const core::Clock& clock) {
     if (const auto hint = hint_of_header(header, clock)) return *hint;
     return hint_of_body(body).value_or(otherwise);
+}
+
+bool is_about_context_length(std::string_view refusal) {
+    return core::contains_any(refusal, {"context_length", "context length", "maximum context",
+                                        "context window", "prompt is too long"});
 }
 
 FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock) {

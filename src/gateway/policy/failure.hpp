@@ -57,6 +57,9 @@ struct FailedAnswer {
 };
 FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock);
 
+// Whether a refusal, in lower case, says that the conversation is longer than the model can read.
+bool is_about_context_length(std::string_view refusal);
+
 // How long the upstream asks us to wait: by its header (seconds or a date), else by its body.
 std::chrono::nanoseconds retry_after_hint(std::string_view header, std::string_view body,
                                           std::chrono::seconds otherwise, const core::Clock& clock);

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "core/text.hpp"
+#include "gateway/policy/failure.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -93,9 +94,8 @@ void lower_limits(RequestEdit& body, std::uint64_t highest) {
 
 // The length of the conversation and its answer together.
 bool is_about_length(std::string_view refusal) {
-    return core::contains_any(
-        refusal, {"context length", "context_length", "context window", "maximum context",
-                  "prompt is too long", "seq_len", "model_len"});
+    return policy::is_about_context_length(refusal) ||
+           core::contains_any(refusal, {"seq_len", "model_len"});
 }
 
 // Whether the upstream doesn't know the member at all. In doubt it only refuses the value.

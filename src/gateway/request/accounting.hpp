@@ -1,8 +1,8 @@
 // What is counted about requests: for the statistics, for the keys on both sides and for the
 // members of strategy boxes.
 //
-// The proxy paths say how an attempt ended; what that means to all these counts, and the order in
-// which they want to hear of it, stands here alone.
+// The proxy paths only say how an attempt ended. Which counts change then, and in which order, is
+// decided here.
 #pragma once
 
 #include <memory>
@@ -64,12 +64,12 @@ void count_client(GatewayState& state, const Client& client, std::string_view re
 void count_unserved(GatewayState& state, const Client& client, std::string path,
                     std::optional<core::SteadyTime> started = {});
 
-// An upstream is asked with the attempt's key, which may do for one way of asking and not for
-// another.
+// The attempt's upstream is asked now.
 void count_asked(const ProxyRequest& request, const Attempt& attempt);
+// It failed, but the attempt goes on with another key or in another protocol.
 void count_key_error(const ProxyRequest& request, const Attempt& attempt, std::string_view error);
 
-// How the attempt ended that started then.
+// The attempt has ended. `started` is when it began.
 void count_answer(const ProxyRequest& request, const Attempt& attempt, core::SteadyTime started,
                   const Answered& answer);
 void count_failure(const ProxyRequest& request, const Attempt& attempt, const Failed& failed);

@@ -19,7 +19,7 @@ using Outcome = std::variant<Answered, Failed, TryNext>;
 struct PassRules {
     bool opens_circuits = false;      // an upstream that refuses its key rests
     bool waits_for_circuits = false;  // when all of them rest, the request waits for the first
-    bool each_alone = false;          // each provider has its own patience for missing tool calls
+    bool each_alone = false;  // each provider has its own limit on answers without tool calls
 };
 
 // Tries the upstreams of the route until one answers, or until it is time to tell the client why

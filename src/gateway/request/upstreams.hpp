@@ -29,7 +29,7 @@ struct Attempt {
     std::string route_key;
     bool free_route = false;
     std::size_t position = 0;  // in the pass; what is not first is a failover
-    std::size_t index = 0;     // among those that share a patience for missing tool calls
+    std::size_t index = 0;     // among those that share a limit on answers without tool calls
     std::size_t count = 1;     // of them
     bool key_drawn = false;
     std::vector<std::string> refused_keys{};  // by this upstream, in this request
