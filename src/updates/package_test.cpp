@@ -59,8 +59,9 @@ TEST_F(PackageTest, TheNewVersionTakesThePlaceOfTheOldAndStarts) {
               bundle / "bin/ravo");
     EXPECT_EQ(answer,
               "已准备安装到 " + bundle.string() + "。应用即将退出，完成后会自动打开新版本。");
-    ASSERT_TRUE(net::eventually([&] { return fs::exists(folder / "started"); }));
-    EXPECT_EQ(read_text(folder / "started"), (bundle / "bin/ravo").string() + "\n");
+    const std::string line = (bundle / "bin/ravo").string() + "\n";
+    ASSERT_TRUE(net::eventually([&] { return read_text(folder / "started") == line; }))
+        << read_text(folder / "started");
     EXPECT_EQ(read_text(bundle / "bin/ravo-cli"), "new");
     EXPECT_FALSE(fs::exists(bundle / "dropped by the new one"));
     EXPECT_FALSE(fs::exists(bundle.string() + ".old"));
