@@ -1,4 +1,4 @@
-// Logins that people write into addresses: "me:secret" in "https://me:secret@example.com".
+// Finds logins inside addresses, such as "me:secret" in "https://me:secret@example.com".
 #pragma once
 
 #include <string_view>
@@ -6,7 +6,7 @@
 
 namespace ravo::core {
 
-// Parts of the text, in its order.
+// Returns every login as a part of `text`, in the order of the text.
 std::vector<std::string_view> logins_in_addresses(std::string_view text);
 
 }  // namespace ravo::core

@@ -1,4 +1,4 @@
-// Lists of records that are told apart by their `id`, compared byte for byte.
+// Works on lists of records. Each record has an `id`, which is compared byte for byte.
 #pragma once
 
 #include <algorithm>
@@ -11,7 +11,7 @@
 
 namespace ravo::core {
 
-// The first record with that id, or null.
+// Returns the first record with that id, or null.
 template <class List>
 auto find_by_id(List& records, std::string_view id) -> decltype(records.data()) {
     const auto found = std::find_if(records.begin(), records.end(),
@@ -19,7 +19,7 @@ auto find_by_id(List& records, std::string_view id) -> decltype(records.data()) 
     return found == records.end() ? nullptr : &*found;
 }
 
-// Takes the place of the record with the same id, or the last place.
+// Replaces the record that has the same id. Appends the new record when there is none.
 template <class Record>
 void put_by_id(std::vector<Record>& records, Record record) {
     if (Record* stored = find_by_id(records, record.id))
@@ -28,20 +28,21 @@ void put_by_id(std::vector<Record>& records, Record record) {
         records.push_back(std::move(record));
 }
 
-// Whether there was one.
+// Returns whether a record was removed.
 template <class Record>
 bool remove_by_id(std::vector<Record>& records, std::string_view id) {
     return std::erase_if(records, [&](const Record& record) { return record.id == id; }) > 0;
 }
 
-// The id of a record that is about to be stored: a blank one is replaced by a new one.
+// Returns the id under which a record is stored: the given one, or a new one when it is blank.
 inline std::string settled_id(std::string_view id) {
     const std::string_view trimmed = trim(id);
     return trimmed.empty() ? new_uuid() : std::string(trimmed);
 }
 
-// Files that were written by hand may lack ids or repeat them; then one can't change or delete one
-// record without the other. The same file always gets the same ids.
+// Gives every record an id of its own. Files that were written by hand may lack ids or repeat them,
+// and records without an id of their own can't be changed or deleted one by one. The same file
+// always gets the same ids.
 template <class Record>
 void complete_ids(std::vector<Record>& records) {
     for (auto& record : records) {

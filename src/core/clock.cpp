@@ -20,7 +20,8 @@ public:
 
 constexpr std::string_view kMonths = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec";
 
-// With zeros in front. Every request writes several times, so this doesn't go through fmt.
+// Fills the number up with zeros in front. Every request writes several times, so this avoids fmt,
+// which is slower.
 void append_number(std::string& text, std::int64_t number, std::size_t digits) {
     text.append(digits, '0');
     for (auto digit = text.rbegin(); digits > 0; --digits, ++digit, number /= 10)
@@ -71,7 +72,7 @@ struct TimeScanner {
         if (hour > 23 || minute > 59 || second > 60) fail();
         return hours(hour) + minutes(minute) + seconds(second);
     }
-    // "+02:00" or, without a separator, "+0200".
+    // Reads an offset such as "+02:00", or "+0200" when the separator is empty.
     minutes offset(std::string_view separator) {
         const bool west = !rest.empty() && rest.front() == '-';
         expect("+-");
@@ -88,7 +89,8 @@ struct TimeScanner {
     }
 };
 
-// What lies before 1677 or after 2262 becomes the first or the last second that a time can hold.
+// A time can hold the years 1677 to 2262. Earlier times become the first second of that range,
+// later ones the last.
 UtcTime saturated(sys_seconds time) {
     constexpr auto kFirst = ceil<seconds>(UtcTime::min());
     constexpr auto kLast = floor<seconds>(UtcTime::max()) - seconds(1);  // room for a fraction
@@ -198,7 +200,7 @@ std::int64_t unix_seconds(UtcTime time) {
 std::string local_day(UtcTime time) {
     const time_t seconds_since_epoch = floor<seconds>(time).time_since_epoch().count();
     tm local{};
-    tzset();  // by itself, localtime_r stays in the time zone in which the program started
+    tzset();  // without this, localtime_r keeps the time zone in which the program started
     localtime_r(&seconds_since_epoch, &local);
     return fmt::format("{:04}-{:02}-{:02}", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday);
 }

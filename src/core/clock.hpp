@@ -1,6 +1,6 @@
-// The time, as something that a test can set.
+// A clock that tests can replace.
 //
-// Code that waits or notes a time takes a Clock; nothing else asks the system for the time.
+// Code that waits or notes a time takes a Clock, so that its tests can set the time.
 #pragma once
 
 #include <chrono>
@@ -19,27 +19,27 @@ class Clock {
 public:
     virtual ~Clock() = default;
     virtual UtcTime utc() const = 0;
-    virtual SteadyTime steady() const = 0;  // for measuring: never set back
+    virtual SteadyTime steady() const = 0;  // for measuring durations: it never goes back
 
     static const Clock& system();
 };
 
 enum class Offset { Z, PlusZero };
 
-// RFC 3339 in UTC, the fraction with 0, 3, 6 or 9 digits, the fewest that keep the value.
-// Some files write the offset as "+00:00" instead of "Z".
+// Writes RFC 3339 in UTC. The fraction has 0, 3, 6 or 9 digits: the fewest that keep the value.
+// `offset` chooses between "Z" and "+00:00", which some files use.
 std::string format_time(UtcTime time, Offset offset = Offset::Z);
-// Any offset is accepted and converted to UTC.
+// Reads RFC 3339 with any offset and converts it to UTC.
 std::optional<UtcTime> parse_time(std::string_view text);
-// The form of HTTP and mail headers: "Tue, 06 Jan 2026 08:49:37 GMT".
+// HTTP and mail headers write times like this: "Tue, 06 Jan 2026 08:49:37 GMT".
 std::optional<UtcTime> parse_header_time(std::string_view text);
 std::string format_header_time(UtcTime time);
 
 std::int64_t unix_milliseconds(UtcTime time);
-// For answers that tell when they were made: never negative.
+// Returns the seconds since 1970, never less than 0. Answers to clients carry this time.
 std::int64_t unix_seconds(UtcTime time);
 
-// "2026-01-31": the day on this machine's calendar, and the day in UTC.
+// Both return a day such as "2026-01-31": by this machine's time zone, or in UTC.
 std::string local_day(UtcTime time);
 std::string utc_day(UtcTime time);
 

@@ -1,4 +1,4 @@
-// An open file of the operating system, closed when its owner goes.
+// An open file of the operating system. It is closed when its owner is destroyed.
 #pragma once
 
 #include <unistd.h>
@@ -18,7 +18,7 @@ public:
     }
     ~Descriptor() { close(); }
 
-    // False when opening it failed.
+    // Returns false when the file could not be opened.
     explicit operator bool() const { return number_ >= 0; }
     int operator*() const { return number_; }
 

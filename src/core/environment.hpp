@@ -1,8 +1,8 @@
 // The environment variables of a program, as an ordinary value.
 //
-// main() takes one copy at start. It is passed on as an argument, edited like any other value
-// and handed to child programs. The environment of the process itself never changes, because
-// libraries read it from other threads at any time.
+// main() copies the variables once at start. The copy is passed on as an argument, edited like any
+// other value and handed to child programs. The environment of the process itself never changes,
+// because libraries read it from other threads at any time.
 #pragma once
 
 #include <map>
@@ -24,7 +24,7 @@ public:
     void set(std::string name, std::string value);
     void remove(std::string_view name);
 
-    // "NAME=value", one text a variable.
+    // Returns one text "NAME=value" for each variable.
     std::vector<std::string> lines() const;
 
     bool operator==(const Environment&) const = default;

@@ -38,12 +38,12 @@ bool write_all(int descriptor, std::string_view text) {
     return true;
 }
 
-// Writes and flushes a file that was just made; on failure nothing of it stays.
+// Writes and flushes a new file. Removes the file when that fails.
 Result<void> fill_new_file(const Descriptor& file, const std::string& path, std::string_view text,
                            mode_t mode, const struct stat* old) {
     if (!file) return system_error(errno);
     if (old && ::fchown(*file, old->st_uid, old->st_gid) != 0) {
-        // Only root can take a user's file away and only root can give it back.
+        // Only root may change the owner. Any other user becomes the owner of the new file.
     }
     if (::fchmod(*file, mode) == 0 && write_all(*file, text) && ::fsync(*file) == 0) return {};
     const Error error = system_error(errno);
@@ -56,7 +56,8 @@ void flush_directory(const fs::path& directory) {
     if (opened) ::fsync(*opened);
 }
 
-// Where a write to `path` ends up: links are followed, also one whose target is still missing.
+// Returns the file that a write to `path` reaches. Follows links, even if the last target is
+// missing.
 fs::path resolve_links(fs::path path) {
     for (int hops = 0; hops < 40; ++hops) {
         std::error_code error;
@@ -71,7 +72,8 @@ Result<void> set_aside(const fs::path& path) {
     std::string stamp = format_time(Clock::system().utc());
     std::erase_if(stamp, [](char c) { return c == ':' || c == '-'; });
     const fs::path aside = path.string() + ".invalid-" + stamp;
-    // A second name first, so that the file is never missing; not every file system has them.
+    // Adds a second name before the file is replaced, so that the file is never missing. File
+    // systems without second names get a plain rename.
     if (::link(path.c_str(), aside.c_str()) != 0 && ::rename(path.c_str(), aside.c_str()) != 0)
         return wrap(fill("无法备份 {}", path), system_error(errno));
     log::warning("unreadable file set aside", {{"path", aside.string()}});
@@ -175,7 +177,7 @@ Result<void> make_directories(const fs::path& path) {
         if (auto parent = make_directories(path.parent_path()); !parent) return parent;
     if (::mkdir(path.c_str(), 0700) == 0) return {};
     const Error failure = system_error(errno);
-    if (fs::is_directory(path, error)) return {};  // another program was faster
+    if (fs::is_directory(path, error)) return {};  // another program has just created it
     return failure;
 }
 
@@ -197,7 +199,7 @@ Result<FileLock> FileLock::acquire(const fs::path& lock_file, std::chrono::milli
         file = Descriptor(::open(lock_file.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!file) return system_error(errno);
     const auto start = std::chrono::steady_clock::now();
-    // The system can only wait for ever.
+    // flock has no time limit of its own: it either fails at once or waits for ever.
     for (auto pause = 1ms; ::flock(*file, LOCK_EX | LOCK_NB) != 0;
          pause = std::min(2 * pause, 20ms)) {
         if (errno != EWOULDBLOCK && errno != EINTR) return system_error(errno);

@@ -1,7 +1,8 @@
-// The one way in which this program reads, replaces and locks files.
+// All files are read, replaced and locked through these functions.
 //
-// A replaced file is never seen half written and never missing, even when the program is killed
-// meanwhile. A symbolic link stays a link. Only their owner can read files that hold keys.
+// Other programs never see a replaced file half written or missing, even when this program is
+// killed while it writes. A symbolic link stays a link. Only their owner can read files that hold
+// keys.
 #pragma once
 
 #include <sys/types.h>
@@ -17,43 +18,43 @@
 
 namespace ravo::core {
 
-// The system's own error when the file cannot be read: `error.is(std::errc::
-// no_such_file_or_directory)` alone means that there is none. A link whose target is missing is a
-// file that can't be read: its disk may not be there yet. Pipes and devices are no files.
+// Fails with the system's own error. Only `error.is(std::errc::no_such_file_or_directory)` means
+// that there is no file. A link without a target is a file that can't be read: the disk of the
+// target may be missing for a moment. Pipes and devices are refused.
 Result<std::string> read_file(const std::filesystem::path& path);
 
-// What a failed replacement says; "{}" stands for the path.
+// The error messages of a failed replacement; "{}" stands for the path.
 struct ReplaceTexts {
-    std::string_view cannot_write = "无法写入临时文件 {}";  // with the temporary path
+    std::string_view cannot_write = "无法写入临时文件 {}";  // "{}": the temporary file
     std::string_view is_directory = "目标路径是目录，拒绝替换 {}";
     std::string_view is_special = "目标不是普通文件，拒绝替换 {}";
     std::string_view cannot_replace = "无法替换 {}";
 };
 
 enum class Access {
-    OwnerOnly,  // 0600 when new; an existing file keeps its owner's bits, others lose theirs
-    AsBefore    // an existing file keeps all its bits, a new one gets 0600
+    OwnerOnly,  // a new file gets 0600, an old one keeps only its owner's rights
+    AsBefore    // an old file keeps all its rights, a new one gets 0600
 };
 
 Result<void> replace_file(const std::filesystem::path& path, std::string_view text,
                           Access access = Access::OwnerOnly, const ReplaceTexts& texts = {});
 
-// The same for a file that makes no sense. It stays beside its successor, with ".invalid-" and the
-// UTC time behind its name, which is logged as a warning.
+// Replaces a file whose content is invalid, and keeps the old file beside the new one. The old
+// file's new name ends in ".invalid-" and the time in UTC, and a warning in the log names it.
 Result<void> replace_invalid_file(const std::filesystem::path& path, std::string_view text);
 
-// Removes the temporary files that killed programs left: those of one file, or all in the folder.
-// What is younger than a minute may still be in use.
+// Removes temporary files that are left over from killed programs: those of `file`, or all in the
+// folder when `file` is empty. Files younger than a minute stay, because they may still be in use.
 void remove_leftovers(const std::filesystem::path& folder, std::string_view file = {});
 
-// Of any kind, also a link that leads nowhere.
+// Returns whether the path exists in any form, even as a link without a target.
 bool is_entry(const std::filesystem::path& path);
 
-// With all missing parents; what is created belongs to the owner alone (0700).
+// Creates the folder and its missing parents. Only the owner can open the new folders (0700).
 Result<void> make_directories(const std::filesystem::path& path);
 
-// Tells whether a file is still the one that was last seen. Time alone is not enough: two saves
-// can fall into one tick of the file system's clock.
+// Shows whether a file has changed since it was last seen. The time alone is not enough: two
+// changes can get the same time when they follow each other quickly.
 struct FileStamp {
     ino_t inode = 0;
     off_t size = 0;
@@ -63,22 +64,23 @@ struct FileStamp {
     bool operator==(const FileStamp&) const = default;
 };
 
-// How long users wait for another program that uses a file, before they are told so.
+// How long to wait for another program that uses a file, before the user gets an error.
 constexpr std::chrono::milliseconds kPatience{10'000};
 
-// An advisory lock between programs, held while the object lives. The lock is a file of its own,
-// because the files that it guards are replaced while it is held. Waiting for it ends with
-// std::errc::timed_out.
+// A lock between programs, held as long as the object lives. It only works among programs that ask
+// for it. The lock is a separate file, because the file that it protects may be replaced meanwhile.
+// When the wait takes too long, it fails with std::errc::timed_out.
 class FileLock {
 public:
     static Result<FileLock> acquire(const std::filesystem::path& lock_file,
                                     std::chrono::milliseconds patience = kPatience);
-    // File systems without locks exist, and a directory that can't be written to may still be read:
-    // there one goes on without a lock. What may be over in a moment is a failure.
+    // Returns no lock where locks are impossible: on file systems without them, and in folders that
+    // can't be written to. The caller then works without a lock. Causes that may soon be gone, such
+    // as a lock that another program holds, are failures.
     static Result<std::optional<FileLock>> where_possible(
         const std::filesystem::path& lock_file, std::chrono::milliseconds patience = kPatience);
 
-    // For a program that is about to end: from now on, no wait in it takes longer than a moment.
+    // Call this when the program is about to end: from then on, no wait for a lock takes long.
     static void end_waits();
 
 private:

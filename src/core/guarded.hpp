@@ -1,7 +1,7 @@
 // A value that several threads share.
 //
-// The value is reached only inside a function that is given to read or write, so a lock can
-// neither be forgotten nor be held across a wait.
+// The value can only be reached inside a function that is given to read() or write(). So the lock
+// can't be forgotten, and a coroutine can't hold it while it waits.
 #pragma once
 
 #include <mutex>

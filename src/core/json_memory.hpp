@@ -1,8 +1,8 @@
-// Memory for the values of one text. A coding agent's conversation has thousands of them: it is
-// faster to ask for a few large pieces, and to give them back, than for each value by itself.
+// Memory for the values of one JSON text. A coding agent's conversation has thousands of values. A
+// few large pieces of memory for all of them are faster than one small piece for each.
 //
-// Once the text is read, the pieces are left alone. Values that are changed or copied later get
-// memory of their own, on any thread.
+// Only reading the text uses these pieces. Values that are changed or copied later get ordinary
+// memory, so any thread may change them.
 #pragma once
 
 #include <algorithm>
@@ -17,7 +17,7 @@ namespace ravo::core {
 
 class ValueMemory : public boost::json::memory_resource {
 public:
-    // `reading` becomes false when the text is read.
+    // `reading` must become false as soon as the text has been read.
     explicit ValueMemory(std::shared_ptr<const bool> reading) : reading_(std::move(reading)) {}
 
 private:
@@ -38,7 +38,7 @@ private:
             return std::greater_equal<>()(at, piece.begin.get()) &&
                    std::less<>()(at, piece.begin.get() + piece.size);
         };
-        // Most values are in the last pieces, which are the largest.
+        // Searches backwards, because the last pieces are the largest and hold most values.
         if (std::none_of(pieces_.rbegin(), pieces_.rend(), holds)) ::operator delete(memory);
     }
 

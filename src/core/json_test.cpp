@@ -35,7 +35,7 @@ TEST(Json, RefusesWhatIsNotOneValue) {
     EXPECT_FALSE(parse_json("[" + deep + std::string(129, ']')));
 }
 
-// They are read and written many characters at a time.
+// The code handles many characters at a time, so a fault may show at some lengths only.
 TEST(Json, TextsOfAnyLengthKeepTheirCharacters) {
     const std::string special = "\"\\/\n\x01é中😀";
     for (std::size_t before = 0; before < 200; ++before)

@@ -1,10 +1,10 @@
-// What the program tells about itself.
+// Writes the program's log.
 //
 //     log::warning("key pool not saved", {{"error", error.message}, {"path", path}});
 //
-// An event is a fixed message and named fields, so that logs can be searched. Where events go is
-// decided once, at start-up (platform/logging.hpp); until then they are dropped. Secrets are
-// masked before they are logged (core/text.hpp, mask_secret).
+// An event is a fixed message with named fields, so that logs can be searched. The program decides
+// at its start where events go (platform/logging.hpp). Events before that are lost. Mask secrets
+// before you log them (mask_secret in core/text.hpp).
 #pragma once
 
 #include <atomic>
@@ -37,18 +37,19 @@ struct Field {
     Field(std::string_view key, std::floating_point auto number)
         : key(key), value(double(number)) {}
 
-    // The value as people read it.
+    // Returns the value as text for people.
     std::string text() const;
 };
 
-// Receives events from any thread. The views in them end with the call.
+// Receives events from any thread. The texts of an event are only valid during the call.
 class Sink {
 public:
     virtual ~Sink() = default;
     virtual void write(Level level, std::string_view message, std::span<const Field> fields) = 0;
 };
 
-// Returns the sink that was in use before. The caller keeps both alive while events can come.
+// Returns the sink that was used before. The caller must keep both sinks alive as long as other
+// threads may log.
 Sink* set_sink(Sink* sink);
 
 void write(Level level, std::string_view message, std::initializer_list<Field> fields);

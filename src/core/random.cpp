@@ -16,7 +16,7 @@ std::string random_bytes(std::size_t count) {
 std::string new_uuid_digits() {
     std::string bytes = random_bytes(16);
     bytes[6] = (bytes[6] & 0x0F) | 0x40;  // version 4
-    bytes[8] = (bytes[8] & 0x3F) | 0x80;  // the usual variant
+    bytes[8] = (bytes[8] & 0x3F) | 0x80;  // the variant of RFC 4122
     std::string digits;
     for (const unsigned char byte : bytes) {
         digits += "0123456789abcdef"[byte >> 4];

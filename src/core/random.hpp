@@ -1,4 +1,4 @@
-// Identifiers and keys that can't be guessed.
+// Creates ids and keys that can't be guessed.
 #pragma once
 
 #include <string>
@@ -7,9 +7,9 @@ namespace ravo::core {
 
 std::string random_bytes(std::size_t count);
 
-// A random UUID (version 4): 36 lower-case characters with hyphens.
+// Returns a random UUID (version 4): 36 characters in lower case, with hyphens.
 std::string new_uuid();
-// The same 32 digits without the hyphens.
+// Returns a random UUID without hyphens: 32 digits.
 std::string new_uuid_digits();
 
 }  // namespace ravo::core

@@ -1,4 +1,4 @@
-// One description of a record serves JSON and TOML, reading and writing.
+// One description of a record is enough to read and write it as JSON and as TOML.
 //
 //     struct Provider {
 //         std::string name;
@@ -13,13 +13,13 @@
 //         };
 //     };
 //
-// The fields stand in the order in which they are written. read_json, write_json, read_toml and
-// write_toml do the rest; from_value and to_value work on a JSON value that is already there.
+// The fields are written in this order. read_json, write_json, read_toml and write_toml work on
+// texts, from_value and to_value on JSON values.
 //
-// A field may be a text, a truth, a number of any width, a point in time, a json::value that is
-// passed on as it is, another record, an enumeration with spellings (below), a variant of tagged
-// records (below), or an optional, a list or a map of text to any of these.
-// optional<optional<T>> tells "not given" from "given as null".
+// A field can have these types: text, bool, a number of any size, a point in time, a json::value
+// that stays as it is, another record, an enumeration with spellings (see below), a variant of
+// tagged records (see below). It can also be an optional, a list, or a map from text to any of
+// these. An optional<optional<T>> shows whether a field was missing or null.
 #pragma once
 
 #include <array>
@@ -44,9 +44,9 @@
 namespace ravo::core {
 
 enum class Presence {
-    Required,  // an object must hold the key, an array must reach the place
-    Optional,  // an object may leave it out, an array must still reach the place
-    Defaulted  // either may end before it
+    Required,  // an object must have the key, an array must be long enough
+    Optional,  // an object may lack the key, an array must be long enough
+    Defaulted  // an object may lack the key, an array may end before it
 };
 
 enum class Written { Always, WhenSet, Never };
@@ -62,13 +62,14 @@ struct Field {
     std::string_view other_key{};
     Written written = Written::Always;
 
-    // An older name under which the field is still read.
+    // Accepts an older name for the field, too. Only the first name is written.
     constexpr Field alias(std::string_view name) const {
         Field field = *this;
         field.other_key = name;
         return field;
     }
-    // Unset is left out of JSON instead of being written as null. (TOML knows no null.)
+    // Leaves the field out of JSON when it has no value. Otherwise JSON gets a null. (TOML has no
+    // null.)
     constexpr Field left_out_when_unset() const {
         Field field = *this;
         field.written = Written::WhenSet;
@@ -89,19 +90,19 @@ template <class Record, class Member>
 constexpr auto optional(std::string_view key, Member Record::*member) {
     return Field<Record, Member>{key, member, Presence::Optional};
 }
-// Absent, the field keeps what a new record holds.
+// When the field is missing, the member keeps the value that a new record has.
 template <class Record, class Member>
 constexpr auto defaulted(std::string_view key, Member Record::*member) {
     return Field<Record, Member>{key, member, Presence::Defaulted};
 }
-// Absent, the field takes a value of its own, which is not that of a new record.
+// When the field is missing, the member becomes `when_absent`.
 template <class Record, class Member, class Default>
 constexpr auto defaulted(std::string_view key, Member Record::*member, Default when_absent) {
     return Field<Record, Member, Default>{key, member, Presence::Defaulted, when_absent};
 }
 
-// The fields of a record. A std::tuple holds them as well, but costs the compiler many times as
-// much, in every file that sees the record.
+// The fields of a record. It replaces std::tuple, which makes every file that includes the record
+// compile much more slowly.
 template <std::size_t I, class Field>
 struct FieldPlace {
     Field field;
@@ -123,8 +124,8 @@ constexpr const Field& field_at(const FieldPlace<I, Field>& place) {
     return place.field;
 }
 
-// An enumeration lists its accepted texts in a function beside it; the last text of a value is
-// the one that is written:
+// An enumeration has a function that lists its texts. When several texts stand for one value, all
+// of them are read and the last one is written:
 //     constexpr auto spellings(Mode) { return std::array{Spelling{"auto", Mode::Auto}, ...}; }
 template <class Enum>
 struct Spelling {
@@ -132,8 +133,8 @@ struct Spelling {
     Enum value;
 };
 
-// A record that is one of several kinds, told apart by a member: a variant whose alternatives
-// each have `static constexpr Tag tag{"kind", "agent"};`.
+// For a record of several kinds, write a variant. Each alternative has a tag, such as `static
+// constexpr Tag tag{"kind", "agent"};`: the member "kind" then says which alternative it is.
 struct Tag {
     std::string_view key;
     std::string_view name;
@@ -157,7 +158,7 @@ constexpr std::string_view spelling(Enum value) {
     return text;
 }
 
-// The texts of failed reads are part of what pages and the console show.
+// The errors of failed reads. Users see these texts in pages and in the terminal.
 namespace read_error {
 std::string describe(const json::value& found);
 Error wrong_type(const json::value& found, std::string_view expected);
@@ -169,7 +170,8 @@ Error too_long(std::size_t length);
 Error unknown_variant(std::string_view text, const std::vector<std::string_view>& accepted);
 }  // namespace read_error
 
-// The order in which members are read, so that of several wrong ones always the same is named.
+// Returns the members in the order in which they are read. The order is always the same, so that
+// the same wrong text always gives the same error.
 std::vector<const json::key_value_pair*> members_by_key(const json::object& object);
 
 template <class T>
@@ -184,7 +186,7 @@ json::value to_value(const T& value) {
     return Codec<T>::write(value);
 }
 
-// A whole file or answer. A key that is given twice makes the text invalid.
+// Reads a whole file or the body of an answer. A repeated key makes the text invalid.
 template <class T>
 Result<T> read_json(std::string_view text) {
     const auto value = parse_json(text, RepeatedKeys::Refuse);
@@ -257,7 +259,7 @@ struct Codec<Float> {
         if constexpr (sizeof(Float) == sizeof(double)) {
             return number;
         } else {
-            // By way of its shortest text: 0.1f is "0.1", not 0.10000000149011612.
+            // Goes through the shortest text, so that 0.1f becomes 0.1 and not 0.10000000149011612.
             char text[32];
             const auto end = std::to_chars(text, text + sizeof text, number).ptr;
             double wide = 0;
@@ -350,7 +352,7 @@ struct Codec<Enum> {
         std::string_view text;
         const json::value* content = nullptr;
         if (const auto* object = value.if_object()) {
-            // {"name": null} stands for "name", in TOML { name = {} }.
+            // {"name": null} means the same as "name". TOML writes { name = {} }.
             if (object->size() != 1)
                 return Error{"invalid value: map, expected map with a single key"};
             text = object->begin()->key();
@@ -374,8 +376,8 @@ struct Codec<Enum> {
     static json::value write(Enum value) { return json::value(spelling(value)); }
 };
 
-// A field without its types. What reads and writes whole records (record.cpp) works on a table of
-// these, so that a record costs the compiler little more than its fields.
+// Describes a field without using its type. record.cpp reads and writes all records through tables
+// of these. So a record hardly takes longer to compile than its fields.
 struct FieldEntry {
     std::string_view key;
     std::string_view other_key;
@@ -423,7 +425,7 @@ constexpr FieldEntry field_entry() {
             }};
 }
 
-// Members can only be counted where there is no base class and no constructor.
+// The compiler can only count the members of a record without base class and constructor.
 template <class T, class... Member, class... Default>
 constexpr bool lists_every_member(const Fields<Field<T, Member, Default>...>&) {
     if constexpr (std::is_aggregate_v<T>)
@@ -432,7 +434,7 @@ constexpr bool lists_every_member(const Fields<Field<T, Member, Default>...>&) {
         return true;
 }
 template <class T, class AnyFields>
-constexpr bool lists_every_member(const AnyFields&) {  // some belong to a base class
+constexpr bool lists_every_member(const AnyFields&) {  // here some fields belong to a base class
     return true;
 }
 

@@ -1,4 +1,4 @@
-// Other looks at a record, made from the record's own description.
+// Reads and writes records in other forms. Each form is made from the record's own description.
 #pragma once
 
 #include "core/record.hpp"
@@ -6,8 +6,8 @@
 
 namespace ravo::core {
 
-// Changes what is given in `changes`, under the names of View, and leaves the rest. View has no
-// members of its own, only other names for some of the record's:
+// Changes the fields of `record` that `changes` names. The others stay. View gives the names of the
+// fields that may change, and has no members of its own:
 //
 //     struct GatewaySettings : AppConfig {
 //         static constexpr std::string_view record_name = "GatewaySettingsInput";
@@ -15,7 +15,7 @@ namespace ravo::core {
 //         ...};
 //     };
 //
-// Null counts as not given. When a value is refused, nothing has changed.
+// A null in `changes` changes nothing. When one value is invalid, no field changes.
 template <class View, class Record>
 Result<void> change_fields(Record& record, const json::object& changes) {
     json::object given;
@@ -28,7 +28,7 @@ Result<void> change_fields(Record& record, const json::object& changes) {
     return {};
 }
 
-// Such changes as an argument; reading them fails with what is wrong with them.
+// Changes for change_fields, as the argument of a command. Reading them checks every value.
 template <class View>
 struct Changes {
     json::object given;
@@ -45,7 +45,8 @@ struct Changes {
 
 template <class View>
 struct Codec<Changes<View>> {
-    // An array gives the fields in their order. It may end where the rest is Defaulted.
+    // An array holds the values in the order of View's fields. It may be shorter when all missing
+    // fields are Defaulted.
     static Result<Changes<View>> read(const json::value& value) {
         Changes<View> changes;
         const FieldTable fields = field_table<View>();
@@ -67,8 +68,8 @@ struct Codec<Changes<View>> {
     }
 };
 
-// A stored record as pages list it: "keyMasked", to show, stands behind each "key", which they copy
-// and send back.
+// Writes a stored record for pages. Behind each "key" it adds "keyMasked". Pages show the masked
+// key, and use the full one to copy it or to send it back.
 template <class Record>
 struct WithMaskedKeys {
     Record record;

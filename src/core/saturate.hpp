@@ -1,4 +1,4 @@
-// Counters that stay at their limit instead of starting over at 0.
+// Adds to counters that stay at their highest value instead of starting again at 0.
 #pragma once
 
 #include <concepts>

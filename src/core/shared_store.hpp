@@ -1,21 +1,21 @@
-// A store file that many threads, and other programs too, read and change at the same time.
+// A store file that many threads and other programs read and change at the same time.
 //
 //     SharedStore<ClientKeysFile> keys(directory);
 //     keys.read([](const ClientKeysFile& file) { return enabled_key_strings(file.keys); });
 //     keys.count([&](ClientKeysFile& file) { return record_request(file.keys, ...); });
 //     auto stored = keys.edit([&](ClientKeysFile& file) -> Result<ClientKey> { ... });
 //
-// Reading is never out of date: it asks whether the file has changed, and reads the file when it
-// has. An edit is a function, applied to the newest content of any program: no edit undoes
-// another one, and usage that is counted meanwhile stays. Counted usage reaches the file with the
-// next edit or sync(), which is to be called every few seconds and before the program ends. Only
-// edit() and sync() wait, for the disk and for other programs: keep them off the network loops.
+// read() always gives the newest content: it reads the file again when the file has changed. edit()
+// applies a function to the newest content, so it undoes no other program's edit and loses no
+// counted usage. count() only changes the memory: the next edit() or sync() writes the counts to
+// the file. Call sync() every few seconds and before the program ends. edit() and sync() wait for
+// the disk and for other programs, so never call them on a network loop.
 //
-// The content is a record with `file_name` and `texts`; a new one stands for a missing file. It may
-// have two more members:
-//     complete()              adds what a file that was written by hand may lack;
-//     add_usage(now, before)  adds what was counted between two states of one content, which differ
-//                             in nothing but usage.
+// Content is a record with `file_name` and `texts`. A missing file counts as a new record. Content
+// may have two more functions:
+//     complete()              fills in what is missing in a file that was written by hand
+//     add_usage(now, before)  adds the usage that `now` has and `before` has not; both are the same
+//                             content at two times
 #pragma once
 
 #include <functional>
@@ -33,7 +33,7 @@ namespace ravo::core {
 template <class Content>
 class SharedStore {
 public:
-    // Without a directory the content lives in memory alone.
+    // Without a directory, the content is only kept in memory.
     explicit SharedStore(const std::optional<std::filesystem::path>& directory)
         : path_(directory ? *directory / Content::file_name : std::filesystem::path()),
           file_(path_) {
@@ -49,7 +49,7 @@ public:
         return read([](const Content& content) { return content; });
     }
 
-    // `record` changes nothing but usage, and tells whether it did.
+    // `record` may only change usage, and returns whether it did.
     template <class Function>
     bool count(Function&& record) {
         return state_.write([&](State& state) {
@@ -59,8 +59,8 @@ public:
         });
     }
 
-    // `change` takes the content and returns a Result, which is also that of the edit. When it
-    // fails, or saving does, nothing has changed.
+    // `change` gets the content and returns a Result, which edit() returns as well. When `change`
+    // or saving fails, the content stays as it was.
     template <class Function>
     std::invoke_result_t<Function, Content&> edit(Function&& change) {
         const auto lock = lock_file(kPatience);
@@ -70,22 +70,22 @@ public:
         return save(change);
     }
 
-    // For what must hold even while the disk is full: changes the content at once and the file
-    // with the next edit or sync. `change` tells whether there was anything to do; it may be
-    // applied again, to newer content of the file.
+    // For changes that must count even when the disk is full. The content changes at once, the file
+    // with the next edit() or sync(). `change` returns whether it changed anything. It may be
+    // called again, when the file has got newer content.
     bool amend(std::function<bool(Content&)> change) {
         return state_.write([&](State& state) {
             Content saved = state.saved;
             if (!change(saved)) return false;
-            state.amendments.push_back(std::move(change));  // the last to be applied
+            state.amendments.push_back(std::move(change));  // after those that were added before
             replace_saved(state, std::move(saved), state.saved);
             ++state.unsaved;
             return true;
         });
     }
 
-    // Writes what is not in the file yet. After a failure it is still unsaved. Another program
-    // that uses the file is waited for as long as `patience` says.
+    // Writes all changes that are not in the file yet. After a failure they can be written later.
+    // `patience` limits the wait for another program that uses the file.
     Result<void> sync(std::chrono::milliseconds patience = kPatience) {
         const auto unsaved = [&] {
             return state_.read([](const State& state) { return state.unsaved > 0; });
@@ -101,16 +101,17 @@ public:
 private:
     struct State {
         Content content;
-        Content saved;              // the same without the usage that the file lacks
+        Content saved;              // `content` without the usage that is not in the file yet
         std::uint64_t unsaved = 0;  // changes of `content` since it was last saved
-        std::vector<std::function<bool(Content&)>> amendments;  // not in the file yet
+        std::vector<std::function<bool(Content&)>>
+            amendments;  // those that are not in the file yet
 
-        std::optional<FileStamp> seen;        // the file that `saved` came from or went to
-        std::optional<FileStamp> unreadable;  // one that the system could not read
-        bool saving = false;                  // the file is being replaced by `content`
+        std::optional<FileStamp> seen;        // the file as it was when `saved` was read or written
+        std::optional<FileStamp> unreadable;  // the file as it was when it could not be read
+        bool saving = false;                  // true while `content` is being written to the file
     };
-    // Whether a file that could not be read before is tried again. What will be written must start
-    // from what the disk holds, even if the system told of no change.
+    // Again: also tries a file that could not be read before. This is needed before a write, which
+    // must start from the content on the disk.
     enum class Look { Once, Again };
 
     Result<std::optional<FileLock>> lock_file(std::chrono::milliseconds patience) const {
@@ -119,8 +120,8 @@ private:
             path_.parent_path() / ("." + path_.filename().string() + ".lock"), patience);
     }
 
-    // Takes over what other programs wrote. Fails when it is there and can't be read now: then
-    // nothing may take its place either.
+    // Reads what other programs wrote. Fails when the file exists but can't be read now. Then the
+    // file must not be replaced either.
     Result<void> follow_file(Look look = Look::Once) const {
         Result<void> newest;
         if (path_.empty()) return newest;
@@ -138,17 +139,17 @@ private:
             if constexpr (requires { theirs->complete(); })
                 if (theirs) theirs->complete();
             state_.write([&, &seen = seen](State& state) {
-                if (state.saving || state.seen != seen) return;  // another thread was faster
+                if (state.saving || state.seen != seen) return;  // another thread has done it
                 const bool passing = !theirs && theirs.error().code;
                 (passing ? state.unreadable : state.seen) = stamp;
-                // A file that went away or is of no use: ours is better, and is written with the
-                // next save.
+                // When the file is missing or invalid, the content in memory stays. The next save
+                // writes it.
                 if (theirs) replace_saved(state, std::move(*theirs), state.saved);
             });
         }
     }
 
-    // `before` is what `state.content` grew from by counting.
+    // `before` is an older state of `state.content`. The two only differ in usage.
     static void replace_saved(State& state, Content saved, const Content& before) {
         for (const auto& amendment : state.amendments) amendment(saved);
         Content content = saved;
@@ -190,8 +191,8 @@ private:
 
     const std::filesystem::path path_;
     const WatchedFile file_;
-    mutable Guarded<State> state_;  // never held during a wait
-    std::mutex edits_;              // where there are no locks on files
+    mutable Guarded<State> state_;  // never locked during a wait
+    std::mutex edits_;              // needed on file systems that can't lock files
 };
 
 }  // namespace ravo::core

@@ -1,5 +1,5 @@
-// For events that outsiders can cause as often as they like: the first ten of a minute are told,
-// the others counted.
+// Limits how often an event is logged when outsiders can cause it at will. Ten events a minute are
+// logged, the others are only counted.
 #pragma once
 
 #include <cstdint>
@@ -13,7 +13,8 @@ namespace ravo::core {
 
 class Sparingly {
 public:
-    // Nothing for an event that is left out; else how many were before it.
+    // Returns nothing when this event must not be logged. Otherwise returns how many events were
+    // left out before it.
     std::optional<std::uint64_t> tell(SteadyTime now) {
         return state_.write([&](State& state) -> std::optional<std::uint64_t> {
             if (now - state.since >= std::chrono::minutes(1)) state = {now, 0, state.left_out};

@@ -1,9 +1,9 @@
-// The small JSON files in which the user's keys, boxes, rules and profiles live.
+// Small JSON files for the user's keys, boxes, rules and profiles.
 //
-// A missing file is an empty store. A file that can't be read or understood is reported once and
-// read as empty. What can't be read is not written either: it may be whole, and readable in a
-// moment. What makes no sense is kept beside its successor. So what the user had is never lost.
-// Stores that several threads or programs change at once are SharedStores (core/shared_store.hpp).
+// Nothing that the user had is ever lost. A missing file is an empty store. A file that can't be
+// read counts as empty too, but it is not replaced: it may be readable again in a moment. A file
+// with invalid content is kept beside the new one. Both cases are logged. If several threads or
+// programs change a store at once, use SharedStore (core/shared_store.hpp).
 #pragma once
 
 #include <fmt/format.h>
@@ -16,11 +16,11 @@
 namespace ravo::core {
 
 struct StoreTexts {
-    std::string_view unreadable;  // warnings
+    std::string_view unreadable;  // both are texts for the log
     std::string_view invalid;
 };
 
-// The `version` of a store file: any number is read, 1 is written.
+// The `version` of a store file. Any number can be read, but 1 is always written.
 struct StoreVersion {};
 
 template <>
@@ -32,8 +32,8 @@ struct Codec<StoreVersion> {
     static json::value write(StoreVersion) { return 1; }
 };
 
-// What is in the file. Every failure but a missing file is logged; only those of the operating
-// system carry a code.
+// Reads the store. Every failure except a missing file is logged. Only failures of the operating
+// system have an error code.
 template <class T>
 Result<T> read_store(const std::filesystem::path& path, const StoreTexts& texts) {
     const auto failed = [&](std::string_view message, const Error& error) {
@@ -49,14 +49,14 @@ Result<T> read_store(const std::filesystem::path& path, const StoreTexts& texts)
     return store;
 }
 
-// The same, with `when_missing` in place of a file that is missing or of no use.
+// Reads the store, or returns `when_missing` when the file is missing or can't be used.
 template <class T>
 T load_store(const std::filesystem::path& path, const StoreTexts& texts, T when_missing = {}) {
     auto store = read_store<T>(path, texts);
     return store ? std::move(*store) : std::move(when_missing);
 }
 
-// Whether there may be a whole store in a file that can't be read.
+// Returns whether a file that can't be read may still contain a store.
 inline bool hides_a_store(const Error& error) {
     return !error.is(std::errc::no_such_file_or_directory) && !error.is(std::errc::is_a_directory);
 }
@@ -65,8 +65,8 @@ template <class T>
 Result<void> save_store(const std::filesystem::path& path, const T& store) {
     if (auto made = make_directories(path.parent_path()); !made)
         return wrap(fmt::format("无法创建配置目录 {}", path.parent_path().string()), made.error());
-    // Error texts of upstreams end up in stores, and one broken character would make the whole
-    // file unreadable.
+    // Stores contain error texts of upstreams. One invalid character would make the whole file
+    // invalid.
     const std::string text = to_utf8(write_json_file(store));
     const auto old = read_file(path);
     if (old && !read_json<T>(*old)) return replace_invalid_file(path, text);

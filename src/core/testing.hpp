@@ -1,4 +1,5 @@
-// What tests of every folder use: a directory that goes away, a clock that obeys, a log to read.
+// Helpers for the tests of all folders: a temporary folder, a clock that can be set, a readable
+// log.
 #pragma once
 
 #include <stdlib.h>
@@ -17,7 +18,8 @@
 
 namespace ravo::core {
 
-// A folder without a disk, where there is one: a second file system, and quick to flush.
+// Returns a folder in memory, or the usual temporary folder when there is none. Tests use it as a
+// second file system, and because flushing is fast there.
 inline std::filesystem::path memory_folder() {
     const std::filesystem::path shared = "/dev/shm";
     return std::filesystem::is_directory(shared) ? shared : std::filesystem::temp_directory_path();
@@ -74,7 +76,7 @@ private:
     Guarded<SteadyTime> steady_;
 };
 
-// Collects what is logged while it lives, each event as "message key=value key=value".
+// Collects all events that are logged while it exists, each as "message key=value key=value".
 class LogCapture {
 public:
     LogCapture() : before_(log::set_sink(&lines_)) {}
@@ -100,7 +102,7 @@ private:
         }
         Guarded<std::vector<std::string>> lines;
     };
-    // Kept to the end of the program: other threads may be in the middle of a line.
+    // Never destroyed, because another thread may still be writing to it.
     static Lines& new_lines() {
         static std::deque<Lines> all;
         return all.emplace_back();
@@ -110,7 +112,7 @@ private:
     log::Sink* const before_;
 };
 
-// Reads a JSON text that the test itself wrote.
+// Reads JSON that the test itself wrote, so it must be valid.
 inline json::value parsed(std::string_view text) {
     return parse_json(text).value();
 }

@@ -28,7 +28,7 @@ char ascii_lower(char c) {
 
 struct Character {
     std::uint32_t code = 0;
-    std::size_t length = 0;  // 0: no valid character starts here
+    std::size_t length = 0;  // 0: the text doesn't start with a valid character
 };
 
 Character decode(std::string_view text) {
@@ -63,8 +63,8 @@ void append(std::string& text, std::uint32_t code) {
     }
 }
 
-// How many ASCII characters a text begins with. Every streamed line comes through here, so they are
-// looked at many at a time.
+// Returns the number of ASCII characters at the start. It looks at several at once, because every
+// streamed line passes here.
 std::size_t ascii_length(std::string_view text) {
     constexpr std::uint64_t kNotAscii = 0x8080808080808080;
     std::size_t length = 0;
@@ -80,7 +80,7 @@ std::size_t ascii_length(std::string_view text) {
     return length;
 }
 
-// How many bytes from the start on are whole characters.
+// Returns the length of the valid UTF-8 at the start, in bytes.
 std::size_t valid_length(std::string_view text) {
     std::size_t length = ascii_length(text);
     while (length < text.size()) {
@@ -132,7 +132,7 @@ bool lists_ignoring_case(const std::vector<std::string>& texts, std::string_view
 }
 
 std::string lower(std::string_view text) {
-    // The program's own locale is the user's business.
+    // Always uses Unicode rules, because the user may have set any other locale.
     static const locale_t unicode = ::newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
     std::string lower;
     lower.reserve(text.size());
@@ -230,7 +230,7 @@ std::string printable(std::string_view text) {
     std::string printable;
     for (std::size_t i = 0; i < text.size(); ++i) {
         const auto byte = static_cast<unsigned char>(text[i]);
-        // U+0080 to U+009F take two bytes.
+        // The control characters U+0080 to U+009F take two bytes.
         const bool is_late =
             byte == 0xC2 && i + 1 < text.size() && static_cast<unsigned char>(text[i + 1]) < 0xA0;
         const bool is_control = is_late || (byte < 0x20 && byte != '\t') || byte == 0x7F;
@@ -251,7 +251,7 @@ bool is_masked(std::string_view secret) {
 }
 
 std::string mask_secret_in(std::string text, std::string_view secret) {
-    constexpr std::size_t kShortest = 6;  // anything shorter stands in ordinary words
+    constexpr std::size_t kShortest = 6;  // a shorter key may also be a part of ordinary words
     secret = trim(secret);
     if (secret.size() < kShortest) return text;
     return replace_all(std::move(text), secret, mask_secret(secret));

@@ -1,4 +1,4 @@
-// Small operations on texts that the whole program shares. Texts are UTF-8.
+// Small functions for texts. All texts are UTF-8.
 #pragma once
 
 #include <string>
@@ -7,16 +7,16 @@
 
 namespace ravo::core {
 
-// Without the Unicode white space at both ends.
+// Returns the text without the Unicode white space at both ends.
 std::string_view trim(std::string_view text);
 std::string_view trim_end(std::string_view text, char unwanted);
 
-// Only A to Z change; every other byte stays.
+// Changes only the letters A to Z.
 std::string ascii_lower(std::string_view text);
 bool equal_ignoring_case(std::string_view a, std::string_view b);
-// Whether one of the texts is this one.
+// Returns whether `texts` contains `text`. Upper and lower case of A to Z count as the same.
 bool lists_ignoring_case(const std::vector<std::string>& texts, std::string_view text);
-// Letters of all scripts change, as far as one letter becomes one other.
+// Changes the letters of all scripts, except those whose lower case has several letters.
 std::string lower(std::string_view text);
 
 bool contains(std::string_view text, std::string_view part);
@@ -26,25 +26,26 @@ std::vector<std::string_view> split(std::string_view text, char separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
 
-// Characters are Unicode scalar values, not bytes.
+// A character is a Unicode scalar value, not a byte.
 std::size_t count_characters(std::string_view text);
 std::string_view first_characters(std::string_view text, std::size_t count);
 std::string_view last_characters(std::string_view text, std::size_t count);
-// The first ones, and "…" when there are more.
+// Returns the first `count` characters, followed by "…" when the text is longer.
 std::string shorten(std::string_view text, std::size_t count);
 
 bool is_utf8(std::string_view bytes);
-// Each invalid sequence becomes U+FFFD.
+// Replaces each invalid sequence by U+FFFD.
 std::string to_utf8(std::string_view bytes);
 
-// What strangers wrote, harmless to a terminal: control characters but tabs become blanks.
+// Makes the text of an outsider safe for a terminal: control characters except tabs become spaces.
 std::string printable(std::string_view text);
 
-// The display form of a key: enough to recognise it, never enough to use it.
+// Returns a key as it may be shown: people can recognise it, but can't use it.
 std::string mask_secret(std::string_view secret);
-// Pages send back what they were shown: such a key stands for the stored one.
+// Returns whether the text is a masked key. Pages send back the masked key that they were given,
+// and it stands for the stored one.
 bool is_masked(std::string_view secret);
-// For what others wrote: some upstreams repeat the key that they refuse.
+// Masks the key inside a text of others. Some upstreams repeat a rejected key in their error.
 std::string mask_secret_in(std::string text, std::string_view secret);
 
 }  // namespace ravo::core

@@ -4,7 +4,8 @@ namespace ravo::core {
 
 std::optional<TokenUsage> extract_usage_from_json(const json::value& answer) {
     const json::value* usage = find(&answer, "usage");
-    // Responses events and the first event of a Messages stream hold it one level deeper.
+    // Responses has the counts inside "response". The first event of a Messages stream has them
+    // inside "message".
     for (const char* holder : {"response", "message"})
         if (!as_object(usage)) usage = find(&answer, holder, "usage");
 

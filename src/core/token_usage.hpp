@@ -1,4 +1,4 @@
-// The token counts that an answer reports, in any of the three protocols.
+// The token counts in an answer. The three protocols use different names for them.
 #pragma once
 
 #include <cstdint>
@@ -11,12 +11,12 @@ namespace ravo::core {
 struct TokenUsage {
     std::uint64_t input = 0;
     std::uint64_t output = 0;
-    bool estimated = false;  // made up by the gateway because the upstream reported nothing
+    bool estimated = false;  // by the gateway, because the upstream sent no counts
 
     bool operator==(const TokenUsage&) const = default;
 };
 
-// From a whole answer or one event of a stream. Counts that are both 0 report nothing.
+// Reads a whole answer or one event of a stream. Returns nothing when both counts are 0.
 std::optional<TokenUsage> extract_usage_from_json(const json::value& answer);
 
 }  // namespace ravo::core

@@ -43,12 +43,12 @@ bool is_bare_key(std::string_view key) {
                                "ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_-") == std::string_view::npos;
 }
 
-// As in JSON, but for one character.
+// Writes the text like a JSON string. TOML must also escape the character DEL.
 std::string one_line(std::string_view text) {
     return replace_all(quoted(text), "\x7f", "\\u007f");
 }
 
-// Texts with several lines keep them, so that a person can edit them in the file.
+// Keeps the lines of a text with several lines, so that people can edit it in the file.
 std::string string_text(std::string_view text) {
     if (text.find('\n') == std::string_view::npos) return one_line(text);
     std::string out = "\"\"\"\n";

@@ -1,4 +1,5 @@
-// TOML files, read and written through the same descriptions as JSON (core/record.hpp).
+// Reads and writes TOML files. The records have the same descriptions as for JSON
+// (core/record.hpp).
 #pragma once
 
 #include <string>
@@ -8,15 +9,15 @@
 
 namespace ravo::core {
 
-// Dates and times arrive as RFC 3339 texts.
+// Dates and times become texts in RFC 3339.
 Result<json::value> parse_toml(std::string_view text);
 
-// Plain keys first at every level, then tables, each group in the order of `root`. Null members
-// are left out.
+// In every table, plain keys come before inner tables. Otherwise the order of `root` stays. Members
+// that are null are left out.
 std::string write_toml_tree(const json::object& root);
 
-// The pieces of such a text: a key, a value as it stands behind "=", and a table with everything
-// below it. `name` is the header without its brackets.
+// These write parts of a TOML text: a key, a value behind "=", and a table with all inner tables.
+// `name` is the header of the table without its brackets.
 std::string toml_key(std::string_view key);
 std::string toml_value(const json::value& value);
 std::string toml_table(const std::string& name, const json::object& table);

@@ -15,8 +15,8 @@ struct Span {
 struct Item {
     enum Kind { Header, Pair, InlinePair } kind;
     TomlPath path;
-    Span words;         // the header with its brackets, or the value
-    Span removed = {};  // all that goes with an InlinePair, a comma included
+    Span words;         // the header with its brackets, or the value behind "="
+    Span removed = {};  // for an InlinePair: the text that goes when it is removed, with its comma
 };
 
 bool starts_with(const TomlPath& path, const TomlPath& prefix) {
@@ -28,8 +28,8 @@ TomlPath joined(TomlPath path, const TomlPath& rest) {
     return path;
 }
 
-// Finds the place of every header and every key of a text that is known to be valid. Tables inside
-// arrays have no path of their own, so what they hold is passed over.
+// Finds all headers and keys of a valid text. It leaves out everything inside arrays, because no
+// path leads there.
 class Scanner {
 public:
     explicit Scanner(std::string_view text) : text_(text) {}
@@ -84,7 +84,7 @@ private:
         return key;
     }
 
-    // `table` is null where keys have no path.
+    // `table` is null inside arrays, where keys have no path.
     void read_pair(Item::Kind kind, const TomlPath* table) {
         TomlPath path = read_key();
         if (next_is("=")) ++at_;
@@ -114,7 +114,7 @@ private:
         for (at_ += ending.size(); at_ < text_.size() && !next_is(ending); ++at_)
             if (quote == "\"" && next_is("\\")) ++at_;
         at_ = std::min(at_ + ending.size(), text_.size());
-        // Up to two quotes may stand right before the closing three.
+        // The text may itself end with one or two quotes, right before the closing three.
         while (ending.size() == 3 && next_is(quote)) ++at_;
     }
 
@@ -133,7 +133,7 @@ private:
     void read_inline_table(const TomlPath* path) {
         const std::size_t open = at_++;
         std::vector<std::pair<std::size_t, Span>>
-            pairs;  // the item, and the text from key to value
+            pairs;  // each item's place in `items_`, and the text from its key to its value
         for (skip_blanks(); at_ < text_.size() && !next_is("}"); skip_blanks()) {
             if (next_is(",")) {
                 ++at_;
@@ -184,7 +184,8 @@ bool is_blank_line(std::string_view text, std::size_t begin) {
     return trim(text.substr(begin, next_line(text, begin) - begin)).empty();
 }
 
-// A text that ends without a line end keeps ending without one: the lines bring theirs in front.
+// Inserts whole lines. If the last line of `text` has no line end, the new last line has none
+// either.
 void insert_lines(std::string& text, std::size_t at, std::string lines) {
     const std::string_view line_end = line_end_of(text);
     if (line_end != "\n")
@@ -212,13 +213,13 @@ void erase(std::string& text, const Item& item) {
     }
     Span lines{line_begin(text, item.words.begin), next_line(text, item.words.end)};
     if (lines.begin == 0 && text.starts_with("\xEF\xBB\xBF")) lines.begin = 3;
-    // A remark behind it was written by a person and stays.
+    // A comment behind the value was written by a person and stays.
     const auto remark = text.find_first_not_of(" \t", item.words.end);
     if (remark != std::string::npos && text[remark] == '#') {
         text.erase(lines.begin, remark - lines.begin);
         return;
     }
-    // Every table that is added brings one blank line with it.
+    // Removes the blank line above the header, which was added together with the table.
     if (item.kind == Item::Header && lines.begin > 0) {
         const std::size_t above = line_begin(text, lines.begin - 1);
         if (is_blank_line(text, above)) lines.begin = above;
@@ -256,8 +257,8 @@ void insert_inline(std::string& text, const std::vector<Item>& items, const Item
         text.replace(table.words.begin, table.words.end - table.words.begin, "{ " + pair + " }");
 }
 
-// Behind the last key of a table. At the top of a file without keys: below the remarks that head
-// it.
+// Returns the place for a new key: behind the last key of the table. In a file without keys it is
+// below the comment at the top.
 std::optional<std::size_t> place_for_key(std::string_view text, const std::vector<Item>& items,
                                          const TomlPath& table) {
     std::optional<std::size_t> place;
@@ -275,7 +276,7 @@ std::optional<std::size_t> place_for_key(std::string_view text, const std::vecto
     return below == text.size() || is_blank_line(text, below) ? below : top;
 }
 
-// `words` is the value as it shall stand behind "=", `value` what it means.
+// `value` is the new value, `words` the text for it behind "=".
 void insert(std::string& text, const TomlPath& path, const json::value& value,
             std::string_view words) {
     const auto items = scan(text);
@@ -297,7 +298,8 @@ void insert(std::string& text, const TomlPath& path, const json::value& value,
     insert_lines(text, text.size(), (text.empty() ? "" : "\n") + lines);
 }
 
-// The object that holds the last key of `path`; what is in its way makes room.
+// Returns the object that holds the last key of `path`. Creates missing objects, and replaces
+// values that stand in their place.
 json::object& parent_of(json::value& root, const TomlPath& path) {
     json::value* at = &root;
     for (std::size_t i = 0; i + 1 < path.size(); ++i) {
@@ -370,7 +372,7 @@ Result<void> TomlEdit::remove(const TomlPath& path) {
 Result<void> TomlEdit::accept(std::string text, json::value expected, const TomlPath& path) {
     auto edited = open(std::move(text));
     if (!edited) return edited.error();
-    // A table that had no header of its own goes with the last that it held.
+    // Removing the last key of a table without a header removes the table as well.
     for (TomlPath table = path; table.size() > 1;) {
         table.pop_back();
         json::object& parent = parent_of(expected, table);

@@ -1,8 +1,8 @@
 // Changes single keys and tables in a TOML file that belongs to another program.
 //
-// Comments, order, line ends and layout of everything else stay byte for byte, and what was set
-// and removed again leaves no trace. After each change the new text is read again: unless it says
-// exactly what the old one said, but for the change, the change fails and the text stays as it was.
+// Everything else stays exactly as it was: comments, order, line ends and layout. Setting a value
+// and removing it again gives the old text back. Each change is checked by reading the new text. If
+// any other setting would change with it, the change fails and the text stays as it was.
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@
 
 namespace ravo::core {
 
-// From the outermost table inwards.
+// The names of the tables from the outside to the inside, then the key.
 using TomlPath = std::vector<std::string>;
 
 class TomlEdit {
@@ -21,13 +21,14 @@ public:
 
     const std::string& text() const { return text_; }
 
-    // What the text says; null where it says nothing.
+    // Returns the value at `path`, or null when there is none.
     const json::value* find(const TomlPath& path) const;
 
-    // Replaces the old value. Other values on the way to it become tables.
+    // Replaces the old value. If another value stands where a table is needed, it becomes a table.
     Result<void> set(const TomlPath& path, const json::value& value);
     Result<void> remove(const TomlPath& path);
-    // Gives a key what it has in `other`, in the same words; removes it when it has nothing there.
+    // Copies a value from `other` as it is written there. Removes the key when `other` doesn't have
+    // it.
     Result<void> copy(const TomlPath& path, const TomlEdit& other);
 
 private:

@@ -21,7 +21,7 @@ TEST(TomlEdit, ChangesOnlyWhatItIsAskedTo) {
         const char* name;
         std::string before;
         TomlPath path;
-        std::string value;  // JSON; empty: remove
+        std::string value;  // as JSON; empty to remove the key
         std::string after;
     } cases[] = {
         {"a value, not its remark",
@@ -141,7 +141,7 @@ TEST(TomlEdit, CopiesTheWordsOfAnotherText) {
 
 TEST(TomlEdit, RefusesAnEditThatWouldBreakTheText) {
     EXPECT_FALSE(TomlEdit::open("a = "));
-    // A table that dotted keys have opened can't get a header of its own.
+    // TOML allows no header for a table that dotted keys have created.
     TomlEdit edit = opened("[p]\nq.r = 1\n");
     EXPECT_FALSE(edit.set({"p", "q", "s"}, 2));
     EXPECT_EQ(edit.text(), "[p]\nq.r = 1\n");

@@ -15,10 +15,10 @@ namespace fs = std::filesystem;
 
 constexpr auto kLookAnyway = std::chrono::seconds(1);
 
-// What the system tells of all watched files.
+// Listens to the operating system's reports on all watched files.
 class Changes {
 public:
-    // Stays the same as long as no watched file has changed.
+    // Returns a number that stays the same until a watched file changes.
     std::uint64_t count() {
         const std::lock_guard lock(mutex_);
         const auto now = std::chrono::steady_clock::now();
@@ -30,10 +30,10 @@ public:
         return count_;
     }
 
-    // False when the system can't tell. To be called before the file is looked at.
+    // Returns false when the system can't watch the file. Call it before looking at the file.
     bool watch(const fs::path& file) {
-        // The file itself may be changed by another name, or be what a link leads to. Its folder
-        // tells when another file takes its place.
+        // Watching the file shows changes that are made through another name or a link. Watching
+        // the folder shows when another file replaces it.
         constexpr auto kOfFile = IN_MODIFY | IN_CLOSE_WRITE | IN_ATTRIB;
         constexpr auto kOfFolder = IN_CREATE | IN_DELETE | IN_MOVE | IN_MOVE_SELF;
         const fs::path folder = file.has_parent_path() ? file.parent_path() : ".";
@@ -49,7 +49,7 @@ private:
 };
 
 Changes& changes() {
-    static auto* const changes = new Changes;  // used until the very end of the program
+    static auto* const changes = new Changes;  // never destroyed, because other threads may use it
     return *changes;
 }
 

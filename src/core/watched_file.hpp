@@ -1,9 +1,9 @@
-// Tells at little cost whether a file has changed. Every request asks.
+// Finds out cheaply whether a file has changed. Every request does this.
 //
-// The system tells of changes as they happen (inotify), and one question to it covers all watched
-// files. They are looked at only after a change, and once a second in any case: the system does not
-// hear what other machines do to a shared disk. Where it can't watch, each question looks at the
-// file.
+// The operating system reports changes as they happen (inotify). One system call covers all watched
+// files, and a file is only looked at after a change. Every second it is looked at anyway, because
+// the system doesn't report changes that other machines make on a shared disk. A file that can't be
+// watched is looked at each time.
 #pragma once
 
 #include <cstdint>
@@ -19,12 +19,12 @@ class WatchedFile {
 public:
     explicit WatchedFile(std::filesystem::path path) : path_(std::move(path)) {}
 
-    // As FileStamp::of, for any thread.
+    // Returns the same as FileStamp::of. Any thread may call it.
     std::optional<FileStamp> stamp() const;
 
 private:
     struct Seen {
-        std::optional<std::uint64_t> changes;  // told of before the file was looked at
+        std::optional<std::uint64_t> changes;  // the count before the file was looked at
         std::optional<FileStamp> stamp;
     };
 
@@ -32,8 +32,8 @@ private:
     mutable Guarded<Seen> seen_;
 };
 
-// While it lives, this thread asks the system once for all files. For work that never waits: an
-// edit that is made meanwhile counts with the next question.
+// While this object exists, its thread asks the system only once for all files. It is for work that
+// doesn't wait: a change that is made meanwhile is only seen afterwards.
 class OneQuestion {
 public:
     OneQuestion();

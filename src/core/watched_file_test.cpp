@@ -15,7 +15,8 @@ TEST(WatchedFile, SeesEveryChangeAtOnce) {
     struct Place {
         TempDir dir, other;
         fs::path file = dir / "in/file", elsewhere = other / "file";
-        std::ifstream reader = {};  // of a file that is replaced: it stays, without its name
+        // Keeps the replaced file open, so that it still exists without a name.
+        std::ifstream reader = {};
     };
     const auto link_elsewhere = [](Place& place) {
         fs::rename(place.file, place.elsewhere);
