@@ -12,7 +12,8 @@
 namespace ravo::platform {
 namespace {
 
-// Loopback, "any", link-local and multicast addresses lead nowhere from another machine.
+// Returns false for loopback, "any", link-local and multicast addresses: no other machine reaches
+// them.
 bool is_reachable(std::uint32_t address) {
     return address != 0 && address >> 24 != 127 && address >> 16 != 0xA9FE && address >> 28 != 0xE;
 }
@@ -36,8 +37,8 @@ std::vector<std::uint32_t> interface_addresses() {
     return addresses;
 }
 
-// The address from which this machine would reach the internet. Connecting a datagram socket only
-// chooses the route; nothing is sent.
+// Returns the address that this machine would use on the internet. Connecting a datagram socket
+// sends nothing, it only chooses the route.
 std::optional<std::uint32_t> default_route_address() {
     const core::Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
     sockaddr_in address{};

@@ -1,4 +1,4 @@
-// The addresses at which other machines of the local network reach this one.
+// Finds the addresses at which other machines in the local network can reach this one.
 #pragma once
 
 #include <cstdint>
@@ -8,12 +8,13 @@
 
 namespace ravo::platform {
 
-// As texts ("192.168.1.20"), the one to build links with first: that of the default route. The
-// others may belong to containers and virtual machines. They are ascending, and public ones are
-// among them only when there are no private ones.
+// Returns texts such as "192.168.1.20". The first one belongs to the default route: use it for
+// links. The others follow in ascending order and may belong to containers or virtual machines.
+// Public addresses are only included when there is no private one.
 std::vector<std::string> lan_ipv4_addrs();
 
-// The ordering and sifting behind it; an address is a number, its first part in the highest byte.
+// Chooses and sorts the addresses for lan_ipv4_addrs. An address is a number with its first part in
+// the highest byte.
 std::vector<std::string> order_lan_addrs(std::vector<std::uint32_t> addresses,
                                          std::optional<std::uint32_t> of_default_route);
 

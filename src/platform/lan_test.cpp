@@ -10,7 +10,7 @@ TEST(Lan, TheAddressOfTheDefaultRouteComesFirst) {
     const auto number = [](const std::string& text) { return ntohl(inet_addr(text.c_str())); };
     const struct {
         Texts interfaces;
-        const char* route;  // null on a machine without one
+        const char* route;  // null: the machine has no default route
         Texts expected;
     } cases[] = {
         {{"172.17.0.1", "192.168.1.20", "10.0.0.5"},

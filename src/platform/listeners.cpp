@@ -20,11 +20,11 @@ namespace fs = std::filesystem;
 
 struct Listener {
     uid_t user;
-    std::uint32_t inode;  // of its socket
+    std::uint32_t inode;  // the inode of its socket
 };
 
-// The kernel looks for the socket that a packet to this address would reach, as for a real one. Its
-// table in /proc takes milliseconds even when it is empty.
+// Asks the kernel which socket gets a connection to this address. Reading the table in /proc would
+// take milliseconds, even when it is empty.
 std::optional<Listener> find_listener(const std::string& host, std::uint16_t port) {
     struct {
         nlmsghdr header{};

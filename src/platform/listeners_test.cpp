@@ -30,7 +30,7 @@ TEST(Listeners, BelongToTheUserWhoseProgramServes) {
                                             : reinterpret_cast<sockaddr*>(&six);
         socklen_t size = c.family == AF_INET ? sizeof four : sizeof six;
         const ravo::core::Descriptor socket(::socket(c.family, SOCK_STREAM | SOCK_CLOEXEC, 0));
-        if (::bind(*socket, address, size) != 0) continue;  // a machine without IPv6
+        if (::bind(*socket, address, size) != 0) continue;  // this machine has no IPv6
         ASSERT_EQ(::getsockname(*socket, address, &size), 0);
         const std::uint16_t port = ntohs(c.family == AF_INET ? four.sin_port : six.sin6_port);
         EXPECT_EQ(owner_of_listener(c.asked, port), std::nullopt) << "not listening yet";

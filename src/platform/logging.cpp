@@ -29,16 +29,16 @@ constexpr std::string_view kLevels[] = {"debug", "info", "warning", "error", "of
 constexpr std::string_view kColours[] = {"\x1b[36m", "\x1b[32m", "\x1b[33m\x1b[1m",
                                          "\x1b[31m\x1b[1m"};
 
-// The level that the user has named, else `otherwise`.
+// Returns the level in RAVO_LOG_LEVEL, or `otherwise` when there is none.
 int lowest_level(const core::Environment& environment, log::Level otherwise) {
     const auto named = std::ranges::find(kLevels, environment.get("RAVO_LOG_LEVEL").value_or(""));
     return named == std::end(kLevels) ? int(otherwise) : int(named - kLevels);
 }
 
-// How the two outputs name a second.
+// A second as text: in UTC for the file, in local time for the terminal.
 struct Second {
     explicit Second(std::chrono::sys_seconds time) : time(time), utc(core::format_time(time)) {
-        utc.pop_back();  // the "Z", which stands behind the fraction
+        utc.pop_back();  // without the "Z", which stands behind the fraction
         const time_t seconds = time.time_since_epoch().count();
         tm local_time{};
         localtime_r(&seconds, &local_time);
@@ -51,7 +51,7 @@ struct Second {
     std::string local;  // "13:30:00"
 };
 
-// A failure has no place where it could be reported.
+// Ignores failures, because there is no place left to report them.
 void write_all(int file, std::string_view text) {
     while (!text.empty()) {
         const ssize_t written = ::write(file, text.data(), text.size());
@@ -60,8 +60,9 @@ void write_all(int file, std::string_view text) {
     }
 }
 
-// Standard error. A reader that has stopped reading blocks the thread that writes there, perhaps
-// for ever. Nothing waits for that thread, not even the end of the program.
+// Writes to standard error on a thread of its own. If the program that reads there stops reading,
+// this thread may hang for ever, so no other thread waits for it, not even at the end of the
+// program.
 class Terminal {
 public:
     Terminal() {
@@ -111,10 +112,10 @@ private:
     const std::shared_ptr<Shared> shared_ = std::make_shared<Shared>();
 };
 
-// Upstreams and clients may send megabytes that end up in an event.
+// Limits the texts in an event. Upstreams and clients may send megabytes.
 constexpr std::size_t kLongestText = 4096;
 
-// A copy of what was told. Putting it into words is the writer's work.
+// A copy of an event. The writer's thread turns it into a line later.
 struct Event {
     Event(log::Level level, std::string_view message, std::span<const log::Field> told)
         : level(level), fields(told.begin(), told.end()) {
@@ -144,7 +145,7 @@ struct Event {
     core::UtcTime time = core::Clock::system().utc();
     std::string_view message;
     std::vector<log::Field> fields;
-    std::unique_ptr<char[]> texts;  // what the views show
+    std::unique_ptr<char[]> texts;  // the characters of all texts above
     std::size_t bytes = 0;
 };
 
@@ -154,14 +155,14 @@ void remove_logins(std::string& text) {
         text.erase(login->data() - text.data(), login->size() + 1);
 }
 
-// Terminals obey some characters that JSON leaves as they are: U+0080 to U+009F.
+// Escapes U+0080 to U+009F. JSON allows them, but terminals treat them as commands.
 void escape_controls(std::string& text, std::size_t from) {
     for (std::size_t at = from; (at = text.find('\xC2', at)) != text.npos; ++at)
         if (const unsigned char second = text[at + 1]; second < 0xA0)
             text.replace(at, 2, fmt::format("\\u{:04x}", second));
 }
 
-// " key=value" for the terminal, ",\"key\":value" for the file.
+// Appends " key=value" for the terminal and ",\"key\":value" for the file.
 void append_field(const log::Field& field, std::string& console, std::string& file) {
     file.append(",\"").append(field.key).append("\":");
     const std::size_t value = file.size();
@@ -181,8 +182,8 @@ void append_field(const log::Field& field, std::string& console, std::string& fi
     console.append(" ").append(field.key).append("=").append(file, value);
 }
 
-// Callers only hand their events over. The writer waits a moment for more and writes all of them at
-// once: a busy gateway has many, and a system call costs more than many lines.
+// Hands all events to one writer thread. The writer collects events for a moment and writes them
+// together, because a busy gateway has many events, and one system call costs more than many lines.
 class Pipeline : public log::Sink {
 public:
     Pipeline(fs::path log_file, const core::Environment& environment, log::Level on_terminal)
@@ -192,7 +193,7 @@ public:
           in_colour_(::isatty(STDERR_FILENO) && environment.get("NO_COLOR").value_or("").empty()),
           writer_([this](const std::stop_token& ended) { write_events(ended); }),
           before_(log::set_sink(this)) {}
-    // The writer finishes what is waiting before it goes.
+    // The writer's thread writes all waiting events before it ends.
     ~Pipeline() override { log::set_sink(before_); }
 
     void write(log::Level level, std::string_view message,
@@ -210,14 +211,14 @@ public:
     }
 
 private:
-    // So much waits only when the disk has stopped. Then new events are dropped: no request may
-    // wait for them.
+    // So many events only wait when the disk has stopped. Then new events are dropped, because no
+    // request may wait for the log.
     static constexpr std::size_t kMostWaiting = 16 * 1024 * 1024;
     static constexpr auto kGatherFor = std::chrono::milliseconds(50);
     static constexpr std::size_t kMostAtOnce = 500;
 
-    // Waking a thread takes longer than telling it something, and a request would have to wait for
-    // it. So the writer looks by itself for a while before it sleeps.
+    // Waking a sleeping thread takes time, and a request would pay for it. So after each event the
+    // writer checks for new ones by itself for a while, before it sleeps.
     void write_events(const std::stop_token& ended) {
         constexpr int kLooks = 20;
         std::unique_lock lock(mutex_);
@@ -236,7 +237,7 @@ private:
             if (lost > 0)
                 events.emplace_back(log::Level::Warning, "log events lost",
                                     std::array{log::Field("count", lost)});
-            // In portions: a busy gateway tells megabytes in that moment.
+            // Writes in portions, because a busy gateway logs megabytes in a moment.
             for (std::span<const Event> rest = events; !rest.empty();) {
                 const auto portion = rest.first(std::min(rest.size(), kMostAtOnce));
                 write_out(portion);
@@ -275,12 +276,12 @@ private:
             console += "\n";
             if (int(event.level) < lowest_on_terminal_) console.resize(before);
         }
-        // Both programs may write there: whole lines in one call.
+        // Both programs may write to this file, so each write consists of whole lines.
         write_all(*file_, file);
         terminal_.write(console);
     }
 
-    // By a user who tidies up while the program runs.
+    // Returns whether the file was deleted, for example by a user who tidies up.
     bool was_removed() const {
         struct stat file {};
         return ::fstat(*file_, &file) == 0 && file.st_nlink == 0;
@@ -297,26 +298,26 @@ private:
     const int lowest_on_terminal_;
     const bool in_colour_;
 
-    std::mutex mutex_;  // guards what follows
+    std::mutex mutex_;  // protects the members up to `writer_sleeps_`
     std::condition_variable_any arrived_;
     std::vector<Event> waiting_;
     std::size_t waiting_bytes_ = 0;
     std::uint64_t lost_ = 0;
     bool writer_sleeps_ = false;
 
-    // The writer's own.
+    // Only the writer's thread uses these.
     core::Descriptor file_;
     std::chrono::sys_days day_;
     Second second_{{}};
     Terminal terminal_;
 
-    std::jthread writer_;  // ends before what it uses
+    std::jthread writer_;  // must end before the members above are destroyed
     log::Sink* before_;
 };
 
 struct LogFile {
     fs::path path;
-    std::string suffix;  // what follows the name that all of them share
+    std::string suffix;  // the part behind the common name, such as ".2026-01-31"
 };
 
 std::vector<LogFile> log_files(const fs::path& log_file) {
@@ -332,7 +333,7 @@ std::vector<LogFile> log_files(const fs::path& log_file) {
     return files;
 }
 
-// The day in the name, else that of the last change.
+// Returns the day in the file's name, or the time of the last change when the name has no day.
 std::optional<core::UtcTime> written_at(const LogFile& file) {
     if (!file.suffix.empty())
         if (const auto day = core::parse_time(file.suffix.substr(1) + "T00:00:00Z")) return day;
@@ -398,7 +399,8 @@ core::Result<std::vector<std::string>> tail_log(const fs::path& log_file, std::s
     if (!file) return core::system_error(errno);
     if (size == 0) return std::vector<std::string>();
 
-    // Log files can be large: read from the end, further back until there are lines enough.
+    // Reads from the end of the file, because log files can be large. Reads more until there are
+    // enough lines.
     for (std::int64_t window = 64 * 1024;; window *= 4) {
         const std::int64_t start = std::max<std::int64_t>(size - window, 0);
         std::string text(size - start, '\0');
@@ -408,7 +410,7 @@ core::Result<std::vector<std::string>> tail_log(const fs::path& log_file, std::s
         text = core::to_utf8(text);
         if (text.ends_with('\n')) text.pop_back();
         auto parts = core::split(text, '\n');
-        if (start > 0) parts.erase(parts.begin());  // it may be cut
+        if (start > 0) parts.erase(parts.begin());  // the first line may be incomplete
         if (start > 0 && parts.size() < lines) continue;
         if (parts.size() > lines) parts.erase(parts.begin(), parts.end() - lines);
         std::vector<std::string> last;

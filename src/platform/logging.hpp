@@ -1,8 +1,8 @@
-// Writes the program's events (core/log.hpp) to standard error and into one file a day.
+// Writes the program's events (core/log.hpp) to standard error and to one file for each day.
 //
-// A thread of its own writes them, so no request ever waits for a disk. When that can't follow for
-// long, new events are lost, and a line says how many. What a terminal doesn't take in time it
-// never gets. Long texts are cut, and addresses lose what stands before their "@".
+// A separate thread writes them, so no request ever waits for a disk. When the disk is too slow for
+// long, new events are lost, and a line in the log says how many. A terminal that is too slow loses
+// lines, too. Long texts are cut. In addresses, the login in front of "@" is removed.
 #pragma once
 
 #include <cstdint>
@@ -21,26 +21,26 @@
 
 namespace ravo::platform {
 
-// `log_file` is the name to which the day is added everywhere here: "ravo.log" stands for
-// "ravo.log.2026-01-31" and its like. Days are days in UTC.
+// `log_file` is a name without the day: "ravo.log" stands for "ravo.log.2026-01-31" and all others.
+// A day begins at midnight UTC.
 
-// Takes events for as long as the result lives; after that, all of them are written; those below
-// `on_terminal` only into the file. RAVO_LOG_LEVEL sets the lowest level of both ("debug", "info",
-// "warning", "error"), NO_COLOR takes the colours away.
+// Writes events as long as the returned object exists. Events below `on_terminal` only go to the
+// file. RAVO_LOG_LEVEL sets the lowest level for both ("debug", "info", "warning", "error").
+// NO_COLOR turns colours off. Destroying the object writes all events that still wait.
 core::Result<std::unique_ptr<core::log::Sink>> init_logging(
     const std::filesystem::path& log_file, const core::Environment& environment,
     core::log::Level on_terminal = core::log::Level::Info);
 
-// Removes what is older than so many days, 0 meaning never. Answers how many files went.
+// Removes files older than `retention_days` and returns how many. 0 days means that all files stay.
 std::size_t prune_logs(const std::filesystem::path& log_file, std::uint32_t retention_days,
                        const core::Clock& clock);
-// Does so at once and then every day, for as long as the result lives.
+// Calls prune_logs at once and then every day, as long as the returned thread exists.
 [[nodiscard]] std::jthread keep_logs_pruned(const std::filesystem::path& log_file,
                                             std::function<std::uint32_t()> retention_days);
 
 std::optional<std::filesystem::path> latest_log_file(const std::filesystem::path& log_file);
 
-// The last lines of the newest file, the oldest first.
+// Returns the last lines of the newest file, in their order.
 core::Result<std::vector<std::string>> tail_log(const std::filesystem::path& log_file,
                                                 std::size_t lines);
 

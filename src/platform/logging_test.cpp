@@ -22,7 +22,7 @@ using testing::Not;
 
 namespace {
 
-// Sends standard error elsewhere while it lives.
+// Sends standard error to another file as long as this object exists.
 class ErrorsTo {
 public:
     explicit ErrorsTo(core::Descriptor file) : own_(::dup(STDERR_FILENO)) {
@@ -119,7 +119,7 @@ TEST_F(Logging, KeepsToItselfWhatOutsidersAndUsersPutIntoTexts) {
     EXPECT_THAT(text, HasSubstr("clear \\u009b2J"));
 }
 
-// Without a reader at standard error, events still reach the file, and callers never wait.
+// When no program reads standard error, events still reach the file, and callers never wait.
 TEST_F(Logging, GoesOnWithoutATerminalThatStandsStill) {
     int ends[2];
     ASSERT_EQ(::pipe(ends), 0);
@@ -132,7 +132,7 @@ TEST_F(Logging, GoesOnWithoutATerminalThatStandsStill) {
             core::log::info("event", {{"text", std::string(1000, 'x')}});
     }
     EXPECT_EQ(core::split(core::trim(newest_text()), '\n').size(), kEvents);
-    std::string late(64 * 1024, ' ');  // now the thread that still writes can end
+    std::string late(64 * 1024, ' ');  // reads the rest, so that the blocked thread can end
     while (::read(*reader, late.data(), late.size()) > 0) {
     }
 }
@@ -181,7 +181,7 @@ TEST_F(Logging, RemovesWhatIsTooOld) {
     EXPECT_EQ(prune_logs(log_file, 7, june_10th), 1u);
     EXPECT_FALSE(std::filesystem::exists(log_file.string() + ".2025-06-02"));
 
-    // A name without a day is judged by its last change: now.
+    // This file has no day in its name, so its last change counts, which is now.
     core::FakeClock later;
     later.advance(core::Clock::system().utc() - later.utc() + std::chrono::days(8));
     EXPECT_EQ(prune_logs(log_file, 7, later), 2u);

@@ -38,8 +38,7 @@ std::string launch_agent(const fs::path& program) {
                        kLabel, path);
 }
 
-// The program's path is quoted for the line that starts it, and what comes out of that is escaped
-// once more as a value of the file.
+// The path is quoted twice: first as a word of the command line, then as a value of the file.
 std::string autostart_entry(const fs::path& program) {
     std::string quoted;
     for (const char c : program.string()) {
@@ -90,7 +89,7 @@ core::Result<void> set_launch_agent(bool enabled, const fs::path& program, const
     const std::string domain = fmt::format("gui/{}", ::getuid());
     if (enabled)
         if (auto written = write_file(file, launch_agent(program)); !written) return written;
-    // It may not be loaded, or an earlier one may.
+    // This fails when no agent was loaded before, which is no problem.
     (void)launchctl({"bootout", fmt::format("{}/{}", domain, kLabel)}, environment);
     if (!enabled) return remove_file(file);
     const auto loaded = launchctl({"bootstrap", domain, file}, environment);

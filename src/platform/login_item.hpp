@@ -1,6 +1,6 @@
-// Programs that start when their user logs in.
+// Starts a program when the user logs in.
 //
-// macOS keeps a launch agent for each; other desktops read a file in the user's autostart folder.
+// macOS uses a launch agent for this, other desktops a file in the user's autostart folder.
 #pragma once
 
 #include <filesystem>
@@ -15,7 +15,7 @@ core::Result<void> set_autostart(bool enabled, const std::filesystem::path& prog
                                  const std::filesystem::path& home,
                                  const core::Environment& environment);
 
-// The two forms of it.
+// The first is for macOS, the second for other desktops. set_autostart chooses between them.
 core::Result<void> set_launch_agent(bool enabled, const std::filesystem::path& program,
                                     const std::filesystem::path& home,
                                     const core::Environment& environment);

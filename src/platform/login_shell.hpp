@@ -1,4 +1,4 @@
-// The user's login shell, as far as we write into its start-up file or give it something to run.
+// Finds the user's login shell and its start-up file, and quotes text for shells.
 #pragma once
 
 #include <filesystem>
@@ -9,14 +9,15 @@
 
 namespace ravo::platform {
 
-// Programs that no login started, as in a container, have no SHELL. The system knows the user's.
+// Sets SHELL when it is missing, as in a container. The system's list of users names the user's
+// shell.
 void complete_shell(core::Environment& environment);
 
-// The file that new interactive shells read. zsh's when the shell is unknown.
+// Returns the file that a new interactive shell reads. For an unknown shell it is that of zsh.
 std::filesystem::path shell_rc_path(const core::Environment& environment,
                                     const std::filesystem::path& home);
 
-// A text as one word for POSIX shells.
+// Quotes a text, so that POSIX shells read it as one word.
 std::string shell_quoted(std::string_view text);
 
 }  // namespace ravo::platform

@@ -9,7 +9,7 @@ using namespace ravo;
 namespace {
 
 struct Opener : testing::Test {
-    // A program that stands before all others of its name.
+    // Installs a program that is found before all others with this name.
     void install(std::string_view name, const std::string& script) {
         core::write_text(folder / name, "#!/bin/sh\n" + script);
         std::filesystem::permissions(folder / name, std::filesystem::perms::owner_all);

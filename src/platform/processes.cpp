@@ -20,7 +20,7 @@ namespace {
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 
-// What /proc tells about one of our processes; empty for all others.
+// Reads a file about a process from /proc. Returns nothing for processes of other users.
 std::string proc_file(std::uint32_t pid, std::string_view name) {
     const fs::path directory = fs::path("/proc") / std::to_string(pid);
     struct stat status {};
@@ -29,26 +29,28 @@ std::string proc_file(std::uint32_t pid, std::string_view name) {
     return text ? *text : "";
 }
 
-// A signal handler reaches nothing but global variables.
+// A global variable, because a signal handler can't use anything else.
 int stop_pipe[2];
 
 }  // namespace
 
 void prepare_process() {
     ::signal(SIGPIPE, SIG_IGN);
-    ::signal(SIGCHLD, SIG_DFL);  // ignored, as some parents leave it, it would hide exit statuses
+    ::signal(SIGCHLD, SIG_DFL);  // some parents ignore it; then exit statuses would be lost
     for (int stream = 0; stream <= 2; ++stream)
-        if (::fcntl(stream, F_GETFD) < 0) ::open("/dev/null", O_RDWR);  // takes the lowest number
+        if (::fcntl(stream, F_GETFD) < 0) ::open("/dev/null", O_RDWR);  // uses the free number
 
-    // Every request holds two connections, and the usual limit is meant for programs with few.
+    // Every request uses two connections, and the usual limit on open files is too low for many
+    // requests.
     rlimit files{};
     if (::getrlimit(RLIMIT_NOFILE, &files) == 0) {
         files.rlim_cur = files.rlim_max;
         ::setrlimit(RLIMIT_NOFILE, &files);
     }
 
-    // A long conversation needs some megabytes for a moment. Giving them back to the system after
-    // each request, and fetching them for the next, would cost more than all the rest.
+    // A long conversation needs some megabytes for a moment. The program keeps this memory, because
+    // returning it after each request and asking for it again would cost more than the request
+    // itself.
     constexpr int kKept = 16 * 1024 * 1024;
     ::mallopt(M_TRIM_THRESHOLD, kKept);
     ::mallopt(M_MMAP_THRESHOLD, kKept);
@@ -84,7 +86,7 @@ core::Result<fs::path> running_program() {
     std::error_code error;
     std::string running = fs::read_symlink("/proc/self/exe", error);
     if (error) return core::wrap("无法定位当前可执行文件", core::system_error(error.value()));
-    // Said of a program that was updated while it runs; the new one stands in the same place.
+    // Linux adds this when the file was replaced by an update. The new program has the same path.
     constexpr std::string_view kReplaced = " (deleted)";
     if (running.ends_with(kReplaced)) running.resize(running.size() - kReplaced.size());
     return fs::path(running);
@@ -158,7 +160,7 @@ std::vector<std::uint32_t> other_processes() {
 }
 
 void kill_pid(std::uint32_t pid) {
-    // For kill(), 0 and everything that is negative as a pid_t mean many processes at once.
+    // kill() would send the signal to many processes for 0 and for negative numbers.
     if (pid == 0 || pid > INT32_MAX) return;
     const auto process = command_line(pid);
     if (process.empty()) return;

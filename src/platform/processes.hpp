@@ -1,6 +1,6 @@
-// The programs of this machine: where one is installed, which are running, how to end one.
+// Finds programs and running processes on this machine, and ends processes.
 //
-// Only processes of our own user count.
+// All functions only see processes of our own user.
 #pragma once
 
 #include <cstdint>
@@ -15,44 +15,46 @@
 
 namespace ravo::platform {
 
-// Call it first in main(): a vanished reader is then an error of write() and not the end of the
-// program, no file is ever opened in the place of a closed standard stream, as many connections may
-// be open as the system allows, and memory that was needed once is kept for the next time.
+// Call this first in main(). It prepares the process in four ways. Writing to a closed pipe returns
+// an error instead of ending the program. No file gets the number of a closed standard stream. As
+// many connections may be open as the system allows. And memory that was used once is kept for
+// later.
 void prepare_process();
-// Gives that memory back. For quiet moments: it takes milliseconds.
+// Returns unused memory to the system. This takes milliseconds, so call it when there is nothing to
+// do.
 void return_unused_memory();
-// How much of it there is, in bytes.
+// Returns how many bytes of memory are kept but not used.
 std::size_t unused_memory();
 
-// Notices when the program is asked to end: by Ctrl-C, or by a system that goes down. A second
-// Ctrl-C ends it on the spot.
+// Notices that the program has to end, because of Ctrl-C or because the system shuts down. A second
+// Ctrl-C ends the program immediately.
 class StopSignal {
 public:
     StopSignal();
     void wait() const;
 };
 
-// The file of this program, also after an update has replaced it.
+// Returns the path of this program. It is also right when an update has replaced the file.
 core::Result<std::filesystem::path> running_program();
 
-// The first file of that name on PATH, executable or not.
+// Returns the first file with this name on PATH, even if it is not executable.
 std::optional<std::filesystem::path> find_command_on_path(std::string_view name,
                                                           const core::Environment& environment);
-// Where agents' installers put their commands, present or not.
+// Returns the paths that installers of agents use for a command. The files may not exist.
 std::vector<std::filesystem::path> default_cli_search_paths(std::string_view name,
                                                             const std::filesystem::path& home);
 
-// The arguments of a running process, the program first. Empty when there is no such process,
-// also when it has ended and its parent has not waited for it yet.
+// Returns the name and the arguments of a running process. Returns nothing when there is no such
+// process or when it has ended, even if its parent has not waited for it yet.
 std::vector<std::string> command_line(std::uint32_t pid);
 
-// What it was started with, and where it is.
+// The environment with which the process was started, and the folder in which it is now.
 core::Environment environment_of(std::uint32_t pid);
 std::filesystem::path directory_of(std::uint32_t pid);
-// All of them but this one.
+// Returns all running processes of our user except this one.
 std::vector<std::uint32_t> other_processes();
 
-// Asks a process to end, and makes it after a second. Returns when it is gone.
+// Asks a process to end, and kills it when it still runs after a second. Returns when it has ended.
 void kill_pid(std::uint32_t pid);
 
 }  // namespace ravo::platform

@@ -42,8 +42,8 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
     return pointers;
 }
 
-// A text in C ends with its first NUL: what follows would be checked by us and not seen by the
-// child.
+// Such a text can't be passed on. The child would only get the part before the NUL, while we have
+// checked the whole text.
 bool has_nul(const Command& command) {
     const auto holds_nul = [](const std::string& text) {
         return text.find('\0') != std::string::npos;
@@ -52,10 +52,10 @@ bool has_nul(const Command& command) {
            std::any_of(command.arguments.begin(), command.arguments.end(), holds_nul);
 }
 
-// posix_spawn runs nothing of ours between fork and exec, so other threads may hold any lock.
+// Starts a child with posix_spawn, which is safe while other threads hold locks.
 //
-// A child leads a session of its own: it can't ask the user anything on a terminal, and every
-// program that it starts can be found by the session, even in another process group.
+// Each child gets a session of its own. So it can't ask the user anything on our terminal, and all
+// programs that it starts can be found by their session, even in another process group.
 core::Result<pid_t> start(const Command& command, int output, int error_output) {
     if (has_nul(command)) return core::system_error(EINVAL);
     std::filesystem::path program = command.program;
@@ -64,7 +64,7 @@ core::Result<pid_t> start(const Command& command, int output, int error_output) 
         if (!found) return core::system_error(ENOENT);
         program = *found;
     }
-    program = std::filesystem::absolute(program);  // the child may start in another directory
+    program = std::filesystem::absolute(program);  // the child may start in another folder
     std::vector<std::string> arguments = {command.program};
     arguments.insert(arguments.end(), command.arguments.begin(), command.arguments.end());
     std::vector<std::string> environment = command.environment.lines();
@@ -78,7 +78,8 @@ core::Result<pid_t> start(const Command& command, int output, int error_output) 
     if (!command.directory.empty())
         posix_spawn_file_actions_addchdir_np(&actions, command.directory.c_str());
 
-    // We ignore SIGPIPE; a child that inherited this would write on without a reader.
+    // This program ignores SIGPIPE. The child must not, or it would go on writing when its reader
+    // has gone.
     posix_spawnattr_t attributes;
     posix_spawnattr_init(&attributes);
     sigset_t signals;
@@ -100,7 +101,8 @@ core::Result<pid_t> start(const Command& command, int output, int error_output) 
 
 void kill_session(pid_t leader) {
     ::kill(-leader, SIGKILL);
-    // What is killed starts nothing any more, but it may have done so a moment before.
+    // Searches until no new process appears: a process may have started another one just before it
+    // was killed.
     std::set<pid_t> killed;
     std::size_t before = 0;
     do {
@@ -118,7 +120,7 @@ void kill_session(pid_t leader) {
     } while (killed.size() != before);
 }
 
-// The commands that run now. While the mutex is held, no other can start.
+// The commands that are running. While the mutex is locked, no other command can start.
 struct Running {
     std::mutex mutex;
     std::set<pid_t> leaders;
@@ -126,13 +128,13 @@ struct Running {
 
 using Deadline = std::optional<steady_clock::time_point>;
 
-// What is still to be waited for, as poll() takes it; 0 when the time is over.
+// Returns the remaining time as poll() wants it: -1 for no limit, 0 when the time is over.
 milliseconds time_left(Deadline deadline) {
     if (!deadline) return milliseconds(-1);
     return std::clamp(ceil<milliseconds>(*deadline - steady_clock::now()), 0ms, milliseconds(1h));
 }
 
-// A command whose end is being waited for.
+// Waits for the end of one command.
 class Run {
 public:
     Run(pid_t pid, Pipe& output, Pipe& error_output, const Watch& watch, Finished& finished)
@@ -147,8 +149,8 @@ public:
         if (watch_.time_limit) deadline = steady_clock::now() + *watch_.time_limit;
         if (collect(deadline) && wait_for_end(deadline)) return;
         kill_session(pid_);
-        // What was written before that is in the pipes. Only what has left the session can still
-        // hold them open.
+        // Reads what was written before the kill. Only a process that has left the session can
+        // still keep the pipes open, so this wait is short.
         killed_ = true;
         collect(steady_clock::now() + 100ms);
         wait_for_end({});
@@ -162,7 +164,7 @@ private:
         std::string& kept;
     };
 
-    // Whether the command has to end before it wants to.
+    // Returns whether the command must be ended now, because of its time limit or a stop.
     bool is_over(Deadline deadline) {
         if (killed_) return time_left(deadline) == 0ms;
         finished_.stopped = watch_.stop && watch_.stop();
@@ -170,7 +172,8 @@ private:
         return finished_.stopped || finished_.timed_out;
     }
 
-    // Takes what arrives on both streams until they end. False when the command is over before.
+    // Reads both streams until they end. Returns false when the command has to be ended before
+    // that.
     bool collect(Deadline deadline) {
         while (streams_[0].from || streams_[1].from) {
             if (is_over(deadline)) return false;
@@ -220,7 +223,8 @@ private:
     bool killed_ = false;
 };
 
-// An ended child looks alive until it is waited for.
+// Starts a child and a thread that waits for its end. Without such a wait, an ended child would
+// still look alive.
 core::Result<std::pair<pid_t, std::future<int>>> start_reaped(const Command& command) {
     const core::Descriptor nowhere(::open("/dev/null", O_WRONLY | O_CLOEXEC));
     if (!nowhere) return core::system_error(errno);
@@ -237,7 +241,7 @@ core::Result<std::pair<pid_t, std::future<int>>> start_reaped(const Command& com
     return started;
 }
 
-int signal_pipe[2];  // a signal handler reaches nothing but global variables
+int signal_pipe[2];  // global, because a signal handler can't use anything else
 
 }  // namespace
 
@@ -281,7 +285,7 @@ void end_commands_with_program() {
         char signal = 0;
         while (::read(signal_pipe[0], &signal, 1) != 1) {
         }
-        running.mutex.lock();  // for good: nothing starts any more
+        running.mutex.lock();  // never unlocked, so that no further command starts
         for (const pid_t leader : running.leaders) kill_session(leader);
         ::signal(signal, SIG_DFL);
         ::kill(::getpid(), signal);
@@ -291,7 +295,8 @@ void end_commands_with_program() {
 core::Result<pid_t> start_detached(const Command& command) {
     const auto started = start_reaped(command);
     if (!started) return started.error();
-    // The kernel lets us go on a moment before it shows the arguments by which others know it.
+    // Waits until the kernel shows the child's arguments, which takes a moment. Callers recognise
+    // the child by them.
     const pid_t pid = started->first;
     for (int i = 0; i < 100 && command_line(pid).empty(); ++i) std::this_thread::sleep_for(1ms);
     return pid;

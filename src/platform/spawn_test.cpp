@@ -34,7 +34,7 @@ TEST(Spawn, KeepsStatusAndBothStreams) {
 
 TEST(Spawn, AChildSeesWhatItIsGivenAndNothingElse) {
     const core::TempDir directory;
-    const int open_file = ::open("/dev/null", O_RDONLY);  // inherited by a careless program
+    const int open_file = ::open("/dev/null", O_RDONLY);  // the child must not inherit it
     ::signal(SIGPIPE, SIG_IGN);
     Command command = shell(
         "pwd; read line || echo no input; echo $NAME; ls /proc/self/fd | wc -l; "
@@ -45,7 +45,7 @@ TEST(Spawn, AChildSeesWhatItIsGivenAndNothingElse) {
     const auto finished = run_hidden(command, 10s).value();
     ::signal(SIGPIPE, SIG_DFL);
     ::close(open_file);
-    // 0, 1, 2 and the directory that ls reads.
+    // ls must see four files: 0, 1, 2 and the folder that it reads.
     EXPECT_EQ(finished.output,
               directory.path().string() + "\nno input\na 'b' $c\n4\ny\n$(echo; two) words\n");
     EXPECT_EQ(finished.error_output, "");
@@ -64,11 +64,11 @@ TEST(Spawn, AnOverdueCommandEndsWithAllItsChildren) {
     std::this_thread::sleep_for(400ms);
     EXPECT_FALSE(std::filesystem::exists(directory / "late"));
 
-    // Silent, but still running.
+    // This command closes its output, but still runs.
     EXPECT_TRUE(run_hidden(shell("exec >&- 2>&-; sleep 30"), 100ms)->timed_out);
 }
 
-// How many processes run `sleep` for so many seconds, a number that no other test uses.
+// Counts the processes that run `sleep` with this number. No other test uses the same number.
 int sleepers(const std::string& seconds) {
     int count = 0;
     for (const auto& entry : std::filesystem::directory_iterator("/proc")) {
@@ -82,7 +82,7 @@ int sleepers(const std::string& seconds) {
 
 TEST(Spawn, AStoppedCommandLeavesNothingBehind) {
     const std::string seconds = "31" + std::to_string(::getpid());
-    // Some programs move to a group of their own, some close what they were given.
+    // One child moves to another process group, another one closes its output.
     const std::string script = "timeout " + seconds + " sleep " + seconds + " & (sleep " + seconds +
                                " >&- 2>&- &) ; echo begun; sleep " + seconds;
     for (int i = 0; i < 20; ++i) {

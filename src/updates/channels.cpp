@@ -56,7 +56,7 @@ bool is_redirect(int status) {
     return status == 301 || status == 302 || status == 303 || status == 307 || status == 308;
 }
 
-// Runs a task for as long as `limit` allows.
+// Runs a task and gives up after `limit`.
 template <class T>
 net::Task<Result<T>> within(std::chrono::milliseconds limit, net::Task<Result<T>> task) {
     net::Job<Result<T>> job(std::move(task));
@@ -75,7 +75,7 @@ net::Task<Result<net::Response>> open(const Source& source, std::string address,
         auto response = co_await within(limit, std::move(sent));
         if (!response || !is_redirect(response->status)) co_return response;
         const std::string_view next = response->headers.get("location");
-        // A path alone stays with the server.
+        // A path without a host means the same server.
         const auto path = address.find('/', address.find("://") + 3);
         address = next.starts_with('/') ? address.substr(0, path) + std::string(next) : next;
     }
@@ -115,7 +115,7 @@ std::string load_last_prefix(const std::filesystem::path& config_dir) {
 }
 
 void save_last_prefix(const std::filesystem::path& config_dir, const std::string& prefix) {
-    // Without it the next check only takes a little longer.
+    // A failure is harmless: the next check only takes a little longer.
     (void)core::replace_file(state_file(config_dir), core::write_toml(ChannelState{prefix}));
 }
 

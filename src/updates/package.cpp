@@ -22,9 +22,9 @@ namespace {
 
 const fs::path kDefaultTarget = "/Applications/RAVO.app";
 
-// Arguments: process id, new bundle, target, and the program inside a bundle. The copy stands
-// beside the target before anything is moved, so a full disk costs nothing; where only the target
-// itself can be written, it is copied over.
+// The arguments are the process id, the new bundle, the target and the program's path inside a
+// bundle. The new files are copied beside the target before anything is moved, so a full disk does
+// no harm. If only the target itself can be written to, the new files are copied over the old ones.
 constexpr std::string_view kFinish = R"sh(#!/bin/bash
 pid=$1 new=$2 target=$3 program=$4
 while kill -0 "$pid" 2>/dev/null; do sleep 0.4; done
@@ -56,7 +56,7 @@ core::Error failed_to_unpack(archive* opened) {
     return {"解压失败", why ? why : "unknown reason"};
 }
 
-// Entries that lead out of the folder, by name or by way of a link, end it.
+// Fails when an entry would be written outside the folder, by its name or through a link.
 Result<void> unpack(const fs::path& package, const fs::path& folder) {
     const Archive from(archive_read_new()), to(archive_write_disk_new());
     archive_read_support_format_zip(from.get());

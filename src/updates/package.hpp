@@ -1,8 +1,7 @@
-// What becomes of a package that has been proved: unpacked, and put in the place of the running
-// program once that has ended.
+// Unpacks a package that has been checked, and replaces the running program when it has ended.
 //
-// Nothing of a package decides where anything is written but its own folder, and at every moment
-// one whole program is there, the old or the new one.
+// A package can only write into its own folder. At every moment there is one whole program, the old
+// one or the new one.
 #pragma once
 
 #include <filesystem>
@@ -13,24 +12,24 @@
 
 namespace ravo::updates {
 
-// A text that is one plain file name. `label` says what it names.
+// Returns the text if it is a plain file name. The error message calls it `label`.
 core::Result<std::string> sanitize_file_component(std::string_view text, std::string_view label);
-// Where a package of that name may be written.
+// Returns the path for a package with this name, inside `staging`.
 core::Result<std::filesystem::path> safe_package_path(const std::filesystem::path& staging,
                                                       std::string_view name);
 
-// The first application folder ("*.app"), at most four folders down.
+// Returns the first application folder ("*.app"). It may be four folders deep at most.
 std::optional<std::filesystem::path> find_app_bundle(const std::filesystem::path& folder);
 
-// The bundle that the program runs from, or else where programs belong; nothing where neither may
-// be written.
+// Returns the bundle of the running program, or else the usual place for programs. Returns nothing
+// when both are write-protected.
 std::optional<std::filesystem::path> install_target(const std::filesystem::path& running);
 
 struct Installed {
     std::string message;
-    bool will_exit = false;  // the new version waits for this one to end
+    bool will_exit = false;  // the new version starts when this program has ended
 };
-// `running` is the program's own file.
+// `running` is the path of the running program.
 core::Result<Installed> apply_package(const std::filesystem::path& package,
                                       const std::filesystem::path& running,
                                       const core::Environment& environment);

@@ -32,7 +32,8 @@ struct PackageTest : testing::Test {
         write_text(folder / "update/package.zip", zip(files));
         return folder / "update/package.zip";
     }
-    // From a program of its own, which ends right after it.
+    // Calls apply_package in a child process that ends at once, because the update waits for its
+    // end.
     std::string apply(const fs::path& package, const fs::path& running) {
         const pid_t child = ::fork();
         if (child == 0) {

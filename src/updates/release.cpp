@@ -24,7 +24,7 @@ Version parse_version(std::string_view text) {
     Version version{};
     for (std::uint64_t& number : version) {
         const std::string_view piece = text.substr(0, text.find('.'));
-        // Leaves 0 where there is no number, or none that fits.
+        // The number stays 0 when the text has no number or one that is too large.
         std::from_chars(piece.data(), piece.data() + piece.size(), number);
         if (piece.size() == text.size()) break;
         text.remove_prefix(piece.size() + 1);

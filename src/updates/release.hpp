@@ -1,4 +1,4 @@
-// The latest release as its publisher describes it, and what a page is told of it.
+// The latest release as the publisher describes it, and what a page learns about it.
 #pragma once
 
 #include <array>
@@ -40,7 +40,7 @@ struct GhRelease {
     };
 };
 
-// The answer of a check. The page hands it back to have the update installed.
+// The result of a check. The page sends it back to install the update.
 struct UpdateInfo {
     std::string current_version;
     std::string latest_version;
@@ -70,13 +70,13 @@ struct UpdateInfo {
     };
 };
 
-// Major, minor, patch. Text behind a number doesn't count, and neither does a "v" in front.
+// Major, minor and patch number. A "v" in front and text behind a number are ignored.
 using Version = std::array<std::uint64_t, 3>;
 Version parse_version(std::string_view text);
 
 std::string version_of(const GhRelease& release);
 const GhAsset* pick_asset(const GhRelease& release, const Source& source);
-// In lower case; nothing when it is no digest that we know.
+// Returns the digest in lower case, or nothing when it is not a valid SHA-256 digest.
 std::optional<std::string> parse_sha256(const std::optional<std::string>& digest);
 
 UpdateInfo describe(const GhRelease& release, const Source& source,

@@ -1,8 +1,8 @@
-// Where new versions of this program come from.
+// Says where new versions of this program come from.
 //
-// A build that is published brings its source along: the CMake setting RAVO_UPDATE_SOURCE names a
-// file with this record. Without one there are no updates, and nothing leaves the machine. The
-// environment variable of the same name puts another file in its place.
+// For a published build, the CMake setting RAVO_UPDATE_SOURCE names a file with this record.
+// Without it, there are no updates, and the program asks no server for them. The environment
+// variable RAVO_UPDATE_SOURCE names another file to use instead.
 #pragma once
 
 #include <string>
@@ -14,14 +14,14 @@
 namespace ravo::updates {
 
 struct Source {
-    std::string feed{};                  // answers the latest release
-    std::string release_page{};          // for people
-    std::string mirror_list{};           // further prefixes, kept up to date by the publisher
-    std::vector<std::string> proxies{};  // built-in prefixes
-    std::string public_key{};  // Ed25519, in Base64: what it has signed may come from anywhere
-    std::string platform{};    // "macos-arm64"
-    std::vector<std::string> package_words{};  // all in the name of the package for this machine
-    bool allow_http = false;                   // for tests on this machine
+    std::string feed{};                        // the address that returns the latest release
+    std::string release_page{};                // the page that people open
+    std::string mirror_list{};                 // the address of a list with more prefixes
+    std::vector<std::string> proxies{};        // prefixes that work without the list
+    std::string public_key{};                  // Ed25519, in Base64
+    std::string platform{};                    // such as "macos-arm64"
+    std::vector<std::string> package_words{};  // all are in the package's name
+    bool allow_http = false;                   // only for tests on this machine
 
     static constexpr std::string_view record_name = "Source";
     static constexpr auto fields = core::Fields{
@@ -35,10 +35,10 @@ struct Source {
         core::defaulted("allow_http", &Source::allow_http),
     };
 
-    // Fails when this build has none.
+    // Fails when this build has no source for updates.
     static core::Result<Source> find(const core::Environment& environment);
 
-    // Whether a package may be fetched from there at all.
+    // Returns whether files may be fetched from this address.
     bool allows(std::string_view address) const;
 };
 

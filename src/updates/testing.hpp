@@ -1,4 +1,4 @@
-// Packages and signatures as a publisher makes them.
+// Makes packages and signatures for tests, as a publisher does.
 #pragma once
 
 #include <archive.h>
@@ -53,7 +53,8 @@ private:
     EVP_PKEY* key_ = nullptr;
 };
 
-// A zip file of executable files; a name that ends in "@" is a link to its text.
+// Makes a zip file of executable files. A name with "@" at its end is a link, and its text the
+// target.
 inline std::string zip(const std::map<std::string, std::string>& files) {
     const core::TempDir folder;
     archive* writing = archive_write_new();

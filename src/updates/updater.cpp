@@ -25,7 +25,7 @@ constexpr std::size_t kLargestFeed = 4 << 20, kLargestSignature = 4 << 10;
 constexpr std::size_t kLargestPackage = std::size_t(1) << 30;
 constexpr const char* kNoPackage = "当前平台暂无自动安装包，请打开发布页手动下载";
 
-// What went wrong on each channel, for the user: "direct: HTTP 403".
+// Collects the error of each channel for the user: "direct: HTTP 403".
 class Tried {
 public:
     void add(const ChannelAttempt& channel, std::string_view why) {
@@ -51,7 +51,7 @@ net::Task<Attempts> channels(Place place, Source source, std::string preferred) 
 
 net::Task<Result<GhRelease>> ask_feed(const Source& source, ChannelAttempt channel) {
     const auto text = co_await fetch(source, channel, source.feed, kAskWithin, kLargestFeed);
-    if (!text) {  // what the network says tells more than that there was no answer
+    if (!text) {  // the cause says more than "request failed"
         const auto& causes = text.error().causes;
         co_return core::Error{causes.empty() ? text.error().message : causes.front()};
     }
@@ -60,7 +60,7 @@ net::Task<Result<GhRelease>> ask_feed(const Source& source, ChannelAttempt chann
     co_return release;
 }
 
-// The channel with this prefix is left out.
+// Asks all channels except the one with the prefix `left_out`.
 net::Task<Result<UpdateInfo>> check(Place place, Source source,
                                     std::optional<std::string> left_out) {
     const Attempts attempts = co_await channels(place, source, "");
@@ -81,7 +81,7 @@ net::Task<Result<UpdateInfo>> check(Place place, Source source,
     co_return tried.failed("无法访问 GitHub 检查更新。");
 }
 
-// The digest as the publisher itself tells it.
+// Returns the package's digest from the publisher's own server, without a proxy.
 net::Task<std::optional<std::string>> digest_at_the_source(const Source& source,
                                                            const UpdateInfo& info) {
     const ChannelAttempt direct{"direct", ""};
@@ -192,7 +192,7 @@ net::Task<Result<ApplyResult>> download_and_apply(Place place, UpdateInfo info, 
     progress({"download", 0, std::nullopt, "正在下载…"});
     auto package = co_await download(place, *source, info, progress);
     if (!package) {
-        // A proxy may have changed the feed.
+        // A proxy may have changed the list of releases, so another channel is asked.
         const auto again = co_await check(place, *source, info.channel_prefix);
         if (!again || again->latest_version != info.latest_version ||
             again->asset_url == info.asset_url || !again->asset_url)

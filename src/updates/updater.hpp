@@ -1,7 +1,7 @@
-// Looks for a newer version, and installs it.
+// Looks for a newer version and installs it.
 //
-// A package is installed only when the publisher's key has signed it, or when its digest comes from
-// the publisher directly: a proxy that changes the package could change the digest, too.
+// A package is only installed when the publisher's key has signed it, or when its digest comes
+// directly from the publisher. A proxy that changes the package could also change the digest.
 #pragma once
 
 #include "takeover/user.hpp"
@@ -41,21 +41,22 @@ struct ApplyResult {
     };
 };
 
-// What an update works on.
+// The folders and files that an update needs.
 struct Place {
     std::filesystem::path config_dir;
     takeover::User user;
-    std::filesystem::path running;  // the program's own file
+    std::filesystem::path running;  // the path of this program
 };
 
 net::Task<core::Result<UpdateInfo>> check_for_update(Place place);
 net::Task<core::Result<ApplyResult>> download_and_apply(Place place, UpdateInfo info,
                                                         Progress progress);
 
-// Opens the page of a release, or that of the newest one, in the browser.
+// Opens the page of this release in the browser, or that of the newest release when there is no
+// `url`.
 core::Result<void> open_release_page(const Place& place, const std::optional<std::string>& url);
 
-// What the publisher signs: nothing else of a release is believed.
+// Returns the text that the publisher signs. Nothing else in a release can be trusted.
 std::string signed_text(std::string_view version, std::string_view sha256);
 
 }  // namespace ravo::updates

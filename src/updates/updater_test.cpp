@@ -13,7 +13,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// A publisher's host, and a proxy for its files.
+// A publisher's server and a proxy for its files.
 struct UpdaterTest : testing::Test {
     UpdaterTest() {
         host.answers([this](const auto& request) { return serve(request.path); });
@@ -90,7 +90,7 @@ TEST_F(UpdaterTest, ATamperingProxyIsPassedOver) {
     EXPECT_EQ(phases.front(), "download 正在下载…");
     EXPECT_EQ(phases.back(), "install 准备安装…");
 
-    // With the host out of reach, there is no proof for what the proxy has.
+    // Without the publisher's server, nothing proves that the proxy's package is right.
     std::filesystem::remove_all(home / "updates");
     reachable = false;
     EXPECT_THAT(apply(info), HasSubstr("校验失败：SHA256 不匹配"));
@@ -104,7 +104,7 @@ TEST_F(UpdaterTest, ASignedPackageMayComeFromAnywhere) {
     EXPECT_EQ(info.channel_label, "builtin");
     EXPECT_EQ(apply(info), "last");
 
-    // An old package with its own signature is no new one.
+    // The signature of an old package must not prove a new one.
     std::filesystem::remove_all(home / "updates");
     signature = publisher.sign(signed_text("8.0.0", net::sha256(package)));
     EXPECT_THAT(apply(info), HasSubstr("校验失败"));

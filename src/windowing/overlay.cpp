@@ -43,13 +43,13 @@ Result<void> adapt_overlay(Shell& shell, const OverlayConfig& settings, Point pl
 Result<void> open_overlay(Shell& shell, const OverlayConfig& settings, Point place) {
     if (auto opened = shell.open(Window::Overlay, settings.width, settings.height, place); !opened)
         return failed("创建悬浮窗失败", opened.error());
-    // The page knows where the mascot is drawn, and asks for the clicks there.
+    // The page knows where the mascot is drawn. It later asks for clicks in that area.
     if (auto set = shell.take_clicks(Window::Overlay, settings.edit); !set)
         return failed("设置鼠标穿透失败", set.error());
     return {};
 }
 
-// Applies the settings that `change` makes of the stored ones, then stores them.
+// Changes a copy of the stored settings, applies it to the window, and then stores it.
 template <class Change>
 Result<void> change_overlay(app::AppRuntime& runtime, Shell& shell, const Change& change) {
     OverlayConfig wanted = get_overlay_config(runtime);

@@ -1,5 +1,5 @@
-// The mascot's window and its menu: what pages, the settings and the start of the program do with
-// them.
+// Controls the mascot's window and its menu, for pages, for the settings and at the start of the
+// program.
 #pragma once
 
 #include "app/runtime.hpp"
@@ -8,10 +8,10 @@
 
 namespace ravo::windowing {
 
-// Opens, adapts or closes the window as the settings say, and puts its place into them when it had
-// to find another one.
+// Opens, changes or closes the mascot's window as `settings` say. Then puts the real place into
+// `settings`, because the wanted one may be outside all monitors.
 core::Result<void> apply_overlay(Shell& shell, settings::OverlayConfig& settings);
-// At the start of the program.
+// Call this at the start of the program. It opens the mascot's window if the settings say so.
 core::Result<void> restore_overlay(app::AppRuntime& runtime, Shell& shell);
 
 settings::OverlayConfig get_overlay_config(app::AppRuntime& runtime);
@@ -20,16 +20,17 @@ core::Result<void> set_overlay_config(app::AppRuntime& runtime, Shell& shell,
 core::Result<void> patch_overlay_config(app::AppRuntime& runtime, Shell& shell,
                                         const core::Changes<settings::OverlayConfig>& patch);
 
-// The place of a window as pages get it: [x, y].
+// The place of a window as [x, y], which is the form for pages.
 using Place = std::vector<std::int32_t>;
 
 core::Result<void> overlay_start_drag(Shell& shell);
 core::Result<Place> pet_finish_drag(app::AppRuntime& runtime, Shell& shell, bool snap);
 core::Result<Place> pet_roam_to(Shell& shell, std::int32_t x, std::int32_t y);
-// Where the pointer is, seen from the window's corner.
+// Returns the place of the mouse pointer, measured from the corner of the mascot's window.
 core::Result<Place> pet_global_cursor(Shell& shell);
 core::Result<void> pet_set_clickable(Shell& shell, bool enabled);
-// He takes clicks where he is drawn: in boxes of [left, top, width, height], in logical pixels.
+// Makes the mascot take clicks only where it is drawn: in these boxes of [left, top, width,
+// height], in logical pixels.
 core::Result<void> pet_set_outline(Shell& shell,
                                    const std::vector<std::vector<std::int32_t>>& boxes);
 

@@ -40,7 +40,7 @@ const Monitor* monitor_below(const Monitors& monitors, const Frame& frame) {
     return found == monitors.end() ? nullptr : &*found;
 }
 
-// One axis of a snap, measured from the monitor's edge.
+// Snaps one coordinate. All lengths are measured from the monitor's edge.
 std::int32_t snapped_along(std::int32_t place, std::int32_t length, std::int32_t room,
                            double scale) {
     const std::int32_t gap = room - length - place;

@@ -1,7 +1,7 @@
-// Where windows stand: sizes and places, worked out from the list of monitors alone.
+// Computes sizes and places of windows from the list of monitors.
 //
-// Places are physical pixels of the desktop, as the settings store them; sizes in the settings are
-// logical, so that the mascot is as large on a dense screen as on another.
+// Places are physical pixels of the whole desktop, and the settings store them so. Sizes in the
+// settings are logical pixels, so that the mascot looks equally large on every monitor.
 #pragma once
 
 #include <cstdint>
@@ -31,22 +31,22 @@ struct Monitor {
 };
 using Monitors = std::vector<Monitor>;
 
-// A scale below `lowest`, or one that is no number, counts as `lowest`.
+// Returns `lowest` when the scale is smaller or not a number.
 double scale_at_least(double scale, double lowest);
 
-// Where the mascot stands: where the settings say or, when that is on no monitor, in the lower
-// right corner of the primary one.
+// Returns the place from the settings if the mascot is visible there. Otherwise returns the lower
+// right corner of the primary monitor.
 Point overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings);
-// Beside an edge that it was dropped near.
+// Returns the place after a drop: right beside an edge of the monitor if the mascot is near it.
 Point snapped(const Monitors& monitors, const Frame& overlay);
-// As near to `wanted` as its monitor allows.
+// Returns the nearest place to `wanted` on the mascot's monitor.
 Point roamed(const Monitors& monitors, const Frame& overlay, Point wanted);
 
-constexpr Size kMenuSize{208, 252};  // logical
-// Above the mascot or, where there is no room, below.
+constexpr Size kMenuSize{208, 252};  // in logical pixels
+// Returns a place above the mascot, or below it when there is no room above.
 Point menu_place(const Monitors& monitors, const Frame& overlay);
 
-// The main window, in logical pixels.
+// The size of the main window in logical pixels.
 struct WindowSize {
     double width = 1040, height = 730;
 
@@ -59,7 +59,8 @@ struct WindowSize {
 constexpr WindowSize kSmallestWindow{960, 674}, kLargestWindow{1200, 960};
 
 WindowSize allowed_size(WindowSize size);
-// The same on the monitor that the window opens on. It may be smaller than the smallest window.
+// Returns the size for a window on this monitor. On a small monitor it may be smaller than
+// kSmallestWindow.
 WindowSize size_on(const Monitor& monitor, WindowSize size);
 
 }  // namespace ravo::windowing

@@ -44,9 +44,9 @@ TEST(Placement, DroppedNearAnEdgeItSnaps) {
         Point dropped, stands;
     } cases[] = {
         {{2580, 500}, {2576, 500}},        // 20 from the left edge
-        {{2600, 40}, {2600, 40}},          // 40 from both
+        {{2600, 40}, {2600, 40}},          // 40 from two edges
         {{4480 - 210, 900}, {4266, 896}},  // the lower right corner
-        {{-5000, 0}, {-5000, 0}},          // nowhere
+        {{-5000, 0}, {-5000, 0}},          // outside all monitors
     };
     for (const auto& c : cases)
         EXPECT_EQ(snapped(monitors, {c.dropped, {198, 168}}), c.stands) << c.dropped.x;

@@ -1,8 +1,8 @@
-// What operations need of the program's windows.
+// What the program's operations can do with windows.
 //
-// No operation sees a window toolkit: the desktop program puts GTK behind this, tests a shell that
-// writes down what is asked of it, and a program without windows a plain Shell. Any thread may
-// call. Places and sizes are physical pixels where nothing else is said.
+// Operations never use a window toolkit directly. The desktop program implements this class with
+// GTK. Tests use a RecordingShell, and a program without windows uses a plain Shell. Any thread may
+// call it. Places and sizes are physical pixels unless a comment says otherwise.
 #pragma once
 
 #include <string_view>
@@ -19,7 +19,7 @@ class Shell {
 public:
     virtual ~Shell() = default;
 
-    // Tells every page of the program, the calling one too.
+    // Sends an event to all pages of the program, also to the page that has called.
     virtual void emit(std::string_view /*event*/, json::value /*payload*/ = nullptr) {}
 
     virtual bool is_open(Window) { return false; }
@@ -27,7 +27,7 @@ public:
     virtual core::Result<Monitors> monitors() { return no_windows(); }
     virtual core::Result<Point> pointer() { return no_windows(); }
 
-    // `width` and `height` are logical.
+    // `width` and `height` are logical pixels.
     virtual core::Result<void> open(Window, double /*width*/, double /*height*/, Point) {
         return no_windows();
     }
@@ -35,18 +35,19 @@ public:
         return no_windows();
     }
     virtual core::Result<void> move(Window, Point) { return no_windows(); }
-    // Clicks go to the window, or through it to what lies below.
+    // Chooses whether the window gets clicks. Otherwise they go to the window behind it.
     virtual core::Result<void> take_clicks(Window, bool) { return no_windows(); }
-    // Only these places of the window take clicks. They are logical, and seen from its corner.
+    // Limits clicks to these parts of the window, in logical pixels from its corner. Clicks
+    // elsewhere go to the window behind it.
     virtual core::Result<void> take_clicks_in(Window, std::vector<Frame>) { return no_windows(); }
-    // The window follows the pointer until its button is released.
+    // Lets the window follow the mouse pointer until the button is released.
     virtual core::Result<void> start_drag(Window) { return no_windows(); }
     virtual core::Result<void> close(Window) { return no_windows(); }
 
-    // Brings a window to the front, also one that is hidden, minimised or behind others.
+    // Shows a window in front, even if it was hidden, minimised or behind others.
     virtual void activate_window(Window) {}
 
-    // Ends the program in an orderly way.
+    // Ends the program after its usual clean-up.
     virtual void request_quit() {}
 
 protected:

@@ -40,7 +40,7 @@ Address loopback(std::uint16_t port) {
     return Address(address);
 }
 
-// Nothing listens at one whose name is too long.
+// Returns an address where nothing listens when the path is too long for a socket.
 Address socket_file(const std::filesystem::path& path) {
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
@@ -69,7 +69,7 @@ bool ready(int socket, short events, int within) {
     return ::poll(&waiting, 1, within) == 1;
 }
 
-// One read has to bring exactly the text.
+// Returns whether one read gives exactly this text.
 bool reads(int socket, std::string_view text) {
     char buffer[32] = {};
     return ready(socket, POLLIN, kAnswerWithin) &&
@@ -81,7 +81,7 @@ bool writes(int socket, std::string_view text) {
     return ::send(socket, text.data(), text.size(), MSG_NOSIGNAL) == ssize_t(text.size());
 }
 
-// Asks the program that listens there to show its window.
+// Asks the program at this address to show its window. Returns whether it does.
 bool greets_back(const Address& address) {
     const Descriptor socket(
         ::socket(address.storage.ss_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
@@ -100,7 +100,7 @@ Outcome acquire(const std::filesystem::path& config_dir, std::uint16_t port, Des
     if (owner.value_or(::getuid()) == ::getuid() && greets_back(loopback(port)))
         return Outcome::AlreadyRunning;
 
-    std::error_code ignored;  // left by a program that was killed
+    std::error_code ignored;  // a killed program may have left it
     std::filesystem::remove(name, ignored);
     listener = listen_on(file);
     return listener ? Outcome::Acquired : Outcome::PortBusy;
@@ -122,7 +122,7 @@ void SingleInstance::serve(std::function<bool()> show_window) {
         std::vector<Descriptor> waiting_for_the_end;
         for (;;) {
             Descriptor client(::accept4(*listener_, nullptr, nullptr, SOCK_CLOEXEC));
-            if (!client && errno == EINVAL) return;  // shut down
+            if (!client && errno == EINVAL) return;  // the destructor has closed the socket
             if (!client) std::this_thread::sleep_for(std::chrono::milliseconds(100));
             if (!client || !reads(*client, kGreeting)) continue;
             if (show_window())

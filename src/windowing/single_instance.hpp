@@ -1,7 +1,8 @@
-// One desktop program a user: a second start shows the window of the first, and ends.
+// Allows one desktop program for each user. A second start shows the window of the first program
+// and ends.
 //
-// The first holds a port on this machine and answers a greeting there. When another program has the
-// port, even for a single connection, a socket in the configuration directory does the same.
+// The first program listens on a port of this machine. If another program uses that port, it
+// listens on a socket in the configuration folder instead.
 #pragma once
 
 #include <cstdint>
@@ -18,9 +19,9 @@ constexpr std::uint16_t kInstancePort = 39674;
 class SingleInstance {
 public:
     enum class Outcome {
-        Acquired,        // we are the first
-        AlreadyRunning,  // the first has been asked to show its window
-        PortBusy         // there is no place to answer at: go on without protection
+        Acquired,        // no other program is running
+        AlreadyRunning,  // the running program shows its window
+        PortBusy         // there is no place to listen: continue without this protection
     };
 
     SingleInstance(const std::filesystem::path& config_dir, std::uint16_t port = kInstancePort);
@@ -28,8 +29,8 @@ public:
     SingleInstance(const SingleInstance&) = delete;
 
     Outcome outcome() const { return outcome_; }
-    // Calls `show_window`, on a thread of its own, whenever another start asks for it. False means
-    // that this program is ending: the other one waits for that a while, and goes on.
+    // Calls `show_window` on another thread, each time the program is started again. It returns
+    // false when this program is ending. Then the second program waits a while and continues.
     void serve(std::function<bool()> show_window);
 
 private:

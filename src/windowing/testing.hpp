@@ -1,4 +1,4 @@
-// A shell that has no display: it keeps in mind where windows stand, and writes down events.
+// A Shell for tests without a display. It remembers where windows are, and records all events.
 #pragma once
 
 #include <map>

@@ -1,4 +1,4 @@
-// The size of the main window, kept from one run to the next.
+// Remembers the size of the main window for the next start.
 #pragma once
 
 #include <filesystem>
@@ -8,9 +8,9 @@
 
 namespace ravo::windowing {
 
-// Nothing, and a word in the log, when the file is damaged.
+// Returns nothing when the file is damaged, and logs that.
 std::optional<WindowSize> load_window_size(const std::filesystem::path& config_dir);
-// When it fails, only the size is lost.
+// Ignores failures, because only the size would be lost.
 void save_window_size(const std::filesystem::path& config_dir, const WindowSize& size);
 
 }  // namespace ravo::windowing
