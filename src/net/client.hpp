@@ -1,8 +1,8 @@
-// Calls to upstreams, from any task on a loop.
+// Sends requests to upstreams, from any task on a loop.
 //
-// Connections are kept and reused by the loop. Nothing is added to a request that the caller did
-// not ask for, redirects are not followed, and answers come as they were sent, still compressed
-// if the upstream compressed them. Loopback addresses are never reached through a proxy.
+// The loop keeps connections open and uses them again. A request is sent exactly as the caller
+// wrote it. Redirects are not followed. A compressed answer stays compressed. A proxy is never used
+// for loopback addresses.
 #pragma once
 
 #include <chrono>
@@ -27,19 +27,20 @@ struct Call {
     Headers headers;
     SharedText body = share({});
     std::optional<std::chrono::milliseconds> time_limit;  // for the whole exchange
-    bool direct = false;  // past every proxy: for servers of ours, even at another address
+    bool direct = false;  // uses no proxy; for our own servers, which may be on another machine
 };
 
 inline constexpr std::errc kUntrusted = std::errc::permission_denied;
 
-// Comes back with the head of the answer; the rest follows through its body. Dropping the task or
-// the body closes the exchange. Failures carry a code that tells them apart:
+// Sends the request and returns when the head of the answer has arrived. The rest comes through the
+// answer's body. Destroying the task or the body closes the exchange. The error's code tells
+// failures apart:
 //   std::errc::timed_out           no answer in time
-//   std::errc::connection_refused  no connection: name, network, TLS or the server itself
-//   kUntrusted                     the server's certificate is not trusted
-//   std::errc::connection_aborted  the server hung up before it said anything
-//   std::errc::connection_reset    the connection broke off, or what came was no HTTP
-//   std::errc::invalid_argument    the call itself can't be sent (address, header value)
+//   std::errc::connection_refused  no connection, because of the name, the network, TLS or the
+//   server kUntrusted                     the server's certificate is not trusted
+//   std::errc::connection_aborted  the server closed the connection without an answer
+//   std::errc::connection_reset    the connection broke, or the answer was not HTTP
+//   std::errc::invalid_argument    the call is invalid: its address or the value of a header
 Task<core::Result<Response>> send(Call call);
 
 }  // namespace ravo::net

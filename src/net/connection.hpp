@@ -1,8 +1,8 @@
-// One client's connection: HTTP/1.1 from accept to close. For net/ alone.
+// Serves one client connection with HTTP/1.1, from its start to its end. Only net/ uses this.
 //
-// One task reads a request, has it answered, sends the answer and starts again. Input is always
-// watched, also while an answer is made, so a client that leaves is noticed at once; then the task
-// is dropped where it waits, and with it the handler, the body and the upstream calls in it.
+// One task reads a request, calls the handler, sends the answer and starts again. The connection
+// watches its input all the time, so it notices at once when the client leaves. Then it destroys
+// the task, and with it the handler, the body and all their upstream calls.
 #pragma once
 
 #include <atomic>
@@ -20,7 +20,7 @@
 
 namespace ravo::net {
 
-// A request's place among those that a loop is busy with.
+// Counts one request among those that a loop is working on, as long as this object exists.
 class Place {
 public:
     Place() = default;
@@ -41,33 +41,34 @@ private:
 
 class Connection : public std::enable_shared_from_this<Connection> {
 public:
-    // A connection on which a request has begun comes with its bytes and its place.
+    // When another loop has read the beginning of a request, `input` has these bytes, and `place`
+    // counts the request.
     Connection(boost::asio::ip::tcp::socket socket, const Handler& handler,
                boost::beast::flat_buffer input = {}, Place place = {});
 
-    // `closed` is called once, when nothing of the connection runs any more. `find_place` is called
-    // when a request begins; without a place, the connection has been released for another loop.
+    // Calls `closed` once, when the connection has ended. Calls `find_place` when a request begins.
+    // If that returns no place, another loop has taken over the connection.
     void start(std::function<void()> closed, std::function<Place()> find_place);
-    // The socket, and what has been read from it.
+    // Gives up the connection for another loop. Returns its socket and what has been read from it.
     std::pair<int, boost::beast::flat_buffer> release();
-    // Ends after the answer that it is in, at once if there is none.
+    // Closes the connection after the current answer, or at once when there is none.
     void finish();
     void close();
     const Peer& peer() const { return peer_; }
-    // Whether the client has been silent for too long. In a crowd, a moment is.
+    // Returns whether the client has been silent for too long. In a crowd, it gets much less time.
     bool is_overdue(core::SteadyTime now, const ServerLimits& limits, bool crowded) const;
 
 private:
     class RequestBody;
 
-    // Collects what Beast finds in a request.
+    // Collects the parts of a request that Beast has parsed.
     class Parser : public boost::beast::http::basic_parser<true> {
     public:
         Parser();
         Request request;
         bool http_1_0 = false;
         bool wants_head_only = false;
-        std::string body;  // what has come of it and was not handed on yet
+        std::string body;  // the part of the body that has arrived but was not read yet
 
     private:
         using error_code = boost::beast::error_code;
@@ -85,10 +86,10 @@ private:
         void on_finish_impl(error_code&) override {}
     };
 
-    // How the client learns where the answer ends.
+    // Says how the client can tell where the answer ends.
     enum class Framing { NoBody, Length, Chunks, Close };
 
-    // What the client has to send next.
+    // Says what the client must send next.
     enum class Due { Nothing, Request, Head, Body };
 
     Task<void> serve();
@@ -104,14 +105,14 @@ private:
     bool skip_empty_lines();
     boost::beast::error_code parse();
 
-    // Input.
+    // Reading from the client.
     void expect(Due due);
     Task<bool> more();
     void watch();
     void on_readable();
     void receive();
 
-    // Sends `output_`, then `piece`. False when the client is gone.
+    // Sends `output_` and then `piece`. Returns false when the client has left.
     Task<bool> flush(std::string_view piece = {});
 
     boost::asio::ip::tcp::socket socket_;
@@ -130,11 +131,11 @@ private:
     Gate writable_;
 
     std::optional<Parser> parser_;
-    RequestBody* request_body_ = nullptr;  // while it may still be read
+    RequestBody* request_body_ = nullptr;  // null when no one can read the body any more
     bool must_ask_for_body_ = false;
     Due due_ = Due::Nothing;
     core::SteadyTime due_since_;
-    bool last_ = false;  // the answer after which the connection ends
+    bool last_ = false;  // true when the connection closes after this answer
 
     std::optional<Job<void>> job_;
 };

@@ -1,7 +1,8 @@
-// libcurl on one of our loops: its transfers, its sockets and its clock. For net/ alone.
+// Runs libcurl on one of our loops: its transfers, its sockets and its timer. Only net/ uses this.
 //
-// libcurl calls back in the middle of its work, when no task may run and no transfer may end. So
-// a transfer only notes what happened and is woken when libcurl has returned.
+// libcurl calls our callbacks in the middle of its work. At that moment no task may run and no
+// transfer may end. So a callback only notes what happened, and the transfer is woken when libcurl
+// has returned.
 #pragma once
 
 #include <curl/curl.h>
@@ -18,7 +19,7 @@
 
 namespace ravo::net {
 
-// Names and TLS sessions that all loops know.
+// Host names and TLS sessions that all loops share.
 class CurlShare {
 public:
     CurlShare();
@@ -37,8 +38,8 @@ class CurlLoop {
     struct Socket;
 
 public:
-    // One exchange on an easy handle. Its end closes the connection, unless the exchange was
-    // complete: then the connection is kept for the next one.
+    // One request and its answer. After a complete answer, the connection is kept for the next
+    // request. Otherwise it is closed when this object is destroyed.
     class Transfer {
     public:
         explicit Transfer(CurlLoop& loop);
@@ -47,20 +48,20 @@ public:
         Transfer& operator=(const Transfer&) = delete;
 
         void start();
-        // For libcurl's callbacks: opens `changed` as soon as libcurl has returned.
+        // Opens `changed` as soon as libcurl has returned. libcurl's callbacks use this.
         void wake();
 
         CURL* const easy;
         Gate changed;
         bool finished = false;
-        CURLcode result = CURLE_OK;  // once it is finished
+        CURLcode result = CURLE_OK;  // only valid when `finished` is true
 
     private:
         friend class CurlLoop;
         void leave();
 
         CurlLoop& loop_;
-        std::vector<std::shared_ptr<Socket>> opened_;  // for this exchange
+        std::vector<std::shared_ptr<Socket>> opened_;  // the sockets of this exchange
         bool runs_ = false;
         bool waking_ = false;
     };
@@ -68,7 +69,7 @@ public:
     CurlLoop(boost::asio::io_context& io, CurlShare& share);
     ~CurlLoop();
 
-    // Closes all connections. No transfer may be left.
+    // Closes all connections. Destroy all transfers before that.
     void close();
 
 private:
@@ -95,18 +96,18 @@ private:
     CurlShare& share_;
     CURLM* multi_ = nullptr;
     std::unordered_map<curl_socket_t, std::shared_ptr<Socket>> sockets_;
-    Clock::time_point due_ = kNever;  // when libcurl wants to be called
+    Clock::time_point due_ = kNever;  // the time at which libcurl wants to be called
     boost::asio::steady_timer timer_;
     Clock::time_point timer_set_to_ = kNever;
     boost::asio::steady_timer idle_timer_;
     bool idle_timer_runs_ = false;
     Clock::time_point last_used_;
-    std::chrono::seconds slept_;  // until `woke_`
+    std::chrono::seconds slept_;  // how long the machine slept before `woke_`
     Clock::time_point woke_;
-    long transfers_ = 0;  // that run
+    long transfers_ = 0;  // the number of running transfers
     bool starting_ = false;
     std::vector<Transfer*> to_wake_;
-    std::vector<CURL*> spare_;  // making a handle costs more than using one
+    std::vector<CURL*> spare_;  // handles to use again, because making one takes longer
 };
 
 }  // namespace ravo::net

@@ -1,8 +1,8 @@
-// Requests, answers and their bodies, the same for clients of ours and for upstreams.
+// Requests, answers and their bodies. They are the same for our clients and for upstreams.
 //
-// A body is an object with one operation, "next piece"; dropping it ends the work behind it.
-// Each change to an answer on its way (holding, counting, renaming, converting) is a body wrapped
-// around another body, and can be tested without a socket.
+// A body has one function, which returns the next piece. Destroying a body ends the work behind it.
+// To hold, count, rename or convert an answer on its way, put its body into another body. This can
+// be tested without a socket.
 #pragma once
 
 #include <cstdint>
@@ -19,17 +19,17 @@
 
 namespace ravo::net {
 
-// Names are compared without regard to case; order is kept.
+// Upper and lower case of the names count as the same. The headers keep their order.
 class Headers {
 public:
     Headers() = default;
     Headers(std::initializer_list<std::pair<std::string, std::string>> list) : list_(list) {}
 
-    const std::string* find(std::string_view name) const;  // the first of that name
+    const std::string* find(std::string_view name) const;  // the first header with this name
     std::string_view get(std::string_view name) const;     // empty when there is none
     bool has(std::string_view name) const { return find(name) != nullptr; }
     void add(std::string name, std::string value);
-    void set(std::string_view name, std::string value);  // in place of all of that name
+    void set(std::string_view name, std::string value);  // replaces all headers with this name
     void remove(std::string_view name);
 
     auto begin() const { return list_.begin(); }
@@ -39,36 +39,36 @@ private:
     std::vector<std::pair<std::string, std::string>> list_;
 };
 
-// What may stand in a head without changing what follows it.
+// Return whether a text is allowed in a header. Others could add headers or end the head.
 bool is_header_name(std::string_view name);
 bool is_header_value(std::string_view value);
 
-// Whether an address is written as numbers, and not as a name; those of IPv6 in brackets.
+// Returns whether the host is an IP address and not a name. IPv6 addresses need brackets.
 bool is_ip_address(const std::string& host);
 
 class Body {
 public:
     virtual ~Body() = default;
-    // The next piece; an empty text is the end. A failure means that the body broke off.
-    // One call at a time.
+    // Returns the next piece, or an empty text at the end. An error means that the body is
+    // incomplete. Call it again only when the last call has returned.
     virtual Task<core::Result<std::string>> next() = 0;
-    // Known in advance for whole texts; then it is announced to the other side.
+    // Returns the length if it is known at the start. Then the head of the message names it.
     virtual std::optional<std::uint64_t> length() const { return std::nullopt; }
 };
 using BodyPtr = std::unique_ptr<Body>;
 
-// A text that is sent several times, without a copy for each.
+// A text that can be sent several times without copying it.
 using SharedText = std::shared_ptr<const std::string>;
 inline SharedText share(std::string text) {
     return std::make_shared<const std::string>(std::move(text));
 }
 
 BodyPtr text_body(std::string text);
-// The pieces one by one, for replaying what was held.
+// Returns a body that gives these pieces one by one. Used to repeat pieces that were held back.
 BodyPtr pieces_body(std::vector<std::string> pieces);
-// Takes a body to its end.
+// Reads a body to its end.
 Task<core::Result<std::string>> read_all(Body& body);
-// No more than `most` bytes of it, and what there is of one that breaks off.
+// Reads at most `most` bytes. Returns what has arrived when the body is incomplete.
 Task<std::string> read_beginning(Body& body, std::size_t most);
 
 struct Peer {
@@ -80,14 +80,14 @@ struct Request {
     Request() = default;
 
     std::string method = "GET";
-    std::string path = "/";  // as sent, without the query
-    std::string query;       // "?" and what follows, or empty
+    std::string path = "/";  // as the client sent it, without the query
+    std::string query;       // "?" and the text behind it, or empty
     Headers headers;
     std::optional<Peer> peer;
     BodyPtr body = text_body({});
 };
 
-// A header "connection: close" ends the connection behind the answer.
+// With the header "connection: close", the server closes the connection after this answer.
 struct Response {
     Response() = default;
     explicit Response(int status) : status(status) {}
@@ -100,12 +100,12 @@ struct Response {
 };
 
 Response text_response(int status, std::string_view content_type, std::string text);
-// For handlers that have nothing to wait for.
+// Returns a task that is done at once, for handlers that need no waiting.
 Task<Response> at_once(Response response);
 
-// Called on the connection's loop; the handler outlives its tasks, so they may use what it
-// captured. The head goes out as soon as the handler returns; work that takes long belongs into the
-// body.
+// Answers a request. The server calls it on the loop of the connection, and sends the head of the
+// answer when the handler returns. So put long work into the body of the answer. The handler exists
+// longer than its tasks, so they may use its captured variables.
 using Handler = std::function<Task<Response>(Request)>;
 
 }  // namespace ravo::net

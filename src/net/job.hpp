@@ -1,10 +1,10 @@
-// A task that runs beside the one that started it.
+// Runs a task beside the task that started it.
 //
 //     Job<Reply> job(ask(upstream));
 //     while (!co_await job.wait_for(15s)) keep_alive();
 //     Reply reply = job.take();
 //
-// The job starts at once. Dropping it drops its task.
+// The job starts at once. Destroying the job destroys its task.
 #pragma once
 
 #include <chrono>
@@ -15,7 +15,7 @@
 
 namespace ravo::net {
 
-// Calls `done` on this loop after `time`, unless the timer is dropped first.
+// Calls `done` on this loop after `time`, unless the timer is destroyed first.
 class Timer {
 public:
     Timer(std::chrono::nanoseconds time, std::function<void()> done);
@@ -39,8 +39,8 @@ public:
 
     bool done() const { return task_.done(); }
 
-    // Called once, when the job is done; for tasks that wait for several things. The call may drop
-    // the job.
+    // Calls `call` once, when the job is done. Use it to wait for several things. `call` may
+    // destroy the job.
     void when_done(std::function<void()> call) {
         if (done())
             call();
@@ -48,9 +48,9 @@ public:
             when_done_ = std::move(call);
     }
 
-    // Waits until the job is done, but no longer than `time`. True when it is done.
+    // Waits until the job is done or `time` is over. Returns whether the job is done.
     Task<bool> wait_for(std::chrono::nanoseconds time) { return wait_beside(sleep(time)); }
-    // The same with anything that takes a while.
+    // Waits until the job or the task `limit` is done. Returns whether the job is done.
     Task<bool> wait_beside(Task<void> limit) {
         if (done()) co_return true;
         Gate gate;
@@ -61,11 +61,11 @@ public:
         co_return done();
     }
 
-    // The result of a job that is done. Rethrows what the task threw.
+    // Returns the result of a job that is done, or throws what the task has thrown.
     T take() { return task_.take(); }
 
 private:
-    // Opens the gate when the job is done, as long as a task waits at it.
+    // Opens the gate when the job is done. Destroying this object cancels that.
     struct Notice {
         Notice(std::function<void()>& when_done, Gate& gate) : when_done(when_done) {
             when_done = [&gate] { gate.open(); };

@@ -1,14 +1,16 @@
-// Layers for a router that are about HTTP itself.
+// Layers for a router that add general HTTP functions.
 #pragma once
 
 #include "net/http.hpp"
 
 namespace ravo::net {
 
-// Lets pages of any origin ask: any method, any header. Answers their preliminary questions itself.
+// Allows pages of any origin to send any method and any header. Answers the browser's questions
+// before such requests (CORS).
 Handler allow_any_origin(Handler next);
 
-// One debug line for each request and for its answer; answers from 500 on are errors.
+// Logs each request and its answer for debugging. Answers with status 500 or more are logged as
+// errors.
 Handler log_requests(Handler next);
 
 }  // namespace ravo::net

@@ -1,9 +1,9 @@
-// The threads that carry requests.
+// The threads that serve requests.
 //
-// A loop is one thread with its own sockets, timers and upstream connections. A request and
-// everything done for it stay on one loop, so code on a loop needs no locks among itself. Nothing
-// on a loop may block: files, child processes and anything else that can wait for the system go
-// through run_blocking.
+// A loop is one thread with its own sockets, timers and upstream connections. A request and all its
+// work stay on one loop, so code on a loop needs no locks against other code there. Never block a
+// loop: use run_blocking for files, child processes and everything else that may wait for the
+// system.
 #pragma once
 
 #include <chrono>
@@ -19,14 +19,14 @@ namespace ravo::net {
 
 class Loop {
 public:
-    // The loop whose thread this is; only tasks and handlers may ask.
+    // Returns the loop of this thread. Only call it in tasks and handlers.
     static Loop& current();
     bool is_current() const;
 
-    // Runs `work` on this loop, soon. Any thread may call it; order is kept.
+    // Runs `work` soon on this loop. Any thread may call this. The order of the calls is kept.
     void post(std::function<void()> work);
 
-    struct Parts;  // sockets, timers and upstream connections: net/loop_parts.hpp, for net/ alone
+    struct Parts;  // see net/loop_parts.hpp
     explicit Loop(std::unique_ptr<Parts> parts);
     ~Loop();
     Parts& parts() { return *parts_; }
@@ -35,23 +35,23 @@ private:
     std::unique_ptr<Parts> parts_;
 };
 
-// A few loops and a pool of workers for what blocks. They outlive the servers on them.
+// A few loops, and worker threads for blocking work. Destroy them after the servers that use them.
 class Loops {
 public:
     explicit Loops(unsigned count = 3);
-    // Drops every task that still waits, ends the threads and waits for the workers.
+    // Destroys all waiting tasks, ends the loops and waits for the workers.
     ~Loops();
 
-    // Loops in turn.
+    // Returns each loop in turn.
     Loop& next();
     std::vector<Loop*> all() const;
 
-    // Starts a task on some loop and lets it run to its end.
+    // Starts a task on one of the loops. No result is returned.
     void start(std::function<Task<void>()> work);
 
-    // Runs the task that `work` makes on some loop, and waits for its result. For main(), tests and
-    // other threads of one's own: a loop or a worker that waits for a loop may wait for itself, and
-    // is told so by an exception.
+    // Runs the task that `work` returns on one of the loops, and waits for its result. Only call it
+    // from main(), from tests and from threads of your own. On a loop or a worker it throws an
+    // exception, because it could wait for itself.
     template <class Work>
     auto run(Work work);
 
@@ -63,21 +63,23 @@ private:
     std::unique_ptr<Threads> threads_;
 };
 
-// How code that waits is told to wait; tests pass one that only moves their clock.
+// A function that waits for a time. Tests use one that only changes their clock.
 using Sleep = std::function<Task<void>(std::chrono::nanoseconds)>;
 
-// Calls `work` on a worker thread and comes back to this loop with its result. When the task is
-// dropped meanwhile, `work` still ends, but its result is lost: it must own what it uses.
+// Calls `work` on a worker thread and returns its result on this loop. If the task is destroyed
+// meanwhile, `work` still runs to its end and the result is lost. So `work` must own everything
+// that it uses.
 //
 //     auto work = [text] { return save(text); };
 //     const auto saved = co_await net::run_blocking(std::move(work));
 //
-// Give a lambda that holds more than pointers and numbers a name first, wherever it is passed in an
-// expression that awaits: g++ 12 moves unnamed ones byte by byte, which no text survives.
+// Give the lambda a name first, as here, if it captures more than pointers and numbers. g++ 12
+// copies an unnamed lambda in an expression with co_await byte by byte, which destroys captured
+// texts.
 template <class Function>
 Task<std::invoke_result_t<Function>> run_blocking(Function work);
 
-// ---- implementation of the templates
+// ---- The templates' implementation.
 
 template <class Work>
 auto Loops::run(Work work) {
@@ -94,7 +96,8 @@ auto Loops::run(Work work) {
     }
 }
 
-// Runs `work` on a worker, then `done` on the loop that asked. Dropping the handle drops `done`.
+// Runs `work` on a worker, and then `done` on the calling loop. If the returned pointer is
+// destroyed before that, `done` is not called.
 std::shared_ptr<void> start_blocking(std::function<void()> work, std::function<void()> done);
 
 template <class Function>

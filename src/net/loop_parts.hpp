@@ -1,4 +1,4 @@
-// What a loop is made of. For net/ alone: it brings Asio and libcurl with it.
+// The parts of a loop. Only net/ may include this, because it includes Asio and libcurl.
 #pragma once
 
 #include <boost/asio/executor_work_guard.hpp>
@@ -18,7 +18,7 @@ struct Loop::Parts {
     Parts(CurlShare& share, Workers& workers)
         : workers(workers), curl(io, share), stay(io.get_executor()) {}
 
-    // A task that no other task waits for, with the function whose variables it uses.
+    // A task for which no other task waits, together with the function that owns its variables.
     struct Errand {
         std::function<Task<void>()> work;
         std::optional<Job<void>> job;

@@ -1,12 +1,12 @@
-// Which handler answers which path.
+// Chooses the handler for a path.
 //
 //     Router router;
 //     router.add("GET", "/health", health);
 //     router.otherwise(proxy);
 //     Handler handler = router.handler();
 //
-// HEAD is answered by the handler of GET, without its body. A known path asked with another method
-// gets 405 and the methods that it has.
+// For HEAD, the handler of GET is called and its body is left out. A known path with an unknown
+// method gets status 405 and a list of its methods.
 #pragma once
 
 #include <map>
@@ -15,21 +15,21 @@
 
 namespace ravo::net {
 
-// Wraps a handler: checks, headers, logging.
+// A function that puts checks, headers or logging around a handler.
 using Layer = std::function<Handler(Handler)>;
 
 class Router {
 public:
     void add(std::string method, std::string path, Handler handler);
-    // Every path that has no entry.
+    // Sets the handler for all other paths.
     void otherwise(Handler handler);
-    // Around everything that was added so far and will be.
+    // Puts a layer around all handlers, also around those that are added later.
     void wrap(Layer layer);
 
     Handler handler() const;
 
 private:
-    std::map<std::string, std::map<std::string, Handler>> paths_;  // path, method
+    std::map<std::string, std::map<std::string, Handler>> paths_;  // by path, then by method
     Handler otherwise_;
     std::vector<Layer> layers_;
 };

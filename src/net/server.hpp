@@ -1,7 +1,7 @@
-// An HTTP/1.1 server on the loops: the gateway's listener and the web console.
+// An HTTP/1.1 server on the loops. The gateway and the web console use it.
 //
-// Heads go out first, bodies while they are produced; a client that leaves ends the body that was
-// made for it, also while that body waits. Request bodies may have any size.
+// It sends the head of an answer first, and the body piece by piece. When the client leaves, the
+// body is destroyed at once, even if it is waiting. Request bodies may have any size.
 #pragma once
 
 #include <chrono>
@@ -15,35 +15,38 @@
 
 namespace ravo::net {
 
-// What a server puts up with. Answers may take as long as they like.
+// What clients may do before the server closes their connection. Answers have no time limit.
 struct ServerLimits {
     std::chrono::nanoseconds head = std::chrono::seconds(30);  // from its first byte to its last
-    // How long a client may send nothing between requests, or in the middle of a body.
+    // How long a client may send nothing, between requests or in the middle of a body.
     std::chrono::nanoseconds silence = std::chrono::minutes(5);
-    // With more connections than these, those without a request make room for others. 0 stands for
-    // half of the files that this program may open: every answer needs a connection upstream, too.
+    // With more connections than this, the server closes those that have no request. 0 means half
+    // of the files that this program may open, because every answer also needs a connection to an
+    // upstream.
     std::size_t connections = 0;
 };
 
 class Server {
 public:
-    // Binds and listens at once. `host` is an IP address or a name of this machine; port 0 takes
-    // any free one. Failures carry the system's code.
+    // Starts a server. `host` is an IP address or a name of this machine. Port 0 means any free
+    // port. A failure has the error code of the system.
     static core::Result<std::unique_ptr<Server>> listen(Loops& loops, const std::string& host,
                                                         std::uint16_t port, Handler handler,
                                                         ServerLimits limits = {});
-    // Closes what is still open. Not for its own handlers: a request can't end itself.
+    // Closes all connections. Don't call it in a handler, because a request can't wait for its own
+    // end.
     ~Server();
 
     std::uint16_t port() const { return port_; }
-    const std::string& address() const { return address_; }  // "127.0.0.1:8787"
+    const std::string& address() const { return address_; }  // such as "127.0.0.1:8787"
 
-    // Takes no more connections, and has given its port back when it returns. Connections that are
-    // open finish the answer they are in; what has no end is ended after `longest`. `drained` is
-    // called on a loop when the last one has closed.
+    // Stops accepting connections. The port is free when this returns. Open connections may finish
+    // their answer, for `longest` at most. When the last one has closed, `drained` is called on a
+    // loop.
     void stop(std::function<void()> drained = {},
               std::chrono::nanoseconds longest = std::chrono::minutes(30));
-    // Ends the connections of other machines, also in the middle of an answer, and takes no more.
+    // Closes the connections of other machines, even in the middle of an answer. Accepts no more
+    // connections.
     void close_remote();
 
 private:

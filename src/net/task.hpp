@@ -1,15 +1,15 @@
-// A piece of work that can wait without holding a thread.
+// A coroutine: a piece of work that can wait without holding a thread.
 //
-// A task starts when it is awaited (or handed to a Job, net/job.hpp) and stays on the loop on
-// which it started. Dropping a task that is waiting ends it on the spot: its variables are
-// destroyed in order, and with them the timers and upstream calls that it was waiting for. So
-// nothing needs to be cancelled by hand when a client leaves. That, and headers that compile
-// quickly, is why tasks are our own and not Asio's. A task that is running can't be dropped.
+// A task starts when it is awaited or given to a Job (net/job.hpp), and stays on the loop on which
+// it started. Destroying a waiting task ends it at once: it destroys the task's variables in order,
+// and with them its timers and upstream calls. So no code has to cancel anything when a client
+// leaves. This is one reason for our own tasks instead of Asio's. The other is that these headers
+// compile quickly. A running task can't be destroyed.
 //
-// GCC 12 miscompiles some awaits without a word. So write one co_await a statement and give its
-// result a name; and make aggregates before the call that takes them: in `co_await f(Point{1, 2})`
-// the point is destroyed twice. Types with a constructor are safe, which is why Call, Request and
-// Response have one.
+// GCC 12 compiles some uses of co_await wrongly and gives no warning. So write one co_await in a
+// statement and give its result a name. Also create aggregates before the call: in `co_await
+// f(Point{1, 2})` the point is destroyed twice. Types with a constructor are safe, which is why
+// Call, Request and Response have one.
 #pragma once
 
 #include <coroutine>
@@ -25,7 +25,7 @@ class Task;
 
 namespace task_detail {
 
-// Hands control to the task that awaited the finished one. It may be gone when that returns.
+// Resumes the task that awaited the finished one. That may destroy the finished task.
 struct Return {
     bool await_ready() const noexcept { return false; }
     template <class Promise>
@@ -42,7 +42,7 @@ struct Return {
 
 struct PromiseBase {
     std::coroutine_handle<> parent;
-    std::function<void()>* when_done = nullptr;  // in place of a parent: the job that runs it
+    std::function<void()>* when_done = nullptr;  // set when a job runs this task
     std::exception_ptr failure;
     bool started = false;
 
@@ -92,8 +92,8 @@ public:
         if (handle_) handle_.destroy();
     }
 
-    // Runs the task up to its first real wait. True when it is done; else it goes on by itself and
-    // can be awaited later.
+    // Runs the task until it has to wait for the first time. Returns whether it is done. Otherwise
+    // it continues by itself and can be awaited later.
     bool start(std::function<void()>* when_done = nullptr) {
         handle_.promise().when_done = when_done;
         handle_.promise().started = true;
@@ -101,12 +101,12 @@ public:
         return handle_.done();
     }
     bool done() const { return handle_.done(); }
-    // What a task that is done returned. Rethrows what it threw.
+    // Returns the result of a task that is done, or throws what it has thrown.
     T take() { return handle_.promise().take(); }
 
     bool await_ready() const noexcept { return handle_.done(); }
-    // A task that never waits lets its parent go on without growing the stack, however often that
-    // happens in a row.
+    // A task that never waits returns here without being suspended. So the stack doesn't grow, even
+    // after many such tasks in a row.
     bool await_suspend(std::coroutine_handle<> parent) {
         if (!handle_.promise().started && start()) return false;
         handle_.promise().parent = parent;
@@ -130,9 +130,9 @@ inline Task<void> Promise<void>::get_return_object() noexcept {
 
 }  // namespace task_detail
 
-// What a task waits at until something happens. One task at a time; the gate closes behind it.
-// Opening a gate runs the waiting task at once, inside open(): make it the last thing you do,
-// because the task may destroy the gate. A gate outlives the tasks at it.
+// One task can wait here until the gate is opened. The gate closes again behind it. open() runs the
+// waiting task at once, and the task may destroy the gate. So call open() as your last statement.
+// The gate must exist longer than the tasks that wait at it.
 class Gate {
 public:
     void open() {
