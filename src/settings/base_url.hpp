@@ -1,8 +1,8 @@
-// Base addresses of providers end where the version segment of their API ends, because request
-// paths are appended to them: ".../v1", ".../api/v3", ".../paas/v4".
+// Brings the base addresses of providers into one form.
 //
-// Users paste addresses in every form. These functions bring them into the one above; all of them
-// drop slashes at the end.
+// A base address ends with the version of the API, for example ".../v1", ".../api/v3" or
+// ".../paas/v4", because request paths are appended to it. Users paste addresses in many forms. All
+// functions here also remove slashes at the end.
 #pragma once
 
 #include <string>
@@ -12,15 +12,15 @@
 
 namespace ravo::settings {
 
-// Removes a "/v1" that was put behind another version segment.
+// Removes "/v1" when it stands behind another version.
 std::string repair_openai_base_url(std::string_view base_url);
 
 bool openai_base_has_version_suffix(std::string_view base_url);
 
 std::string normalize_base_url_for_protocol(std::string_view base_url, ProviderProtocol protocol);
 
-// The address to store or use, without the blanks that pasting brings along. Without `auto_adapt`
-// only they and the slashes go. Logs what it did.
+// Returns the address in the form for storing, without white space around it. When `auto_adapt` is
+// false, only white space and slashes at the ends are removed. Logs the change.
 std::string resolve_provider_base_url(std::string_view base_url, ProviderProtocol protocol,
                                       bool auto_adapt);
 

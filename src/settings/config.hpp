@@ -1,4 +1,4 @@
-// The whole persisted configuration, and what is derived from its listen settings.
+// All settings that are stored, and what follows from the settings for listening.
 #pragma once
 
 #include <cstdint>
@@ -12,8 +12,8 @@
 
 namespace ravo::settings {
 
-// The client key of a new configuration. It is public, so it opens the
-// gateway to this machine alone.
+// The key for clients in a new configuration. It is publicly known, so it only allows requests from
+// this machine.
 std::string default_gateway_client_api_key();
 std::vector<std::uint16_t> default_port_fallback_ports();
 
@@ -23,8 +23,8 @@ struct AppConfig {
     bool failover_enabled = true;
     std::optional<std::string> active_provider_id;
     std::vector<ProviderConfig> providers;
-    bool autostart = false;          // the desktop program starts at login
-    bool autostart_gateway = false;  // and starts the gateway
+    bool autostart = false;          // starts the desktop program at login
+    bool autostart_gateway = false;  // also starts the gateway then
     QuitBehavior quit_behavior = QuitBehavior::StopAll;
     bool close_to_tray = true;
     bool port_fallback_enabled = true;
@@ -32,17 +32,18 @@ struct AppConfig {
     bool gateway_watchdog_enabled = true;
     bool allow_lan_access = false;
     std::string gateway_client_api_key = default_gateway_client_api_key();
-    bool codex_takeover_enabled = false;   // these three are older forms of active_takeover_ids
-    bool claude_takeover_enabled = false;  // and follow it (set_taken_over)
+    // Older versions used these three instead of active_takeover_ids. set_taken_over updates them.
+    bool codex_takeover_enabled = false;
+    bool claude_takeover_enabled = false;
     bool auto_takeover_enabled = false;
-    std::vector<std::string> active_takeover_ids;  // agents that are taken over now
-    bool experimental_zen_dismissed = false;  // the user removed the free provider: don't add it
+    std::vector<std::string> active_takeover_ids;  // the agents that are taken over
+    bool experimental_zen_dismissed = false;       // true: the user removed the free provider
     AnthropicAccessMode anthropic_access_mode = AnthropicAccessMode::Auto;
     OverlayConfig overlay;
     WorkspaceRules workspace_rules;
-    std::optional<std::uint64_t> upstream_retry_budget_ms;  // waiting in all, for one request
-    std::optional<std::uint64_t> upstream_retry_single_ms;  // one wait
-    std::uint32_t log_retention_days = 7;                   // 0 keeps them all
+    std::optional<std::uint64_t> upstream_retry_budget_ms;  // for all waits of one request
+    std::optional<std::uint64_t> upstream_retry_single_ms;  // for one wait
+    std::uint32_t log_retention_days = 7;                   // 0 keeps all logs
     bool webui_enabled = false;
     std::uint16_t webui_port = 8788;
     bool free_models_fetch_and_test = true;
@@ -52,21 +53,21 @@ struct AppConfig {
     std::uint64_t experimental_free_idle_probe_interval_secs = 1800;
     bool experimental_free_auto_rotate = false;
 
-    // The address to bind, and the one that clients on this machine use.
+    // The first is the address to listen on, the second the address for clients on this machine.
     std::string bind_host() const;
     std::string client_host() const;
-    // "http://127.0.0.1:8787", for the port that this record holds.
+    // Returns the address with the port in these settings, such as "http://127.0.0.1:8787".
     std::string listen_url() const;
-    // Whether an address is the gateway's own. A provider there would make it ask itself, without
-    // end.
+    // Returns whether an address belongs to this gateway. With such an address for a provider, the
+    // gateway would ask itself for ever.
     bool leads_back(std::string_view address) const;
-    // The ports to try, the preferred one first. Never empty.
+    // Returns the ports to try, the preferred one first. There is always at least one.
     std::vector<std::uint16_t> port_candidates() const;
-    // Machines of the network can reach the gateway.
+    // Returns whether other machines in the network can reach the gateway.
     bool binds_non_loopback() const;
 
-    // The agents on `active_takeover_ids`, and those that an older version recorded by its switches
-    // alone. Letter case doesn't matter in the name of an agent.
+    // Returns the agents that are taken over. They are in `active_takeover_ids`, or in the three
+    // switches that older versions used. Upper and lower case of their names count as the same.
     std::vector<std::string> agents_taken_over() const;
     bool is_taken_over(std::string_view agent) const;
     void set_taken_over(std::string_view agent, bool taken_over);
@@ -114,8 +115,8 @@ struct AppConfig {
     };
 };
 
-// "127.0.0.1", "localhost" or "::1", in any letter case and with blanks around it; an empty text
-// counts too.
+// Returns true for "127.0.0.1", "localhost", "::1" and an empty text. White space around the text
+// and upper or lower case make no difference.
 bool is_loopback_bind_host(std::string_view host);
 
 }  // namespace ravo::settings

@@ -20,16 +20,16 @@ constexpr core::ReplaceTexts kSaveTexts{.cannot_write = "无法写入临时文�
                                         .cannot_replace = "无法重命名配置文件 {}"};
 
 core::Result<void> save_config(const AppPaths& paths, const AppConfig& config) {
-    // Error texts of upstreams are part of it, and their characters may be broken.
+    // The configuration contains error texts of upstreams, which may have invalid characters.
     const std::string text = core::to_utf8(core::write_toml(config));
-    // The old file holds the user's keys: nothing takes its place that could not be read again,
-    // such as numbers that are too large for TOML.
+    // Makes sure that the new text can be read again before it replaces the user's file with all
+    // keys. Numbers that are too large for TOML, for example, can't.
     if (auto again = core::read_toml<AppConfig>(text); !again)
         return core::wrap("配置序列化失败", again.error());
     return core::replace_file(paths.config_file, text, core::Access::OwnerOnly, kSaveTexts);
 }
 
-// Machines that are set up by a script get their provider from the environment.
+// On machines that are set up by a script, the first provider comes from environment variables.
 AppConfig first_config(const core::Environment& environment) {
     const auto text = [&](std::string_view name) {
         auto value = environment.get(name);
@@ -96,19 +96,19 @@ ConfigStore::ConfigStore(AppPaths paths, FreeRoutes free_routes, AppConfig confi
 ConfigSnapshot ConfigStore::config() {
     auto stamp = file_.stamp();
     return newest_.write([&](Newest& newest) {
-        // Every request comes here, and hardly any finds a new file: they don't wait for each other
-        // while they look.
+        // Every request comes here, and the file has rarely changed. So look for a change before
+        // locking, or all requests would wait for each other.
         if (!stamp || stamp == newest.seen) return newest.config;
         stamp = core::FileStamp::of(paths_.config_file);
         if (!stamp || stamp == newest.seen) return newest.config;
         auto config = load_config_file(paths_.config_file);
-        // Not readable now, perhaps the next time.
+        // The file can't be read now. Try again next time.
         if (!config && config.error().code) return newest.config;
         newest.seen = stamp;
         if (config) free_routes_.apply_routes(*config);
         if (config)
             newest.config = std::make_shared<const AppConfig>(std::move(*config));
-        else  // The cause is left out: it may quote a key.
+        else  // don't log the cause: it may contain a key
             core::log::warning("configuration file not understood, keeping what was read before",
                                {{"path", paths_.config_file.string()}});
         return newest.config;
@@ -131,7 +131,7 @@ core::Result<ConfigSnapshot> ConfigStore::edit(
     }
     if (auto changed = change(*config); !changed) return changed.error();
     normalize_config(*config);
-    // A full disk is no reason to refuse what changes nothing.
+    // Don't write when nothing has changed, so that this also works when the disk is full.
     if (core::write_toml(*config) != before)
         if (auto saved = save_config(paths_, *config); !saved) return saved.error();
 

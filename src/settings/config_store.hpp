@@ -1,13 +1,13 @@
-// The configuration file, which the desktop program, the command line and the user's own editor
-// all change.
+// The configuration file. The desktop program, the command line and the user's own editor change
+// it.
 //
 //     auto store = ConfigStore::load_or_init_config(environment, user).value();
 //     store->config()->port;
 //     store->edit_config([](AppConfig& config) { config.port = 9000; });
 //
-// Reading is cheap and never out of date. An edit always starts from what the file holds at that
-// moment, so that no program undoes what another one did, and edits wait for each other, also
-// between programs. Any thread may use a store.
+// Reading is cheap and always gives the newest settings. An edit starts from the current content of
+// the file, so it never undoes the edit of another program. Edits wait for each other, even in
+// different programs. Any thread may use a store.
 #pragma once
 
 #include <functional>
@@ -24,33 +24,35 @@
 
 namespace ravo::settings {
 
-// A file beside the configuration that stands for "done": earlier versions took over Codex without
-// being asked, and it is given back once. Nothing of theirs is in a configuration that is new.
+// The name of a file that marks a finished job. Earlier versions took over Codex without asking, so
+// Codex is given back once. A new configuration gets this file at once, because it has nothing to
+// give back.
 inline constexpr std::string_view kCodexGivenBack = "migrated-claude-only-v1";
 
 using ConfigSnapshot = std::shared_ptr<const AppConfig>;
 
 class ConfigStore {
 public:
-    // For the start of a program. Without a file, makes the first configuration and saves it.
+    // Call this at the start of a program. If there is no file, it creates one with the first
+    // settings.
     static core::Result<std::shared_ptr<ConfigStore>> load_or_init_config(
         const core::Environment& environment, const UserFolders& user);
 
-    // Starts from `config` until there is a file.
+    // Uses `config` as long as there is no file.
     ConfigStore(AppPaths paths, FreeRoutes free_routes, AppConfig config = {});
 
     const AppPaths& paths() const { return paths_; }
     const FreeRoutes& free_routes() const { return free_routes_; }
 
-    // The newest configuration: the same object until something changes it. Costs a question
-    // whether the file has changed, and reads the file when it has. A file that can't be read or
-    // understood changes nothing.
+    // Returns the newest settings. Two calls return the same object if nothing has changed between
+    // them. The file is only read when it has changed. While it can't be read or is invalid, the
+    // last settings stay.
     ConfigSnapshot config();
 
-    // Changes the configuration, normalises it and saves it when it is another one. `change` takes
-    // an AppConfig& and may return a Result<void>; when it refuses, or anything else fails, nothing
-    // has changed. It must not use the store. Waits for files and for other programs: not for the
-    // threads that carry requests.
+    // Changes the settings and saves them if they are different. `change` takes an AppConfig& and
+    // may return a Result<void>. When it returns an error or anything else fails, nothing changes.
+    // `change` must not use the store. This waits for files and other programs, so never call it on
+    // a network loop.
     template <class Change>
     core::Result<ConfigSnapshot> edit_config(Change&& change) {
         return edit([&](AppConfig& config) -> core::Result<void> {
@@ -66,7 +68,7 @@ public:
 private:
     struct Newest {
         ConfigSnapshot config;
-        std::optional<core::FileStamp> seen;  // the file that was last looked into
+        std::optional<core::FileStamp> seen;  // the file as it was when it was last read
     };
 
     core::Result<ConfigSnapshot> edit(const std::function<core::Result<void>(AppConfig&)>& change);
@@ -78,15 +80,15 @@ private:
     std::mutex editing_;
 };
 
-// Reads, checks and normalises one configuration file.
+// Reads, checks and normalises a configuration file.
 core::Result<AppConfig> load_config_file(const std::filesystem::path& file);
 
-// Brings the ids and addresses of providers, the active one and the workspace rules into the form
-// that the rest of the program relies on. A second run changes nothing.
+// Brings providers, the active provider and the workspace rules into the form that the program
+// expects. Calling it twice changes nothing more.
 void normalize_config(AppConfig& config);
 
-// Held, where there can be locks, while one of the files that the user edits through the programs
-// is read, changed and replaced.
+// Locks the files in the configuration folder that the user edits through our programs. Keep the
+// lock from reading a file until it is replaced. Returns no lock where locks are impossible.
 core::Result<std::optional<core::FileLock>> lock_config_dir(const std::filesystem::path& directory);
 
 }  // namespace ravo::settings

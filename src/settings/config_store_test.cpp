@@ -199,7 +199,7 @@ TEST_F(ConfigStoreTest, ThreadsShareAStore) {
     EXPECT_EQ(store->config()->port, 8787 + 40);
 }
 
-// Programs in the middle of each other: child processes that edit the same file.
+// Tests with child processes that edit the same file.
 class ConfigStoreProcesses : public ConfigStoreTest {
 protected:
     template <class Work>
@@ -217,7 +217,7 @@ protected:
 
 TEST_F(ConfigStoreProcesses, LoseNoneOfTheirEdits) {
     ASSERT_TRUE(open());
-    // On a busy disk one of them may wait too long for the other, and is told so.
+    // On a busy disk, one process may wait too long for the other and get an error.
     const auto add_many = [&] {
         const auto store = open().value();
         int added = 0;

@@ -39,7 +39,8 @@ TEST(AppConfig, SurvivesItsToml) {
     EXPECT_EQ(text.find("upstream_retry_single_ms"), std::string::npos);
 }
 
-// One key can have three defaults: in a table without it, without the table, in a new record.
+// A setting can have three defaults: for a table without the setting, for a missing table, and for
+// a new record.
 TEST(AppConfig, DefaultsDifferByWhatIsMissing) {
     const auto read = core::read_toml<AppConfig>(
         "host = \"\"\nport = 1\nfailover_enabled = false\nautostart = false\n"

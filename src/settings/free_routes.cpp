@@ -126,7 +126,7 @@ ProviderConfig FreeRoutes::make_experimental_free_provider() const {
 ProviderConfig FreeRoutes::probe_provider(std::string_view base_url, std::string_view model) const {
     ProviderConfig provider;
     provider.id = "free-route-probe";
-    provider.provider = kFreeId;  // so that it is reached in the way of free routes
+    provider.provider = kFreeId;  // so that the gateway treats it as a free route
     provider.name = "免费路由探测";
     provider.base_url = base_url;
     provider.api_key = key_for(base_url);

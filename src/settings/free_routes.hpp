@@ -1,9 +1,8 @@
-// The built-in free upstreams, and the one provider that stands for all of them.
+// The free upstreams that are built in, and the one provider that stands for all of them.
 //
-// A free route is a public endpoint and one of its models. The user sees a single provider,
-// "实验·免费通道": its model name picks the route, and address, key and protocol follow from that,
-// not from the configuration file. Where the endpoints are is a matter of deployment:
-// FreeRoutes takes their addresses from the environment.
+// A free route is a public endpoint with one of its models. The user only sees the provider
+// "实验·免费通道". Its model name chooses the route. Address, key and protocol come from the route,
+// not from the configuration file. The addresses of the endpoints come from environment variables.
 #pragma once
 
 #include <array>
@@ -19,7 +18,7 @@
 
 namespace ravo::settings {
 
-// What to say of an endpoint that is not configured.
+// The error message for an endpoint without an address.
 inline constexpr std::string_view kNoFreeAddress =
     "免费通道还没有地址：请用 RAVO_FREE_ENDPOINT_A 至 RAVO_FREE_ENDPOINT_E 指定";
 
@@ -27,11 +26,11 @@ struct FreeRoute {
     std::string base_url;  // without a slash at the end
     std::string model;
 
-    // Names the route in files: "address|model".
+    // Returns "address|model", which names the route in files.
     std::string key() const;
 };
 
-// What a probe of a route found.
+// The result of probing a route.
 enum class ProbeCategory { Ok, ChatOnly, Transient, Reject };
 constexpr auto spellings(ProbeCategory) {
     using C = ProbeCategory;
@@ -50,7 +49,7 @@ struct FreeModelProbe {
     bool available = false;
     std::optional<std::uint64_t> latency_ms;
     std::optional<double> tokens_per_sec;
-    bool chat_only = false;  // answers, but calls no tools
+    bool chat_only = false;  // true: the model can't call tools
     ProbeSource source = ProbeSource::Live;
     std::optional<ProbeCategory> category;
 
@@ -79,67 +78,70 @@ struct FreeRouteChoice {
 
 class FreeRoutes {
 public:
-    // RAVO_FREE_ENDPOINT_A to _E name the endpoints, for example "https://free.example". One that
-    // is not set gets an address that leads nowhere, and no request may go there.
+    // Reads the endpoints from RAVO_FREE_ENDPOINT_A to _E, for example "https://free.example". An
+    // endpoint that is not set gets an address that can't exist. Never send a request there.
     explicit FreeRoutes(const core::Environment& environment);
     bool any_is_set() const;
 
-    // In order of preference.
+    // Returns all routes, the preferred one first.
     const std::vector<FreeRoute>& all() const { return routes_; }
-    // Null when no route has this model.
+    // Returns null when no route has this model.
     const FreeRoute* route_for_model(std::string_view model) const;
-    // Where to go when this model's route fails: all the others.
+    // Returns all other routes, to try when the route of this model fails.
     std::vector<FreeRoute> failover_routes(std::string_view model) const;
     std::vector<FreeRouteChoice> route_choices() const;
 
-    // Points the free provider at the route of its model, or at the first route. Leaves every
-    // other provider alone.
+    // Sets address, key and protocol of the free provider from the route of its model. An unknown
+    // model is replaced by that of the first route. Other providers stay as they are.
     void apply_route(ProviderConfig& provider) const;
-    // The same for all of them: a file holds the addresses of the program that wrote it.
+    // Calls apply_route for all providers. The configuration file may contain old addresses, from a
+    // program with other environment variables.
     void apply_routes(AppConfig& config) const;
-    // Switches the free provider to the best route that was probed. True when that is a new one.
+    // Switches the free provider to the best route in `probes`. Returns whether that is another
+    // route than before.
     bool apply_best_from_probes(ProviderConfig& provider,
                                 const std::vector<FreeModelProbe>& probes) const;
 
     ProviderConfig make_experimental_free_provider() const;
-    // For probing one route. Never part of a configuration.
+    // Returns a provider for probing one route. It is never stored.
     ProviderConfig probe_provider(std::string_view base_url, std::string_view model) const;
 
-    // Adds the free provider to a configuration that has none, unless the user removed it. True
-    // when the configuration changed.
+    // Adds the free provider when it is missing, unless the user has removed it. Returns whether
+    // the configuration has changed.
     bool ensure_experimental_free(AppConfig& config) const;
-    // Brings the free provider back as it was made, but switched off.
+    // Resets the free provider to its first state and switches it off.
     void restore_experimental_free(AppConfig& config) const;
 
 private:
     std::string key_for(std::string_view base_url) const;
 
-    std::string keyed_host_;  // its endpoint wants some key, but any will do
+    std::string keyed_host_;  // the endpoint here needs a key, but accepts any
     std::vector<FreeRoute> routes_;
 };
 
 bool is_experimental_free_id(std::string_view provider_id);
 bool is_experimental_free(const ProviderConfig& provider);
 
-// The models of all routes, in order of preference.
+// Returns the models of all routes, the preferred one first.
 std::vector<std::string> candidate_models();
-// The one to prefer: that of the earliest route, else the first. Empty for an empty list.
+// Returns the model with the most preferred route. If no model has a route, returns the first one.
+// Returns nothing for an empty list.
 std::optional<std::string> pick_preferred_model(const std::vector<std::string>& models);
 
-// The fastest available one; of equals that with the lower latency, then the earlier. Null when
-// none is available.
+// Returns the fastest available model. When two are equally fast, the one with the lower latency
+// wins, and then the first one. Returns null when none is available.
 const FreeModelProbe* best_probe(const std::vector<FreeModelProbe>& probes);
 
 bool leads_nowhere(std::string_view base_url);
 
-// Switched on, and with an address that leads somewhere.
+// Returns whether the provider is switched on and has a real address.
 bool is_usable(const ProviderConfig& provider);
-// Null when no provider is usable.
+// Returns null when no provider is usable.
 const ProviderConfig* first_usable(const std::vector<ProviderConfig>& providers);
 
-// "host:port" of an address.
+// Returns "host:port" of an address.
 std::string host_of(std::string_view url);
-// Where an endpoint takes Chat Completions.
+// Returns the address for Chat Completions at this endpoint.
 std::string chat_url(std::string_view base_url);
 
 }  // namespace ravo::settings

@@ -12,7 +12,7 @@ bool same(double a, double b) {
 }  // namespace
 
 std::optional<std::string> validate_overlay_config(double opacity, double width, double height) {
-    // Written so that a NaN is refused too.
+    // These conditions also reject NaN, which fails every comparison.
     if (!(opacity >= 0.1 && opacity <= 1.0)) return "立绘不透明度需在 0.1~1.0 之间";
     if (!(width >= 120 && width <= 800 && height >= 40 && height <= 420))
         return "悬浮窗尺寸超出合理范围";

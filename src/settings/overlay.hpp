@@ -1,4 +1,4 @@
-// Settings of the mascot's window, and what quitting the desktop program stops.
+// Settings of the mascot's window, and what to stop when the desktop program quits.
 #pragma once
 
 #include <optional>
@@ -11,8 +11,8 @@ namespace ravo::settings {
 struct OverlayConfig {
     bool enabled = true;
     double opacity = 0.7;  // 0.1 to 1.0
-    bool edit = false;     // takes pointer input while it is moved and sized
-    std::int32_t x = -1;   // a negative place means none: the desktop finds one
+    bool edit = false;     // true while the user moves the window or changes its size
+    std::int32_t x = -1;   // negative: the program chooses a place
     std::int32_t y = -1;
     double width = 198.0;   // 120 to 800
     double height = 168.0;  // 40 to 420
@@ -49,15 +49,16 @@ struct OverlayConfig {
     };
 };
 
-// Null when the settings may be stored, else what is wrong with them.
+// Returns what is wrong with the settings, or nothing when they are valid.
 std::optional<std::string> validate_overlay_config(double opacity, double width, double height);
 
-// Mascots of earlier versions were smaller than what they show today. Both enlarge such a window,
-// and tell whether it was one: the second only where what it shows would be cut off.
+// Both enlarge a window that an earlier version made too small, and return whether they changed it.
+// migrate_overlay_size enlarges all such windows. enlarge_cramped_overlay only enlarges a window
+// that would cut something off.
 bool migrate_overlay_size(OverlayConfig& settings);
 bool enlarge_cramped_overlay(OverlayConfig& settings);
 
-// Pages are told the whole settings each time the stored ones change.
+// Sent to pages with all settings of the mascot's window, each time they have changed.
 inline constexpr std::string_view kOverlayChangedEvent = "ravo://overlay-config-changed";
 
 enum class QuitBehavior { ExitOnly, StopGateway, StopAll };

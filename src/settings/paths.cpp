@@ -12,8 +12,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// What desktops write into user-dirs.dirs: XDG_DOCUMENTS_DIR="$HOME/Documents". The home directory
-// itself stands for "none".
+// Reads the path from a line like XDG_DOCUMENTS_DIR="$HOME/Documents" in user-dirs.dirs. The home
+// folder itself means that there is no such folder.
 std::optional<fs::path> documents_setting(std::string_view settings, const fs::path& home) {
     constexpr std::string_view kKey = "XDG_DOCUMENTS_DIR=\"";
     constexpr std::string_view kHome = "$HOME/";
@@ -32,7 +32,7 @@ core::Error cannot_create(const fs::path& directory, const core::Error& cause) {
     return core::wrap(fmt::format("无法创建 {}", directory.string()), cause);
 }
 
-// Whether the Documents folder is the one that iCloud keeps in step with other machines.
+// Returns whether iCloud copies the Documents folder to other machines.
 bool is_synchronised(const UserFolders& user) {
     const fs::path cloud = *user.home / "Library/Mobile Documents/com~apple~CloudDocs/Documents";
     std::error_code error;
@@ -43,12 +43,12 @@ bool is_synchronised(const UserFolders& user) {
     return !error && documents == target;
 }
 
-// Another file system: copied beside the new place first, so that the new place appears whole or
-// not at all.
+// Moves a folder to another file system. The copy is made beside the new place first, so that the
+// new place is never incomplete.
 core::Result<void> copy_into_place(const fs::path& from, const fs::path& to) {
     const fs::path partial = to.string() + ".partial";
     std::error_code error;
-    fs::remove_all(partial, error);  // of a program that was killed
+    fs::remove_all(partial, error);  // a killed program may have left it
     auto copied = copy_dir_recursive(from, partial);
     if (copied) {
         fs::rename(partial, to, error);
@@ -69,7 +69,7 @@ core::Result<void> migrate_legacy_config_dir(const fs::path& from, const fs::pat
     const auto lock = core::FileLock::acquire(parent / ".ravo-migration.lock");
     if (!lock) return cannot_create(parent, lock.error());
     std::error_code error;
-    if (core::is_entry(to)) return {};  // the other program was faster
+    if (core::is_entry(to)) return {};  // another program has already moved it
 
     fs::rename(from, to, error);
     if (error)
@@ -77,7 +77,7 @@ core::Result<void> migrate_legacy_config_dir(const fs::path& from, const fs::pat
             return core::wrap(fmt::format("无法从 {} 迁到 {}（rename 失败：{}）", from.string(),
                                           to.string(), error.message()),
                               copied.error());
-    // For programs that still look there. When it fails, nothing is lost.
+    // Leaves a link for programs that still use the old place. It does no harm if this fails.
     if (!core::is_entry(from)) fs::create_directory_symlink(to, from, error);
     return {};
 }
@@ -113,7 +113,7 @@ core::Result<AppPaths> resolve_paths(const core::Environment& environment,
     const fs::path legacy = user.documents.value_or(*user.home) / ".ravo";
     std::error_code error;
     if (core::is_entry(standard) || !fs::exists(legacy, error)) return AppPaths(standard);
-    // A link leads out of the synchronised folder already.
+    // A link means that the files are not in the synchronised folder any more.
     if (fs::is_symlink(legacy, error) || !is_synchronised(user)) return AppPaths(legacy);
     if (auto moved = migrate_legacy_config_dir(legacy, standard); !moved) return moved.error();
     return AppPaths(standard);
@@ -143,7 +143,8 @@ core::Result<void> copy_dir_recursive(const fs::path& from, const fs::path& to) 
         } else if (type == fs::file_type::regular) {
             fs::copy_file(entry->path(), target, error);
         }
-        // Sockets and pipes hold nothing, and their owners make them anew.
+        // Sockets and pipes are left out. They have no content, and their programs create them
+        // again.
         if (error) break;
     }
     if (error) return core::system_error(error.value());

@@ -1,8 +1,8 @@
-// Where the program keeps what belongs to its user.
+// Finds the folder for all files that the program keeps for its user.
 //
-// Everything lies in one directory, which the desktop program and the command line share:
-// RAVO_CONFIG_DIR when that is set, else "Library/Application Support/ravo" in the home directory.
-// Earlier versions used ".ravo" in the Documents folder and may still be at home there.
+// The desktop program and the command line share this folder. RAVO_CONFIG_DIR names it. If that is
+// not set, it is "Library/Application Support/ravo" in the home folder. Earlier versions used
+// ".ravo" in the Documents folder, which may still be in use.
 #pragma once
 
 #include <filesystem>
@@ -24,7 +24,7 @@ struct AppPaths {
     std::filesystem::path log_file;
 };
 
-// What the system says about its user. Either may be unknown.
+// The user's folders, as the system names them. Both may be unknown.
 struct UserFolders {
     std::optional<std::filesystem::path> home;
     std::optional<std::filesystem::path> documents;
@@ -32,13 +32,14 @@ struct UserFolders {
     static UserFolders find(const core::Environment& environment);
 };
 
-// Chooses the directory without creating it. A directory of earlier versions that a cloud service
-// synchronises is moved to the new place first, because keys must not leave the machine.
+// Returns the folder without creating it. If a cloud service synchronises the folder of an earlier
+// version, it is moved to the new place first, because keys must not leave the machine.
 core::Result<AppPaths> resolve_paths(const core::Environment& environment, const UserFolders& user);
-// Creates the directory too.
+// Returns the folder and creates it when it is missing.
 core::Result<AppPaths> ensure_paths(const core::Environment& environment, const UserFolders& user);
 
-// Copies a tree, links as links. Stops at the first failure and leaves what is copied so far.
+// Copies a folder with everything in it. Links stay links. When a file can't be copied, it stops
+// and leaves the incomplete copy.
 core::Result<void> copy_dir_recursive(const std::filesystem::path& from,
                                       const std::filesystem::path& to);
 

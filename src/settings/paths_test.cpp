@@ -24,7 +24,7 @@ protected:
         fs::create_directories(home / "Documents");
         core::write_text(home / "Documents/.ravo/config.toml", "old");
     }
-    // As macOS shows a Documents folder that iCloud keeps.
+    // Makes the Documents folder look like one that iCloud synchronises on macOS.
     void synchronise() {
         fs::create_directories((home / kCloud).parent_path());
         fs::create_directory_symlink(home / "Documents", home / kCloud);
@@ -58,7 +58,7 @@ TEST_F(Paths, ASynchronisedDirectoryMovesOut) {
     EXPECT_EQ(chosen(), home / kDefault);
 }
 
-// A new place on another disk, which fills up while the directory is copied.
+// The new place is on another disk, which becomes full while the folder is copied.
 TEST_F(Paths, AFailedMoveLeavesTheOldDirectoryInUse) {
     synchronise();
     if (core::memory_folder() == fs::temp_directory_path()) GTEST_SKIP() << "no second file system";

@@ -46,7 +46,7 @@ fs::path presets_file(const fs::path& directory) {
     return directory / "config-presets.json";
 }
 
-// Without those that have the id of another one. `left_out` tells whether there were any.
+// Leaves out presets whose id another preset already has, and sets `left_out` if there were any.
 core::Result<Presets> load_custom_presets(const fs::path& directory, bool* left_out = nullptr) {
     const fs::path file = presets_file(directory);
     const auto text = core::read_file(file);
@@ -69,7 +69,7 @@ core::Result<Presets> load_custom_presets(const fs::path& directory, bool* left_
     return presets;
 }
 
-// Applies `change` to the user's own presets and saves them, unless it refuses.
+// Applies `change` to the user's own presets. Saves them unless `change` returns an error.
 template <class Change>
 std::invoke_result_t<Change, Presets&> edit_custom_presets(const fs::path& directory,
                                                            const Change& change) {
@@ -133,7 +133,7 @@ ConfigPreset& add_preset(Presets& presets, std::string name, PresetSettings sett
     return presets.back();
 }
 
-// One event for each operation: "save config preset" or "save config preset failed".
+// Logs the result of an operation, such as "save config preset" or "save config preset failed".
 template <class T>
 core::Result<T> logged(std::string_view action, const core::Result<T>& result,
                        std::optional<core::log::Field> on_success,
@@ -215,7 +215,7 @@ core::Result<std::string> export_preset(const fs::path& directory, std::string_v
     return text;
 }
 
-// An exported preset; only its name and settings are taken over.
+// A preset that was exported before. Only its name and its settings are used.
 struct PresetImport {
     std::string name;
     PresetSettings settings;

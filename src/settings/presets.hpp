@@ -1,7 +1,7 @@
-// Named snapshots of the settings that decide where requests go.
+// Named sets of the settings that decide where requests go.
 //
-// Three are part of the program, the user's own ones lie in "config-presets.json" in the
-// configuration directory. Messages of errors are for the user.
+// Three presets are built in. The user's own presets are in "config-presets.json" in the
+// configuration folder. The error messages here are written for the user.
 #pragma once
 
 #include <filesystem>
@@ -14,9 +14,9 @@
 
 namespace ravo::settings {
 
-// The fields mean what they mean in AppConfig.
+// These fields have the same meaning as in AppConfig.
 struct PresetSettings {
-    std::optional<std::string> active_provider_id;  // unset: the active one stays so
+    std::optional<std::string> active_provider_id;  // empty: keeps the active provider
     bool failover_enabled = AppConfig().failover_enabled;
     std::optional<std::uint64_t> upstream_retry_budget_ms;
     std::optional<std::uint64_t> upstream_retry_single_ms;
@@ -53,15 +53,15 @@ struct ConfigPreset {
     };
 };
 
-// The built-in ones first.
+// Returns all presets, the built-in ones first.
 core::Result<std::vector<ConfigPreset>> list_config_presets_core(
     const std::filesystem::path& directory);
-// Stores the settings of now under a name, in place of an own preset that has it.
+// Saves the current settings as a preset. Replaces the user's own preset with the same name.
 core::Result<ConfigPreset> save_config_preset_core(const std::filesystem::path& directory,
                                                    const AppConfig& now, std::string_view name,
                                                    const core::Clock& clock);
-// Takes over the settings of a preset. `edit_config` is ConfigStore's, or what the program puts
-// around it.
+// Applies the settings of a preset. `edit_config` is the function of ConfigStore, or one that calls
+// it and does more.
 using EditConfig = std::function<core::Result<ConfigSnapshot>(
     const std::function<core::Result<void>(AppConfig&)>&)>;
 core::Result<ConfigPreset> apply_config_preset_core(const std::filesystem::path& directory,
@@ -70,7 +70,7 @@ core::Result<ConfigPreset> apply_config_preset_core(const std::filesystem::path&
 core::Result<void> delete_config_preset_core(const std::filesystem::path& directory,
                                              std::string_view id);
 
-// One preset as a text for other people: refused when it seems to hold a secret.
+// Returns a preset as text for other people. Fails when the text seems to contain a secret.
 core::Result<std::string> export_config_preset_core(const std::filesystem::path& directory,
                                                     std::string_view id);
 core::Result<ConfigPreset> import_config_preset_core(const std::filesystem::path& directory,

@@ -39,7 +39,7 @@ std::filesystem::path cache_file(const std::filesystem::path& config_dir) {
     return config_dir / "experimental-free-probe-cache.json";
 }
 
-// A clock before 1970 stands still.
+// Returns 0 for times before 1970.
 std::uint64_t milliseconds_of(core::UtcTime time) {
     return std::max<std::int64_t>(core::unix_milliseconds(time), 0);
 }
@@ -60,7 +60,7 @@ std::optional<FreeModelProbe> fresh_probe(const ProbeCache& cache, const FreeRou
     if (found == cache.end() || found->second.fingerprint != route.key()) return std::nullopt;
     const CachedVerdict& verdict = found->second;
     const std::uint64_t now_ms = milliseconds_of(now);
-    // A verdict from the future was written before the clock was set back.
+    // A result from the future is as good as new: the clock has been set back since then.
     const std::uint64_t age = now_ms > verdict.at_ms ? now_ms - verdict.at_ms : 0;
     if (age >= static_cast<std::uint64_t>(lifetime(verdict.category).count())) return std::nullopt;
     return FreeModelProbe{

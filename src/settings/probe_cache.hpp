@@ -1,8 +1,8 @@
-// What the last probe of each free route found, in "experimental-free-probe-cache.json" in the
-// configuration directory. Probing takes seconds and real requests, so a verdict counts until it
-// is too old for its kind or its route has another address.
+// Stores the last result for each free route, because probing takes seconds and real requests. The
+// file is "experimental-free-probe-cache.json" in the configuration folder. A result is used until
+// it is too old or the route gets another address.
 //
-// Nothing here fails: a file that is missing, damaged or of another version holds no verdicts.
+// No function here fails. A file that is missing, damaged or of another version counts as empty.
 #pragma once
 
 #include <filesystem>
@@ -20,7 +20,7 @@ struct CachedVerdict {
     ProbeCategory category = ProbeCategory::Reject;
     std::optional<std::uint64_t> latency_ms;
     std::optional<double> tokens_per_sec;
-    std::string fingerprint;  // FreeRoute::key() of the route that was probed
+    std::string fingerprint;  // FreeRoute::key() of the probed route
     std::uint64_t at_ms = 0;
 
     static constexpr std::string_view record_name = "CachedVerdict";
@@ -39,15 +39,15 @@ using ProbeCache = std::map<std::string, CachedVerdict>;  // by model
 
 ProbeCache load_probe_cache(const std::filesystem::path& config_dir);
 
-// The verdict on this route, unless it is too old or there is none.
+// Returns the stored result for this route, or nothing when there is none or it is too old.
 std::optional<FreeModelProbe> fresh_probe(const ProbeCache& cache, const FreeRoute& route,
                                           core::UtcTime now);
 
-// The fresh verdicts, in the order of the routes.
+// Returns all results that are not too old, in the order of the routes.
 std::vector<FreeModelProbe> list_cached_probes(const std::filesystem::path& config_dir,
                                                const FreeRoutes& routes, core::UtcTime now);
 
-// Puts down what was found now and forgets models that no route has any more.
+// Stores new results and removes those of models that no route has any more.
 void remember_probes(const std::filesystem::path& config_dir, const FreeRoutes& routes,
                      const std::vector<FreeModelProbe>& found, core::UtcTime now);
 

@@ -13,7 +13,7 @@ namespace {
 
 class ProbeCacheTest : public testing::Test {
 protected:
-    // A file with one verdict of that category, recorded now.
+    // Returns a file with one result of this category, stored now.
     std::string file(std::string_view category, std::string_view more = "") {
         return core::replace_all(
             R"({"version":1,"entries":{")" + route.model + R"(":{"available":true,"chatOnly":true,

@@ -1,4 +1,4 @@
-// One upstream: an endpoint of a model vendor that the gateway forwards requests to.
+// A provider: an endpoint of a model vendor to which the gateway forwards requests.
 #pragma once
 
 #include <optional>
@@ -9,7 +9,7 @@
 
 namespace ravo::settings {
 
-// The model name under which clients see a provider without an alias.
+// The model name that clients see when a provider has no alias.
 inline constexpr std::string_view kDefaultPublicModel = "kotai";
 
 enum class ProviderProtocol { OpenAi, Anthropic };
@@ -19,12 +19,12 @@ constexpr auto spellings(ProviderProtocol) {
                       core::Spelling{"open_ai", P::OpenAi}, core::Spelling{"openai", P::OpenAi},
                       core::Spelling{"anthropic", P::Anthropic}};
 }
-// As log fields show it.
+// Returns the name of the protocol for the log.
 constexpr std::string_view variant_name(ProviderProtocol protocol) {
     return protocol == ProviderProtocol::OpenAi ? "OpenAi" : "Anthropic";
 }
 
-// What the latest connectivity test found.
+// The result of the last connectivity test.
 enum class ProviderStatus { Unknown, Available, Unavailable };
 constexpr auto spellings(ProviderStatus) {
     using S = ProviderStatus;
@@ -33,8 +33,8 @@ constexpr auto spellings(ProviderStatus) {
                       core::Spelling{"Unavailable", S::Unavailable}};
 }
 
-// How requests of Anthropic clients reach providers: decided for each one, always converted to
-// Chat Completions, or always sent as they are.
+// Says how requests of Anthropic clients are sent to providers. Auto decides for each provider,
+// OpenAi always converts them to Chat Completions, and Anthropic always sends them unchanged.
 enum class AnthropicAccessMode { Auto, OpenAi, Anthropic };
 constexpr auto spellings(AnthropicAccessMode) {
     using M = AnthropicAccessMode;
@@ -46,8 +46,8 @@ constexpr auto spellings(AnthropicAccessMode) {
 struct ProviderConfig {
     std::string id;
     std::string name;
-    std::string provider;  // the vendor's id in the catalogue, or any text
-    std::string base_url;  // ends where the version segment ends, without a slash
+    std::string provider;  // the vendor's id in provider_catalog.hpp, or any other text
+    std::string base_url;  // ends with the version, without a slash
     std::string api_key;
     std::string model_name;
     ProviderProtocol protocol = ProviderProtocol::OpenAi;
@@ -57,8 +57,8 @@ struct ProviderConfig {
     std::optional<std::string> last_error;
     std::optional<std::string> model_alias;
     bool auto_adapt_base_url = true;
-    // Ask again when a request that offers tools is answered with plain text. Files written before
-    // these keys existed mean "yes, twice"; a new provider starts without.
+    // Asks the model again when it answers a request with tools in plain text only. A file without
+    // these keys means "yes, twice". A new provider starts with "no".
     bool tool_text_retry_enabled = false;
     std::uint32_t tool_text_retry_extra = 0;
 
@@ -82,11 +82,11 @@ struct ProviderConfig {
     };
 };
 
-// A provider that was just added: a fresh id, enabled, never tested.
+// Returns a new provider with a new id. It is enabled and was never tested.
 ProviderConfig new_provider(std::string name, std::string provider, std::string_view base_url,
                             std::string api_key, std::string model_name);
 
-// The model name that clients see for this provider.
+// Returns the model name that clients see for this provider.
 std::string public_model_id(const ProviderConfig& provider);
 
 }  // namespace ravo::settings

@@ -1,4 +1,4 @@
-// The model vendors that the program knows by name, and what an address tells about its model list.
+// The model vendors that the program knows, and the address of the model list for each endpoint.
 #pragma once
 
 #include <optional>
@@ -11,33 +11,33 @@
 namespace ravo::settings {
 
 struct VendorEntry {
-    std::string_view id;  // as in ProviderConfig::provider
+    std::string_view id;  // the same text as in ProviderConfig::provider
     std::string_view openai_base_url;
     std::optional<std::string_view> anthropic_base_url = {};
-    bool manual_model_name_only = false;  // there is no list to choose from
-    bool speaks_chat_better = false;      // than Messages, although it has an endpoint for them
-    bool wants_thoughts_back = false;     // a replayed tool call without its thoughts is refused
+    bool manual_model_name_only = false;  // the vendor has no list of models
+    bool speaks_chat_better = false;      // use Chat Completions, not Messages
+    bool wants_thoughts_back = false;     // rejects an earlier tool call without its thoughts
 };
 
 std::span<const VendorEntry> vendors();
-// Null when the id, compared exactly, is not in the table.
+// Returns null for an unknown id. Upper and lower case are different.
 const VendorEntry* vendor_by_id(std::string_view id);
-// By the id, or else by the address: many users add a vendor as "custom".
+// Finds the vendor by its id, or else by the address, because many users add a vendor as "custom".
 const VendorEntry* vendor_of(const ProviderConfig& provider);
 
-// Whether the address is one of the vendor's own. A relay that serves this vendor's models has keys
-// of its own, which are not for the vendor.
+// Returns whether the address belongs to the vendor itself. A relay may offer the same models, but
+// its keys must never be sent to the vendor.
 bool is_address_of(const VendorEntry& vendor, std::string_view address);
 
-// Addresses of this vendor carry their version in a place of their own.
+// Returns whether the address belongs to Volcengine, where "/v3" is the version.
 bool is_volcengine_address(std::string_view address);
 
-// A vendor lists its models at its OpenAI-compatible address alone. This is that address, when
-// `base_url` is one of the vendor's, and else `base_url` itself.
+// Vendors only list their models at their OpenAI-compatible address. Returns this address if
+// `base_url` belongs to the vendor, and otherwise `base_url` itself.
 std::string resolve_models_base_url(std::string_view vendor_id, std::string_view base_url);
-// Where an OpenAI-compatible endpoint lists its models.
+// Returns the address of the model list of an OpenAI-compatible endpoint.
 std::string resolve_models_list_url(std::string_view base_url);
-// What to tell the user when the endpoint has no such list.
+// Returns a text for the user when the endpoint has no model list, and nothing when it has one.
 std::optional<std::string> models_discovery_unsupported_reason(std::string_view base_url);
 
 }  // namespace ravo::settings

@@ -1,4 +1,4 @@
-// A provider as the pages send it and as they are shown it.
+// A provider in the forms that pages send and receive.
 #pragma once
 
 #include <optional>
@@ -9,13 +9,13 @@
 
 namespace ravo::settings {
 
-// What a user typed. An id that no provider has, or none, asks for a new provider.
+// A provider as the user typed it. Without an id, or with an unknown one, it is a new provider.
 struct ProviderInput {
     std::optional<std::string> id;
     std::string name;
     std::string provider;
     std::string base_url;
-    std::string api_key;  // blank or masked: the stored key stays
+    std::string api_key;  // blank or masked: keeps the stored key
     std::string model_name;
     std::optional<std::string> model_alias;
     ProviderProtocol protocol = ProviderProtocol::OpenAi;
@@ -41,12 +41,12 @@ struct ProviderInput {
     };
 };
 
-// What a page shows: the provider with its whole key, the masked one beside it, and the name that
-// clients see. Sent back, it reads as a ProviderInput.
+// A provider for pages, with its full key, the masked key and the name that clients see. Pages may
+// send it back as a ProviderInput.
 struct ProviderView : ProviderConfig {
     std::string api_key_masked;
     std::string public_model_id;
-    bool experimental = false;  // the free provider
+    bool experimental = false;  // true for the free provider
 
     static constexpr std::string_view record_name = "ProviderView";
     static constexpr auto fields = core::Fields{

@@ -1,5 +1,5 @@
-// The user's working rules for coding agents and the documents that the agents keep up to date.
-// gateway/protocol/workspace_injection.hpp writes them into requests.
+// The user's rules for coding agents, and the documents that agents must keep up to date.
+// gateway/protocol/workspace_injection.hpp adds them to requests.
 #pragma once
 
 #include <string>
@@ -11,7 +11,7 @@ namespace ravo::settings {
 
 struct DocHabit {
     bool enabled = true;
-    std::string path;  // relative to the agent's working directory
+    std::string path;  // relative to the agent's working folder
     std::string note;
 
     static constexpr std::string_view record_name = "DocHabit";
@@ -22,7 +22,7 @@ struct DocHabit {
     };
 };
 
-// "AGENTS.md" and "docs/MAP.md".
+// Returns "AGENTS.md" and "docs/MAP.md".
 std::vector<DocHabit> default_doc_habits();
 
 inline constexpr std::string_view kBuiltinRulesText =
@@ -32,7 +32,7 @@ inline constexpr std::string_view kBuiltinRulesText =
     "声称完成前先核对自己做过的改动；核不出就标明未核实。\n"
     "未经明确要求，不要提交、推送、删除，也不要向外发送消息。\n";
 
-// Stands for an empty inject_template; "{docs}" is replaced by the list of documents.
+// Used when inject_template is empty. "{docs}" is replaced by the list of documents.
 inline constexpr std::string_view kBuiltinDocTemplate =
     "[RAVO 文档习惯]\n"
     "适用范围：仅当本次会改代码或项目结构时维护下列文档；打开网页、查资料、读写用户点名的文件等任务"
@@ -45,16 +45,16 @@ struct WorkspaceRules {
     bool enabled = false;
     std::string rules_text{kBuiltinRulesText};
     std::vector<DocHabit> doc_habits = default_doc_habits();
-    bool docs_enabled = true;  // does not depend on `enabled`
+    bool docs_enabled = true;  // works even when `enabled` is false
     bool notify_enabled = false;
     std::string notify_webhook;
     std::string inject_template;
-    // One map document, as versions before the habits stored it; normalize folds it in.
+    // Older versions stored one map document here. normalize() moves it to the list of documents.
     bool map_doc_enabled = false;
     std::string map_doc_path;
 
-    // Cleans the record in place; a second run changes nothing. Afterwards there is always a
-    // first habit, "AGENTS.md".
+    // Cleans up the record. Calling it twice changes nothing more. After that, the first document
+    // is always "AGENTS.md".
     void normalize();
 
     static constexpr std::string_view record_name = "WorkspaceRules";
