@@ -1,5 +1,5 @@
-// All skills in the clones of the enabled repositories, and what else the library has. Read from
-// disk each time.
+// Lists all skills: those in the clones of enabled repositories, and all others in the library.
+// Everything is read from the disk each time.
 #pragma once
 
 #include <filesystem>
@@ -19,8 +19,8 @@ struct SkillCatalogItem {
     std::optional<std::string> description;
     std::string repo_id;
     std::string repo_label;
-    std::string relative_path;  // in the clone, with "/" between folders
-    bool staged = false;        // in the library
+    std::string relative_path;  // the path in the clone, with "/" between folders
+    bool staged = false;        // true when the skill is in the library
     bool mounted = false;
     bool mounted_claude = false;
     bool mounted_codex = false;
@@ -44,17 +44,17 @@ struct SkillCatalogItem {
 
 using SkillCatalog = std::vector<SkillCatalogItem>;
 
-// "anthropics-skills__docs--pdf-tools" for the folder "docs/pdf tools".
+// Returns "anthropics-skills__docs--pdf-tools" for the folder "docs/pdf tools".
 std::string make_skill_id(std::string_view repo_id, std::string_view relative_path);
 
-// By weight of the repository, its label, and name.
+// Sorted by the weight of the repository, then by its label, then by the skill's name.
 core::Result<SkillCatalog> build_catalog(const Store& store);
 
-// A skill of the library as the library knows it, without its repository.
+// Returns a skill of the library. Its repository is not needed.
 SkillCatalogItem library_item(const std::string& id, const StagedSkillRecord& record,
                               const MountedMeta& mounted);
-// The catalogue, and behind it what is in the library alone: skills of the user's own, from other
-// addresses, and those that their repository no longer has.
+// Returns the catalogue, followed by skills that are only in the library. Those are the user's own
+// skills, skills from other addresses, and skills that were removed from their repository.
 core::Result<SkillCatalog> list_all_skills(const Store& store);
 
 }  // namespace ravo::skills

@@ -54,7 +54,7 @@ TEST_F(CatalogTest, NothingOutsideOfACloneIsRead) {
     core::write_text(store.paths.cache_dir / "x/SKILL.md", skill("other"));
     core::write_text(clone / ".git/config", "token");
     core::write_text(clone / "real/SKILL.md", skill("real"));
-    core::write_text(clone / "..\\x/SKILL.md", skill("../x"));  // reads like a path upwards
+    core::write_text(clone / "..\\x/SKILL.md", skill("../x"));  // like a path upwards
     fs::create_directories(clone / "fake");
     fs::create_symlink(home / ".ssh/key", clone / "fake/SKILL.md");
     fs::create_symlink(home / "own", clone / "own");

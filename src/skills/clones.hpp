@@ -1,8 +1,8 @@
-// The working clones of skill repositories, and who may touch them when.
+// The clones of skill repositories, and the locks that protect them.
 //
-// git may take minutes over a clone while others read its files. So there are two locks between
-// programs: one is held while git runs on a clone, the other for the moment in which its files are
-// changed, copied or removed.
+// git may need minutes for a clone while other programs read its files. So a clone has two locks.
+// One is held while git runs, the other only for the short time in which files are changed, copied
+// or removed.
 #pragma once
 
 #include <filesystem>
@@ -13,17 +13,17 @@
 
 namespace ravo::skills {
 
-// `name` is the id of a repository, or another single segment (paths.hpp).
+// `name` is the id of a repository, or another name that is allowed in a path (see paths.hpp).
 std::filesystem::path clone_dir(const StorePaths& paths, std::string_view name);
 
 Lock lock_clone_files(const StorePaths& paths, std::string_view name);
 // Waits as long as another run of git may take.
 Lock lock_clone_for_git(const Store& store, std::string_view name);
 
-// A clone that is not in use yet. It is swapped in when it is complete.
+// Returns the folder in which a new clone is made. It replaces the old clone when it is complete.
 std::filesystem::path new_clone_dir(const StorePaths& paths, std::string_view name);
-// Makes it: one branch without its history. An error means that git could not be started; after a
-// failure of git there is no folder.
+// Makes a clone of one branch without its history. An error means that git could not be started.
+// When git fails, the folder doesn't exist afterwards.
 core::Result<platform::Finished> clone_repo_fresh(const Store& store, const std::string& address,
                                                   const std::string& branch,
                                                   const std::filesystem::path& folder);

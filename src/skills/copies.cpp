@@ -28,8 +28,8 @@ fs::path copies_file(const Store& store) {
     return store.paths.root / "copies.json";
 }
 
-// Where a copy is made, and where what it replaces stands until it is dealt with. Agents pass over
-// hidden folders.
+// Returns the hidden folder in which a new copy is made. Later it holds the replaced folder for a
+// while. Agents ignore hidden folders.
 fs::path beside(const fs::path& path) {
     return path.parent_path() / fmt::format(".{}.ravo-new", path.filename().string());
 }
@@ -41,8 +41,8 @@ Result<void> clear(const fs::path& made) {
 
 enum class State {
     Nothing,
-    Ours,     // as the store left it
-    Changed,  // still the skill of the store, but something in the folder is not from us
+    Ours,     // the folder is still as the store made it
+    Changed,  // the SKILL.md is the store's, but other files were changed
     Foreign
 };
 
@@ -123,7 +123,8 @@ MountedCopy* MountedCopies::find(const fs::path& path) {
     return found == copies_.end() ? nullptr : &*found;
 }
 
-// The list says what will be there before it is there, and until then knows what was.
+// The list of copies is saved before the folder is replaced. So it names both states if the program
+// is killed in between.
 Result<void> MountedCopies::fill(const fs::path& place) {
     MountedCopy& copy = *find(place);
     if (auto settled = settle(copy); !settled) return settled;
@@ -150,7 +151,7 @@ Result<void> MountedCopies::fill(const fs::path& place) {
         core::log::info("folder gives way to a skill until that goes",
                         {{"path", path.string()},
                          {"kept", (store_.paths.replaced_dir / *copy.earlier).string()}});
-    // The skill is in place. What fails now is made good by the next operation.
+    // The skill is in place now. The next operation repairs anything that fails after this.
     const auto settled = gives_way ? settle(copy) : clear(made);
     if (!settled)
         core::log::warning("replaced folder left beside a skill",
@@ -182,14 +183,14 @@ Result<void> MountedCopies::give_back(MountedCopy& copy) const {
         moved = move_entry(path, made);
     }
     if (!moved) return moved;
-    // From here on nothing at the place is ours, even if it looks like it.
+    // Nothing in this place belongs to the store any more, even if it looks the same.
     copy.states.clear();
     copy.earlier.reset();
     if (auto saved = save(); !saved) return saved;
     return clear(made);
 }
 
-// Brings what gave way to a copy from beside its place into the store, where it may not be yet.
+// Moves the folder that was replaced by a copy into the store, unless it is there already.
 Result<void> MountedCopies::settle(MountedCopy& copy) const {
     if (!copy.earlier) return {};
     const fs::path kept = store_.paths.replaced_dir / *copy.earlier;
@@ -198,7 +199,7 @@ Result<void> MountedCopies::settle(MountedCopy& copy) const {
     const fs::path earlier = core::is_entry(meanwhile_at(made)) ? meanwhile_at(made) : made;
     const State there = state_of(copy.path, copy), aside = state_of(earlier, copy);
     if (aside == State::Nothing || (there == State::Foreign && aside == State::Ours)) {
-        copy.earlier.reset();  // it never gave way, or is back already
+        copy.earlier.reset();  // it was never replaced, or is back already
         return {};
     }
     if (auto ready = core::make_directories(store_.paths.replaced_dir); !ready) return ready;

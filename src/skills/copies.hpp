@@ -1,14 +1,14 @@
-// The copies of skills that the store has put among other people's files, and how they are put
-// there and taken back.
+// Copies skills into the folders of agents, and removes these copies again.
 //
-// An agent reads every folder in its folder of skills, and most of them are the user's own. So the
-// store keeps a list of the folders that it has made ("copies.json"), by their real paths: several
-// agents may read the same one, and where an agent looks may change. Nothing else is ever replaced
-// for good or removed:
-//   - what has to give way to a skill is kept in the store and comes back when the skill goes;
-//   - a copy belongs to the user once its SKILL.md was changed;
-//   - a copy that holds other changes is kept in the store before it goes.
-// The program may be killed at any point: the next operation on the same folder repairs it.
+// An agent reads every folder inside its folder of skills, and most of them belong to the user. So
+// the store lists the folders that it has made in "copies.json", with their real paths. Several
+// agents may use the same folder, and an agent may change to another one. Nothing of the user is
+// ever lost:
+//   - A folder that a skill replaces is kept in the store, and comes back when the skill is
+//   removed.
+//   - When the user changes SKILL.md in a copy, the copy belongs to the user.
+//   - When other files in a copy were changed, the copy is kept in the store before it is removed.
+// If the program is killed meanwhile, the next operation on the same folder repairs it.
 #pragma once
 
 #include <filesystem>
@@ -24,9 +24,9 @@ namespace ravo::skills {
 struct MountedCopy {
     std::string path;
     std::string skill_id;
-    std::vector<std::string> users;      // for whom it is there: ids of agents, paths of folders
+    std::vector<std::string> users;      // ids of agents, or paths of folders
     std::vector<Fingerprint> states;     // as the store made it; several while it is being replaced
-    std::optional<std::string> earlier;  // what was there before, by its name in replaced_dir
+    std::optional<std::string> earlier;  // the name in replaced_dir of the folder before it
 
     static constexpr std::string_view record_name = "MountedCopy";
     static constexpr auto fields = core::Fields{
@@ -38,28 +38,29 @@ struct MountedCopy {
     };
 };
 
-// Use it only while you hold lock_library.
+// Hold lock_library as long as you use this.
 class MountedCopies {
 public:
     explicit MountedCopies(const Store& store);
 
-    // Lists the place for a skill in an existing folder of skills: where it is, or under `name`, or
-    // under the skill's id when another skill of ours has that name.
+    // Adds the place for a skill to the list and returns it. An existing copy keeps its place. A
+    // new one is called `name`, or the skill's id when another skill has that name.
     core::Result<std::filesystem::path> reserve(const std::string& skill_id,
                                                 const std::string& name,
                                                 const std::filesystem::path& skills_folder,
                                                 const std::string& user);
-    // Copies the skill there from the library.
+    // Copies the skill from the library to its place.
     core::Result<void> fill(const std::filesystem::path& place);
-    // In place of filling it, or when that has failed.
+    // Undoes reserve(), when fill() is not called or has failed.
     void cancel();
 
-    // Lists a copy that is not: earlier versions kept no list. It counts when it still is what the
-    // library holds, so that nothing can be lost with it.
+    // Adds an existing copy to the list, because earlier versions had no list. Only does so when
+    // the copy is equal to the skill in the library. So nothing is lost when it is removed.
     void adopt(const std::string& skill_id, const std::filesystem::path& path,
                const std::string& user);
 
-    // Takes back every copy of the skill without other users, except the one at `kept`.
+    // Removes this user from all copies of the skill, except the one at `kept`. Removes copies
+    // without other users.
     core::Result<void> take_back(const std::string& skill_id, const std::string& user,
                                  const std::filesystem::path& kept = {});
 
@@ -71,7 +72,7 @@ private:
 
     const Store& store_;
     std::vector<MountedCopy> copies_;
-    std::vector<MountedCopy> before_;  // the reservation
+    std::vector<MountedCopy> before_;  // the list before reserve()
 };
 
 }  // namespace ravo::skills

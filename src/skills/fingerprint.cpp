@@ -19,7 +19,7 @@ bool is_left_behind(const fs::path& name) {
     return name == "__pycache__" || name == "node_modules" || name == ".DS_Store";
 }
 
-// In pieces: a file may be larger than the memory.
+// Reads the file in pieces, because it may be larger than the memory.
 std::optional<std::string> digest(const fs::path& path) {
     std::ifstream file(path, std::ios::binary);
     std::string piece(1 << 16, '\0');

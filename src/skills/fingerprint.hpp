@@ -1,4 +1,4 @@
-// Tells whether a skill's folder is still what it was.
+// Shows whether the folder of a skill has changed.
 #pragma once
 
 #include <filesystem>
@@ -9,8 +9,8 @@
 namespace ravo::skills {
 
 struct Fingerprint {
-    std::string skill_md;  // of the one file that makes a folder a skill; empty without it
-    std::string all;       // of every file, but for what programs leave behind where they run
+    std::string skill_md;  // the digest of SKILL.md; empty without this file
+    std::string all;       // of all files, except those that running programs leave
 
     bool operator==(const Fingerprint&) const = default;
 
@@ -19,7 +19,7 @@ struct Fingerprint {
                                                 core::required("all", &Fingerprint::all)};
 };
 
-// What can't be read makes a fingerprint that equals no other.
+// Files that can't be read give a fingerprint that is different from all others.
 Fingerprint fingerprint(const std::filesystem::path& folder);
 
 }  // namespace ravo::skills

@@ -34,7 +34,7 @@ bool exchange(const fs::path& a, const fs::path& b) {
 #endif
 }
 
-// One copy of a folder with everything in it.
+// Copies one folder with everything in it.
 class FolderCopy {
 public:
     explicit FolderCopy(const CloneBorder* border) : border_(border) {}
@@ -83,7 +83,8 @@ private:
         });
     }
 
-    // Every entry takes a block of the disk: links can make a few folders thousands.
+    // Counts at least one block for each entry, because links can turn a few folders into
+    // thousands.
     bool fits(std::uintmax_t size) {
         constexpr std::uintmax_t kLargestSkill = 100'000'000, kBlock = 4096;
         size_ += std::max(size, kBlock);
@@ -91,7 +92,7 @@ private:
     }
 
     const CloneBorder* const border_;
-    std::vector<fs::path> open_;  // the real folders that are being copied
+    std::vector<fs::path> open_;  // the real paths of the folders that are being copied
     std::uintmax_t size_ = 0;
 };
 
@@ -153,7 +154,7 @@ Result<void> swap_in(const fs::path& made, const fs::path& place) {
 Result<void> move_entry(const fs::path& from, const fs::path& to) {
     auto moved = rename_entry(from, to);
     if (!moved && moved.error().is(std::errc::permission_denied)) {
-        // A folder without the right to write can't be moved: its entry ".." would change.
+        // A folder without write permission can't be moved, because its entry ".." would change.
         std::error_code error;
         const auto before = fs::symlink_status(from, error);
         if (before.type() == fs::file_type::directory) {
@@ -171,7 +172,7 @@ Result<void> move_entry(const fs::path& from, const fs::path& to) {
         (void)remove_dir_if_exists(partial);
         return core::system_error(error.value());
     }
-    ::sync();  // what is removed next may be the only other copy
+    ::sync();  // the original is removed next, so the copy must be on the disk
     if (moved = rename_entry(partial, to); !moved) return moved;
     return remove_dir_if_exists(from);
 }

@@ -49,7 +49,7 @@ TEST_F(CopyFromClone, MoreThanAHundredMegabytesAreRefused) {
     fs::resize_file(clone / "pdf/zeros", 100'000'001);
     EXPECT_EQ(copy().error().message, refusal);
 
-    // A few links that double what they lead to.
+    // Makes links that double the number of files again and again.
     fs::remove(clone / "pdf/zeros");
     for (int i = 0; i < 30; ++i) {
         fs::create_directories(clone / std::to_string(i));

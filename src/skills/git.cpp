@@ -28,7 +28,7 @@ core::Result<platform::Finished> run_git(const Store& store, std::vector<std::st
     std::error_code error;
     const fs::path cache = fs::canonical(store.paths.cache_dir, error);
     environment.set("GIT_CEILING_DIRECTORIES", error ? store.paths.cache_dir : cache);
-    // A server that has gone silent.
+    // Ends a download when the server has sent nothing for a minute.
     environment.set("GIT_HTTP_LOW_SPEED_LIMIT", "1");
     environment.set("GIT_HTTP_LOW_SPEED_TIME", "60");
     return platform::run_hidden(platform::hidden_git(std::move(arguments), std::move(environment)),

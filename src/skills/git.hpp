@@ -1,8 +1,8 @@
-// git as a child of the store.
+// Runs git for the store.
 //
-// It never asks for a password, always ends, and can take only the clone that is meant for the one
-// to work on: neither a variable that we inherited nor a clone that is damaged leads it to another
-// repository, which may be the user's home.
+// git never asks for a password and always ends. It only works on the given clone. Inherited
+// variables or a damaged clone could otherwise lead it to another repository, such as the user's
+// home folder.
 #pragma once
 
 #include <chrono>
@@ -19,19 +19,20 @@ constexpr std::chrono::minutes kCloneLimit{10};
 constexpr std::chrono::seconds kTestLimit{30};
 
 bool git_available(const Store& store);
-// What is said when it isn't.
+// Returns the error to show when git is not installed.
 core::Error no_git();
 
-// An error means that git could not be started.
+// Runs git. An error means that git could not be started.
 core::Result<platform::Finished> run_git(const Store& store, std::vector<std::string> arguments,
                                          std::chrono::milliseconds time_limit);
 
-// What git said about its failure, on one of its streams.
+// Returns git's own error message. git writes it to either of its outputs.
 std::string complaint(const platform::Finished& finished);
-// The same as the end of a sentence: " — " and the complaint, or nothing.
+// Returns " — " and the error message, to add to a sentence. Returns nothing when there is none.
 std::string because(const platform::Finished& finished);
 
-// Branches reach git as arguments of their own. Answers the trimmed name.
+// Returns the branch without white space around it. Fails when git would not take it as a branch's
+// name.
 core::Result<std::string> check_branch(std::string_view branch);
 
 }  // namespace ravo::skills

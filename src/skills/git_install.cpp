@@ -85,7 +85,7 @@ Result<std::string> clone_with_branch_fallback(const Store& store, const ParsedG
         fmt::format("克隆失败（已尝试 {}）：{}", core::join(branches, " / "), last_complaint)};
 }
 
-// "skills--pdf" for the folder "skills/pdf".
+// Returns "skills--pdf" for the folder "skills/pdf".
 std::string folder_part(const std::string& relative_path) {
     std::vector<std::string> pieces;
     for (const auto piece : core::split(relative_path, '/')) {
@@ -97,10 +97,10 @@ std::string folder_part(const std::string& relative_path) {
 
 using Records = std::map<std::string, StagedSkillRecord>;
 
-// Puts complete folders into the library and their records into the list. What fails leaves both as
+// Moves complete folders into the library and adds them to its list. When this fails, both stay as
 // they were.
 Result<void> take_in(const Store& store, const fs::path& stage, const Records& records) {
-    std::vector<fs::path> swapped;  // names in both folders
+    std::vector<fs::path> swapped;  // the names of the folders that were moved
     const auto put_back = [&] {
         for (const auto& name : swapped) {
             if (core::is_entry(stage / name))
@@ -141,9 +141,10 @@ Result<void> install_found(const Store& store, const std::vector<FoundSkill>& fo
         const auto meta = parse_skill_meta(folder / "SKILL.md");
         const std::string own_name = core::to_utf8(folder.filename().string());
         std::string name = meta ? meta->name : own_name;
-        if (path.empty() && name == own_name) name = address.repo;  // the clone's name says nothing
+        // The folder of the clone has a temporary name, which must not become the skill's name.
+        if (path.empty() && name == own_name) name = address.repo;
 
-        // Of two folders with the same id the later one counts.
+        // When two folders give the same id, the second one is used.
         done = remove_dir_if_exists(stage / id);
         if (done) done = copy_dir_all(folder, stage / id, &border);
         records.insert_or_assign(

@@ -1,4 +1,5 @@
-// Installs every skill of a git repository that is not on the user's list: all of them, or none.
+// Installs all skills of any git repository. It doesn't have to be on the user's list. When one
+// skill fails, none is installed.
 #pragma once
 
 #include <optional>
@@ -14,9 +15,9 @@ namespace ravo::skills {
 struct GitSkillInstallResult {
     std::string source;  // "owner/repo"
     std::string branch;
-    std::vector<std::string> installed;  // names
+    std::vector<std::string> installed;  // the names of the skills
     std::vector<std::string> skill_ids;
-    std::string note;  // for the user
+    std::string note;  // a text for the user
 
     static constexpr std::string_view record_name = "GitSkillInstallResult";
     static constexpr auto fields = core::Fields{
@@ -28,7 +29,7 @@ struct GitSkillInstallResult {
     };
 };
 
-// Without a branch, "main" and "master" are tried.
+// Without a branch, it tries "main" and then "master".
 core::Result<GitSkillInstallResult> install_from_git_url(const Store& store, std::string_view url,
                                                          const std::optional<std::string>& branch);
 

@@ -56,7 +56,7 @@ TEST_F(GitInstallTest, ARepositoryCanBeOneSkill) {
     const auto result = install("o/tool").value();
     EXPECT_THAT(result.skill_ids, ElementsAre("git__o-tool__root"));
     EXPECT_THAT(result.installed, ElementsAre("tool"));
-    // Its ".git" knows the address, and a mirror's address may hold a password.
+    // The folder ".git" must not be copied: it contains the address, which may contain a password.
     EXPECT_THAT(left_in(store.paths.skills_dir / "git__o-tool__root"), ElementsAre("inner"));
 }
 
@@ -66,7 +66,7 @@ TEST_F(GitInstallTest, AllOrNothing) {
     const std::string records = core::read_text(store.paths.staged_file);
     publish("o/r", {{"a/SKILL.md", "new"}, {"b/SKILL.md", "new"}, {"c/SKILL.md", "new"}});
     fs::remove(store.paths.staged_file);
-    fs::create_directories(store.paths.staged_file / "x");  // can't be written
+    fs::create_directories(store.paths.staged_file / "x");  // makes writing the file fail
     EXPECT_EQ(refusal("o/r"), "安装失败，已回滚到安装前状态");
     EXPECT_THAT(left_in(store.paths.skills_dir),
                 UnorderedElementsAre("git__o-r__a", "git__o-r__b"));

@@ -59,7 +59,7 @@ Result<fs::path> skills_folder(const takeover::TakeoverProfile& profile,
     return takeover::canonical_skill_dir(profile.id, user.home);
 }
 
-// Whose skills such a folder has: "app" for "app/skills" as for "app/.claude/skills".
+// Returns the project of a folder of skills: "app" for "app/skills" and for "app/.claude/skills".
 fs::path project_of(const fs::path& skills_folder) {
     const fs::path owner = skills_folder.parent_path();
     return owner.filename().native().starts_with('.') ? owner.parent_path() : owner;
@@ -76,7 +76,7 @@ LocalSkillView view_of(const std::string& id, const StagedSkillRecord& record) {
     return view;
 }
 
-// Agents pass over a skill whose first lines are no YAML.
+// Quotes a name if YAML needs that. Agents ignore a skill when its first lines are not valid YAML.
 std::string yaml_text(const std::string& name) {
     const bool plain = name.find_first_of("-?:,[]{}#&*!|>'\"%@`") != 0 && !name.ends_with(':') &&
                        !core::contains_any(name, {": ", " #"});
@@ -89,7 +89,8 @@ Result<void> write_skill(const fs::path& folder, const std::string& name) {
                               fmt::format(kTemplate, yaml_text(name), kPurpose, name));
 }
 
-// Calls `work` for each skill and each place, until it fails, and counts where it had an effect.
+// Calls `work` for each skill and each place. Stops at the first failure. Returns how often `work`
+// has changed something.
 template <class Work>
 Result<std::size_t> for_each_mount(const Store& store, const Texts& skill_ids,
                                    const Texts& agent_ids,
@@ -226,7 +227,7 @@ Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skil
 Result<std::size_t> unmount_skills_from_agents(const Store& store, const Texts& skill_ids,
                                                const Texts& agent_ids,
                                                const std::optional<std::string>& custom_path) {
-    // An agent whose profile is gone may still have skills.
+    // An agent may still have skills when its profile is gone.
     const auto unmount = [&](const std::string& id, const std::string& agent_id,
                              const Result<MountPlace>& place) {
         return unmount_from(store, id, place ? *place : MountPlace{agent_id, {}});

@@ -1,5 +1,5 @@
-// The library of skills from all sources: what is in it, new skills of the user's own, and
-// mounting several at once into any agent or folder.
+// The library with skills from all sources. It lists them, creates the user's own skills, and
+// mounts several skills at once into agents or folders.
 #pragma once
 
 #include <filesystem>
@@ -30,8 +30,8 @@ struct LocalSkillView {
     std::string repo_label;
     std::string relative_path;
     std::vector<MountedAgentRef> mounted_agents;
-    std::vector<std::string> mounted_paths;  // other folders
-    bool is_local = false;                   // of the user's own making
+    std::vector<std::string> mounted_paths;  // folders that belong to no agent
+    bool is_local = false;                   // true for the user's own skills
     std::vector<std::string> triggers;
     std::vector<std::string> suggestions;
 
@@ -51,12 +51,12 @@ struct LocalSkillView {
     };
 };
 
-// An agent that can have skills, and where it looks for them.
+// An agent that can use skills, and the folder in which it looks for them.
 struct SkillAgentView {
     std::string id;
     std::string name;
     std::string skills_dir;
-    bool detected = false;  // the folder is there
+    bool detected = false;  // true when the folder exists
     std::size_t skills_count = 0;
 
     static constexpr std::string_view record_name = "SkillAgentView";
@@ -72,17 +72,18 @@ struct SkillAgentView {
 std::vector<LocalSkillView> list_local_skills(const Store& store);
 std::vector<SkillAgentView> list_skill_agents(const Store& store);
 
-// A skill to be filled in.
+// Creates a new skill from a template, which the user then fills in.
 core::Result<LocalSkillView> create_local_skill(const Store& store, std::string_view name);
 
 using Texts = std::vector<std::string>;
 
-// The folder of skills that a text names: a project, whose own is meant, or such a folder itself.
+// Returns the folder of skills for a path from the user: the path itself, or the folder inside it
+// when the path is a project.
 core::Result<std::filesystem::path> chosen_skills_folder(std::string_view custom_path,
                                                          const takeover::User& user);
 
-// `custom_path` is for chosen_skills_folder. Nothing is mounted into a project that doesn't exist.
-// Both answer how many mounts were made or ended, and stop at the first failure.
+// Both return how many mounts were added or removed, and stop at the first failure. `custom_path`
+// is a path for chosen_skills_folder. The project in it must exist for mounting.
 core::Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts& skill_ids,
                                                  const Texts& agent_ids,
                                                  const std::optional<std::string>& custom_path);
@@ -90,8 +91,8 @@ core::Result<std::size_t> unmount_skills_from_agents(const Store& store, const T
                                                      const Texts& agent_ids,
                                                      const std::optional<std::string>& custom_path);
 
-// The letters and digits of a name, with "-" between words: "my-pdf-tool". A name without any gets
-// a number.
+// Returns the letters and digits of a name, with "-" between words: "my-pdf-tool". A name without
+// letters and digits gives "skill-" and a number.
 std::string make_slug(std::string_view name, const core::Clock& clock);
 
 }  // namespace ravo::skills

@@ -54,7 +54,7 @@ TEST_F(HubTest, NewSkillsAreWrittenFromATemplate) {
 }
 
 TEST_F(HubTest, AFailureBlocksNoName) {
-    fs::create_directories(store.paths.staged_file);  // can't be written
+    fs::create_directories(store.paths.staged_file);  // makes writing the file fail
     EXPECT_FALSE(create_local_skill(store, "x"));
     core::write_text(home / "skills/Weekly Report_v2/SKILL.md", "");
     EXPECT_FALSE(import_skill_to_library(store, "~/skills/Weekly Report_v2"));

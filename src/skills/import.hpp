@@ -1,4 +1,4 @@
-// Takes a skill that an agent has into the library. The agent keeps it.
+// Copies a skill from an agent's folder into the library. The agent keeps its skill.
 #pragma once
 
 #include <string_view>

@@ -20,7 +20,7 @@ namespace {
 namespace fs = std::filesystem;
 using core::Error, core::Result;
 
-// The first that the user has named, or that agents of this kind have. It may not be there yet.
+// Returns the first folder of skills that the agent's profile names. The folder may not exist yet.
 Result<fs::path> first_skills_folder(const Store& store, std::string_view agent) {
     const auto profile = takeover::find_profile(store.config_dir, agent);
     if (profile && !profile->skill_dirs.empty())
@@ -78,7 +78,7 @@ Result<void> unmount(const Store& store, const std::string& id, MountTarget targ
     return {};
 }
 
-// The record goes last: until then the user can try again.
+// Removes the record last, so that the user can try again after a failure.
 Result<void> remove_skill(const Store& store, const std::string& id) {
     const auto lock = lock_library(store.paths);
     if (!lock) return lock.error();
@@ -86,7 +86,8 @@ Result<void> remove_skill(const Store& store, const std::string& id) {
         core::log::warning(
             "unmount during uninstall failed",
             {{"action", "uninstall"}, {"skill_id", id}, {"error", unmounted.error().chain()}});
-        // Never mounted is fine. But a copy that an agent still has must stay on the list.
+        // A skill that was never mounted is no error. But a copy that an agent still has must stay
+        // on the list.
         if (load_mounted_meta(store.paths).skills.contains(id)) return unmounted;
     }
     if (auto removed = remove_dir_if_exists(store.paths.staged_skill_dir(id)); !removed)

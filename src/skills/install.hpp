@@ -1,5 +1,5 @@
-// The life of a skill: installed from a clone into the library, mounted into Claude Code and Codex,
-// and removed again.
+// Installs skills from a clone into the library, mounts them into Claude Code and Codex, and
+// removes them.
 #pragma once
 
 #include <filesystem>
@@ -12,20 +12,21 @@
 namespace ravo::skills {
 
 enum class MountTarget { Claude, Codex, Both };
-// Any text but the name of one agent means both.
+// Returns both agents unless the text names one of them.
 MountTarget parse_mount_target(const std::optional<std::string>& text);
 std::string_view name_of(MountTarget target);
 
-// Again replaces the copy in the library, not those that are mounted.
+// Installing a skill again replaces it in the library. Mounted copies stay as they are.
 core::Result<SkillCatalogItem> install_skill(const Store& store, std::string_view skill_id);
-// Again replaces the copies that are there.
+// Mounting a skill again replaces the mounted copies.
 core::Result<SkillCatalogItem> mount_skill(const Store& store, std::string_view skill_id,
                                            MountTarget target);
 core::Result<void> unmount_skill(const Store& store, std::string_view skill_id, MountTarget target);
-// Unmounts it from both; what other agents and folders have of it stays.
+// Also unmounts the skill from Claude Code and Codex. Copies in other agents and folders stay.
 core::Result<void> uninstall_skill(const Store& store, std::string_view skill_id);
 
-// The folder of a skill: in the library, or where it is mounted for Codex or else Claude Code.
+// Returns the folder of a skill in the library. When `staged` is false, returns its folder in
+// Codex if `client` is "codex", and otherwise in Claude Code.
 core::Result<std::filesystem::path> resolve_skill_path(const Store& store,
                                                        std::string_view skill_id, bool staged,
                                                        const std::optional<std::string>& client);

@@ -14,7 +14,7 @@ class InstallTest : public StoreTest {
 protected:
     InstallTest() {
         for (const auto* name : {"pdf", "docx"}) offer(name, skill(name));
-        // Another repository's skill of the same name.
+        // Another repository has a skill with the same name.
         core::write_text(store.paths.cache_dir / "o-r/pdf/SKILL.md", skill("their pdf"));
         add_repo(store, "o/r", "main", 0).value();
     }
@@ -27,7 +27,7 @@ protected:
         return id;
     }
     std::string text_at(const char* file) { return core::read_text(home / file); }
-    // Everything in a folder, hidden or not.
+    // Returns the names of everything in a folder, including hidden files.
     std::vector<std::string> names_in(const fs::path& folder) {
         std::vector<std::string> names;
         std::error_code error;
@@ -134,7 +134,7 @@ TEST_F(InstallTest, SkillsOfOneNameStandSideBySide) {
     EXPECT_THAT(names_in(claude), ElementsAre(pdf, "pdf"));
     EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), skill("their pdf"));
 
-    // The one that is left keeps its name, also when the other becomes free.
+    // The other skill keeps its name, even though the shorter name is free now.
     EXPECT_TRUE(uninstall_skill(store, theirs));
     mount_skill(store, pdf, MountTarget::Claude).value();
     EXPECT_THAT(names_in(claude), ElementsAre(pdf));
@@ -146,7 +146,7 @@ TEST_F(InstallTest, AgentsThatShareAFolderShareTheCopy) {
     EXPECT_EQ(mount_skills_to_agents(store, {pdf}, {"codex", "DSH"}, {}).value(), 2u);
     EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Codex));
     EXPECT_THAT(names_in(shared), ElementsAre("pdf"));
-    // Where DSH looks has changed since.
+    // DSH uses another folder for skills now.
     core::write_text(home / "config/takeover-profiles.json",
                      R"([{"id":"dsh","name":"","vendor":"","description":"","protocol":"",
                           "skill_dirs":["~/elsewhere"]}])");
@@ -160,7 +160,7 @@ TEST_F(InstallTest, AnAgentHasASkillOnceInAllItsFolders) {
     installed(pdf);
     mount_skills_to_agents(store, {pdf}, {"codex"}, {}).value();
     EXPECT_THAT(names_in(home / ".codex/skills"), ElementsAre("pdf"));
-    fs::create_directories(shared);  // where it looks first
+    fs::create_directories(shared);  // the first folder in which the agent looks
     mount_skills_to_agents(store, {pdf}, {"codex"}, {}).value();
     EXPECT_THAT(names_in(home / ".codex/skills"), IsEmpty());
     EXPECT_THAT(names_in(shared), ElementsAre("pdf"));
@@ -173,7 +173,7 @@ TEST_F(InstallTest, AnAgentHasASkillOnceInAllItsFolders) {
     EXPECT_EQ(*resolve_skill_path(store, pdf, false, "codex"), home / "mine/pdf");
 }
 
-// The states in which a killed program can leave the disk. Nothing may be lost in any of them.
+// A killed program can leave the disk in each of these states. Nothing may be lost in any of them.
 TEST_F(InstallTest, AMountThatWasCutOffIsMadeGood) {
     const fs::path made = claude / ".pdf.ravo-new", copies = store.paths.root / "copies.json";
     installed(pdf);
@@ -184,12 +184,12 @@ TEST_F(InstallTest, AMountThatWasCutOffIsMadeGood) {
                                    core::read_text(store.paths.mounted_file)};
 
     const std::function<void()> cuts[] = {
-        [&] { fs::rename(kept, made); },  // not yet brought into the store
-        [&] {                             // not yet swapped
+        [&] { fs::rename(kept, made); },  // the old folder is not in the store yet
+        [&] {                             // the folders are not swapped yet
             fs::rename(claude / "pdf", made);
             fs::rename(kept, claude / "pdf");
         },
-        [&] {  // half swapped, by a file system that can't do it at once
+        [&] {  // half of a swap on a file system that needs two steps
             fs::rename(kept, made.string() + "-old");
             fs::rename(claude / "pdf", made);
         },
@@ -230,7 +230,7 @@ TEST_F(InstallTest, AFailureLeavesTheOldFolder) {
     fs::permissions(claude / "pdf", fs::perms(0555));
     fs::remove_all(store.paths.replaced_dir);
     core::write_text(store.paths.replaced_dir, "in the way");
-    // The skill is in place all the same; what was there waits beside it.
+    // The skill is mounted anyway. The old folder stays beside it for now.
     mount_skill(store, pdf, MountTarget::Claude).value();
     EXPECT_FALSE(unmount_skill(store, pdf, MountTarget::Claude));
     EXPECT_FALSE(mount_skill(store, pdf, MountTarget::Claude));

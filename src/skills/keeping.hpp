@@ -1,5 +1,5 @@
-// Keeps the user's changes in the store before another version of a skill replaces them: changes in
-// mounted copies and in the library.
+// Saves the user's changes to a skill, in the library and in mounted copies, before another version
+// replaces the skill.
 #pragma once
 
 #include <filesystem>
@@ -9,12 +9,12 @@
 
 namespace ravo::skills {
 
-// Free in replaced_dir.
+// Returns a name that is free in replaced_dir.
 std::string name_for_keeping(const Store& store, const std::filesystem::path& folder);
 core::Result<void> keep_copy(const Store& store, const std::filesystem::path& folder);
 
-// Call it before a skill in the library is replaced. Keeps nothing when the skill is still as
-// note_installed saw it.
+// Call this before a skill in the library is replaced. It keeps nothing when the skill has not
+// changed since note_installed().
 core::Result<void> keep_changed_skill(const Store& store, const std::string& skill_id);
 void note_installed(const Store& store, const std::string& skill_id);
 

@@ -14,10 +14,10 @@ namespace {
 namespace fs = std::filesystem;
 using core::Result;
 
-// What the records know about a skill at one place.
+// What the records say about a skill in one place.
 struct Mount {
-    std::string user;                   // as copies.hpp lists it
-    std::optional<std::string> folder;  // unset: not mounted
+    std::string user;                   // the same text as in the list of copies.hpp
+    std::optional<std::string> folder;  // empty: not mounted
 };
 
 Mount find_mount(const MountedSkillRecord& record, const MountPlace& place) {
@@ -48,7 +48,7 @@ Result<void> mount_at(const Store& store, const std::string& skill_id, const Mou
     const auto name = mount_folder_name(skill_id, staged.skills.at(skill_id).relative_path);
     if (!name) return name.error();
     std::error_code error;
-    fs::create_directories(place.skills_folder, error);  // its real path is part of the record
+    fs::create_directories(place.skills_folder, error);  // the record needs its real path
     if (error) return core::system_error(error.value());
     const MountedMeta before = load_mounted_meta(store.paths);
     MountedMeta mounted = before;
@@ -58,7 +58,8 @@ Result<void> mount_at(const Store& store, const std::string& skill_id, const Mou
     const auto path = copies.reserve(skill_id, *name, place.skills_folder, mount.user);
     if (!path) return path.error();
 
-    // Recorded first: what is recorded can be taken back, however far this comes.
+    // Save the record first. Whatever it lists can be removed later, even if this function is
+    // interrupted.
     if (place.agent_id)
         record.set_agent_mount(*place.agent_id, path->filename());
     else
@@ -71,7 +72,7 @@ Result<void> mount_at(const Store& store, const std::string& skill_id, const Mou
         (void)save_mounted_meta(store.paths, before);
         return done;
     }
-    // The agent may have looked elsewhere when it got the skill first, and may still do so.
+    // The agent may have used another folder when it first got the skill. Remove that copy.
     if (const auto moved = copies.take_back(skill_id, mount.user, *path); !moved)
         core::log::warning("earlier copy of a mounted skill left",
                            {{"skill_id", skill_id}, {"error", moved.error().chain()}});

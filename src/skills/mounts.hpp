@@ -1,5 +1,5 @@
-// One skill of the library, one place: mounting it there and taking it away, and the record of it
-// that the user sees. Call these only while you hold lock_library.
+// Mounts one skill of the library in one place, removes it again, and keeps the records that the
+// user sees. Hold lock_library when you call these functions.
 #pragma once
 
 #include <filesystem>
@@ -11,20 +11,20 @@
 
 namespace ravo::skills {
 
-// Where skills can be mounted.
+// A place in which skills can be mounted.
 struct MountPlace {
-    std::optional<std::string> agent_id;  // none: a folder that the user chose
-    std::filesystem::path skills_folder;  // empty when it is unknown where the agent looks
+    std::optional<std::string> agent_id;  // empty: a folder that the user chose
+    std::filesystem::path skills_folder;  // empty: the agent's folder is unknown
 };
 
-// The skill must be in the library.
+// Mounts a skill, which must be in the library.
 core::Result<void> mount_at(const Store& store, const std::string& skill_id,
                             const MountPlace& place);
-// False when the skill is not mounted there.
+// Returns false when the skill is not mounted there.
 core::Result<bool> unmount_from(const Store& store, const std::string& skill_id,
                                 const MountPlace& place);
 
-// What a skill's folder is called where it is mounted, unless that is taken.
+// Returns the usual name for the folder of a mounted skill. It may already be taken.
 core::Result<std::string> mount_folder_name(std::string_view skill_id,
                                             std::string_view relative_path);
 

@@ -29,7 +29,7 @@ Lock lock_library(const StorePaths& paths) {
 }
 
 core::Result<std::string> validate_single_segment(std::string_view name, std::string_view label) {
-    const bool only_dots = name.find_first_not_of('.') == name.npos;  // also without any
+    const bool only_dots = name.find_first_not_of('.') == name.npos;  // also true for an empty name
     if (only_dots || core::trim(name) != name || name.find_first_of("/:\\\t") != name.npos ||
         core::printable(name) != name)
         return core::Error{fmt::format("非法{}：{}", label, core::quoted(name))};

@@ -1,5 +1,5 @@
-// How plug-ins and skills are managed in Claude Code and Codex, and which plug-ins Claude Code has.
-// The store installs none itself.
+// Explains how to manage plug-ins and skills in Claude Code and Codex, and lists the plug-ins of
+// Claude Code. The store itself installs no plug-ins.
 #pragma once
 
 #include <optional>
@@ -13,9 +13,9 @@
 namespace ravo::skills {
 
 struct PluginItemView {
-    std::string name;  // of its folder
+    std::string name;  // the name of its folder
     std::string path;
-    std::optional<std::string> source;  // what its package.json calls it
+    std::optional<std::string> source;  // the name in its package.json
 
     static constexpr std::string_view record_name = "PluginItemView";
     static constexpr auto fields = core::Fields{core::required("name", &PluginItemView::name),
@@ -53,7 +53,7 @@ struct PluginPanelView {
                                                 core::required("guide", &PluginPanelView::guide)};
 };
 
-// Any text but "codex" means Claude Code.
+// Any `client` except "codex" means Claude Code.
 core::Result<PluginPanelView> plugin_panel(const Store& store, std::string_view client);
 
 }  // namespace ravo::skills

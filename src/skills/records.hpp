@@ -1,8 +1,8 @@
-// What the store remembers: which skills are in its library ("staged.json") and where they are
-// mounted ("mounted.json"). Both are changed under lock_library.
+// The records of the store. "staged.json" lists the skills in the library, "mounted.json" the
+// places where they are mounted. Hold lock_library to change them.
 //
-// Mounting copies a skill into a folder in which an agent looks for skills. Which files that
-// touches is the business of copies.hpp; here stands what the user is told.
+// To mount a skill means to copy it into a folder where an agent looks for skills. These records
+// are what the user sees. copies.hpp manages the copied files.
 #pragma once
 
 #include <map>
@@ -18,9 +18,9 @@ namespace ravo::skills {
 
 struct StagedSkillRecord {
     std::string name;
-    std::string repo_id;        // or "local", "git-import", "import"
-    std::string relative_path;  // in its repository
-    std::string installed_at;   // as now_secs writes it
+    std::string repo_id;        // or "local", "git-import" or "import"
+    std::string relative_path;  // the path in its repository
+    std::string installed_at;   // a text from now_secs
 
     static constexpr std::string_view record_name = "StagedSkillRecord";
     static constexpr auto fields = core::Fields{
@@ -32,21 +32,22 @@ struct StagedSkillRecord {
 };
 
 struct StagedMeta {
-    std::map<std::string, StagedSkillRecord> skills;  // by skill id
+    std::map<std::string, StagedSkillRecord> skills;  // by the skill's id
 
     static constexpr std::string_view record_name = "StagedMeta";
     static constexpr auto fields = core::Fields{core::required("skills", &StagedMeta::skills)};
 };
 
-// The agents are those of takeover profiles; their ids are compared without regard to letter case.
-// Claude Code and Codex have members of their own, which the operations below keep in step.
+// The agents are those of takeover profiles. Upper and lower case of their ids count as the same.
+// Claude Code and Codex have members of their own, which the functions below keep up to date.
 struct MountedSkillRecord {
     std::optional<std::string> claude_folder;
     std::optional<std::string> codex_folder;
-    std::optional<std::string> folder_name;  // an older form of claude_folder
+    std::optional<std::string> folder_name;  // older versions wrote this instead of claude_folder
     std::optional<std::string> mounted_at;
-    std::map<std::string, std::string> agents;        // agent id: name of the skill's folder
-    std::map<std::string, std::string> custom_paths;  // folder of skills: the same
+    // Both hold the name of the skill's folder: by the agent's id, and by the folder of skills.
+    std::map<std::string, std::string> agents;
+    std::map<std::string, std::string> custom_paths;
 
     void set_agent_mount(std::string_view agent_id, const std::string& folder);
     void clear_agent_mount(std::string_view agent_id);
@@ -77,11 +78,11 @@ struct MountedMeta {
 StagedMeta load_staged_meta(const StorePaths& paths);
 core::Result<void> save_staged_meta(const StorePaths& paths, const StagedMeta& staged);
 MountedMeta load_mounted_meta(const StorePaths& paths);
-// Records without a mount are dropped.
+// Leaves out records without any mount.
 core::Result<void> save_mounted_meta(const StorePaths& paths, MountedMeta mounted);
 
 struct MountFlags {
-    bool mounted = false;  // into any agent
+    bool mounted = false;  // true when any agent has the skill
     bool mounted_claude = false;
     bool mounted_codex = false;
 };

@@ -62,7 +62,7 @@ Result<ParsedGitRepo> parse_git_url(std::string_view text) {
     auto [host, owner, repo] = *pieces;
     if (repo.ends_with(kSuffix)) repo.remove_suffix(kSuffix.size());
     repo = core::trim(repo);
-    // What stands before an "@" may be a password, and addresses are stored and shown.
+    // The text before "@" may be a password, and addresses are stored and shown.
     if (core::contains(host, "@") || core::contains(owner, "@")) return with_example();
     if (host.empty() || repo.empty()) return Error{"owner / repo / host 不能为空"};
     if (core::contains(owner, " ") || core::contains(repo, " ")) return Error{"地址含非法空格"};

@@ -1,4 +1,4 @@
-// Addresses of git repositories as users write them: a web address, git@host:owner/repo, or
+// Reads addresses of git repositories as users write them: a web address, git@host:owner/repo, or
 // owner/repo for GitHub.
 #pragma once
 
@@ -12,7 +12,7 @@ namespace ravo::skills {
 constexpr std::string_view kGithubHost = "github.com";
 
 struct ParsedGitRepo {
-    std::string clone_url;  // always https
+    std::string clone_url;  // always starts with https
     std::string host;
     std::string owner;
     std::string repo;

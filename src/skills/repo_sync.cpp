@@ -17,8 +17,8 @@ using core::Error, core::Result;
 
 bool is_clone(const fs::path& folder) {
     std::error_code error;
-    // GIT_CEILING_DIRECTORIES is a list with colons in between: with one in the path, git might
-    // leave a damaged clone for a repository above.
+    // A colon separates the folders in GIT_CEILING_DIRECTORIES. With a colon in the path, a damaged
+    // clone could make git work on a repository in a folder above.
     return fs::is_directory(folder / ".git", error) && !core::contains(folder.native(), ":");
 }
 
@@ -26,8 +26,8 @@ std::string place(const std::string& label, const std::string& branch) {
     return fmt::format("{} ({})", label, branch);
 }
 
-// False when git can't use the clone, or not reach its origin, and when the repository has moved or
-// is reached another way: then a new one is made.
+// Returns false when a new clone is needed: because git can't use this one or can't reach its
+// origin, or because the address has changed.
 Result<bool> update_clone(const Store& store, const std::string& id, const std::string& address,
                           const std::string& branch) {
     const fs::path folder = clone_dir(store.paths, id);
@@ -52,14 +52,15 @@ Result<void> put_in_place(const Store& store, const std::string& id, const fs::p
     const auto lock = lock_clone_files(store.paths, id);
     if (!lock) return lock.error();
     const auto repos = load_repos(store);
-    // It may have been removed from the list, which takes its clone away, in all these minutes.
+    // The user may have removed the repository from the list in the meantime, which also removes
+    // its clone.
     if (repos && !core::find_by_id(*repos, id)) return unknown_repo(id);
     return swap_in(made, clone_dir(store.paths, id));
 }
 
 Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std::string& address,
                            const std::string& branch) {
-    // A clone can take minutes, and the log is the only place that says so.
+    // Log the start, because a clone can take minutes and nothing else shows it.
     core::log::info("skill repository clone started", {{"repo", repo.label()}, {"branch", branch}});
     const fs::path made = new_clone_dir(store.paths, repo.id);
     const auto cloned = clone_repo_fresh(store, address, branch, made);
@@ -72,10 +73,11 @@ Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std:
     return done ? removed : done;
 }
 
-// Refreshes and keeps the outcome. The list may have changed since `repo` was read.
+// Refreshes a repository and stores the result. The list may have changed since `repo` was read.
 Result<void> refresh_and_record(const Store& store, SkillRepo& repo) {
     const auto refreshed = refresh_repo(store, repo);
-    if (store.stop && store.stop()) return Error{"已停止"};  // which says nothing of the repository
+    // This is no error of the repository, so it isn't recorded there.
+    if (store.stop && store.stop()) return Error{"已停止"};
     if (!refreshed) {
         core::log::warning("skill repository refresh failed",
                            {{"repo", repo.label()}, {"error", refreshed.error().chain()}});

@@ -1,7 +1,8 @@
 // Brings the clones of skill repositories up to date.
 //
-// A clone serves until its successor is complete, so nothing is lost without a network. How a
-// refresh went is kept with the repository. These operations wait for git, for minutes at worst.
+// An old clone is used until the new one is complete, so nothing is lost without a network. The
+// list of repositories stores the result of each refresh. These functions wait for git, which can
+// take minutes.
 #pragma once
 
 #include <string>
@@ -11,23 +12,24 @@
 
 namespace ravo::skills {
 
-// Where a repository is fetched from: GitHub through the user's mirror.
+// Returns the address for git. GitHub is reached through the mirror that the user has set.
 std::string resolve_clone_url(const SkillRepo& repo, std::string_view proxy_prefix);
 
-// Notes success in `repo`. A failure is for the caller to keep.
+// Records a success in `repo`. After a failure, the caller must record the error.
 core::Result<void> refresh_repo(const Store& store, SkillRepo& repo);
 
 core::Result<SkillRepo> refresh_repo_by_id(const Store& store, std::string_view id);
-// The enabled ones. Answers the whole list, with what went wrong.
+// Refreshes all enabled repositories. Returns the whole list with their errors.
 core::Result<SkillRepos> refresh_all_repos(const Store& store);
 
-// Whether a repository that is not in the list yet has this branch. Answers what to tell the user.
+// Checks whether a repository has this branch. The repository need not be on the list. Returns a
+// text for the user.
 core::Result<std::string> test_repo_access(const Store& store, std::string_view url,
                                            std::string_view branch);
 
 struct PreferredWarmResult {
-    bool warmed = false;   // something was fetched
-    bool skipped = false;  // there was nothing to fetch
+    bool warmed = false;   // true when something was fetched
+    bool skipped = false;  // true when there was nothing to fetch
     std::string message;
 
     static constexpr std::string_view record_name = "PreferredWarmResult";
@@ -38,7 +40,7 @@ struct PreferredWarmResult {
     };
 };
 
-// Fetches preferred repositories that were never fetched, so that the store has something to show.
+// Fetches the preferred repositories when they have no clone yet, so that the store is not empty.
 core::Result<PreferredWarmResult> ensure_preferred_repo_cached(const Store& store);
 
 }  // namespace ravo::skills

@@ -61,7 +61,7 @@ TEST_F(RepoSyncTest, AnOldCloneServesUntilThereIsANewOne) {
     moves_to("o/r");
 
     core::write_text(store.paths.cache_dir / "o-r/.git/index.lock",
-                     "");  // of a git that was killed
+                     "");  // left by a killed git
     publish("o/r", {{"a/SKILL.md", "third"}});
     EXPECT_FALSE(refresh_repo_by_id(store, "o-r")->last_error);
     EXPECT_EQ(text_of("o-r/a/SKILL.md"), "third");
@@ -76,7 +76,7 @@ TEST_F(RepoSyncTest, ADamagedCloneLeadsToNoOtherRepository) {
     store.user.environment.set("GIT_DIR", home / ".git");
     store.user.environment.set("GIT_WORK_TREE", home.path());
 
-    fs::create_directories(store.paths.cache_dir / "o-r/.git");  // half a clone
+    fs::create_directories(store.paths.cache_dir / "o-r/.git");  // an incomplete clone
     EXPECT_TRUE(refresh_repo_by_id(store, "o-r"));
     EXPECT_EQ(text_of("o-r/a/SKILL.md"), "skill");
     EXPECT_EQ(core::read_text(home / "notes"), "mine");
@@ -85,7 +85,7 @@ TEST_F(RepoSyncTest, ADamagedCloneLeadsToNoOtherRepository) {
 TEST_F(RepoSyncTest, WhatChangesMeanwhileStaysChanged) {
     publish("o/r", {{"a/SKILL.md", "skill"}});
     load_repos(store).value();
-    // While git runs, the user removes the repository and adds another one.
+    // The user removes the repository and adds another one while git runs.
     add_repo(store, "o/other", "main", 0).value();
     remove_repo(store, "o-r").value();
     fs::rename(store.paths.repos_file, home / "later.toml");
@@ -101,7 +101,7 @@ TEST_F(RepoSyncTest, WhatChangesMeanwhileStaysChanged) {
 TEST_F(RepoSyncTest, TheSecondProgramWaitsForTheFirst) {
     publish("o/r", {{"a/SKILL.md", "skill"}});
     load_repos(store).value();
-    // A clone that is at work notices when another one begins.
+    // This git fails if another one is already working.
     const std::string at_work = (home / "at-work").string();
     wrap_git(
         "[ \"$3\" = clone ] || exec /usr/bin/git \"$@\"\n"
@@ -166,7 +166,7 @@ TEST_F(RepoSyncTest, AMirrorStandsInFrontOfGitHubAlone) {
     elsewhere.clone_url = "https://git.example/o/r";
     EXPECT_EQ(resolve_clone_url(elsewhere, "https://m.example"), elsewhere.clone_url);
 
-    // The prefix becomes part of a command.
+    // The prefix becomes a part of a command, so it must not look like an option.
     wrap_git("echo \"$@\" >> " + (home / "calls").string());
     EXPECT_EQ(test_github_proxy(store, "--upload-pack=touch x").error().message,
               "无法访问测试仓库--upload-pack=touch x/https://github.com/octocat/Hello-World");

@@ -36,7 +36,7 @@ SkillRepo anthropic_repo() {
     return on_github("anthropics", "skills", "main", kAnthropicWeight);
 }
 
-// Offered, but only fetched when the user wants it.
+// On the list from the start, but only fetched when the user enables it.
 SkillRepo optional_repo() {
     SkillRepo repo = on_github("ComposioHQ", "awesome-claude-skills", "master", 50);
     repo.enabled = false;
@@ -57,7 +57,7 @@ SkillRepos default_repos(const core::Environment& environment) {
     return repos;
 }
 
-// Sets a member and notes whether that changed it.
+// Sets a member, and sets `changed` if the value is new.
 template <class T, class U>
 void put(T& member, const U& value, bool& changed) {
     if (member == value) return;
@@ -84,7 +84,7 @@ void keep_recommended(SkillRepos& repos, const ParsedGitRepo& address, bool& cha
     if (core::trim(repo->branch).empty()) put(repo->branch, wanted.branch, changed);
 }
 
-// Keeps the preferred repositories in the list. True when that took a change.
+// Makes sure that the preferred repositories are on the list. Returns whether the list has changed.
 bool tend(SkillRepos& repos, const core::Environment& environment) {
     bool changed = false;
     if (const auto recommended = recommended_repo(environment))
@@ -96,7 +96,7 @@ bool tend(SkillRepos& repos, const core::Environment& environment) {
         repos.push_back(anthropic_repo());
         changed = true;
     }
-    // On for those alone who have fetched it themselves.
+    // This repository is only enabled for users who have fetched it themselves.
     auto* optional = core::find_by_id(repos, optional_repo().id);
     if (optional && !optional->last_refresh_at) put(optional->enabled, false, changed);
     if (changed) sort_repos(repos);

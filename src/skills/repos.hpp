@@ -1,7 +1,8 @@
-// The git repositories in which the store looks for skills: "repos.toml", which the user may edit.
+// The git repositories in which the store looks for skills. The user may edit the list, which is
+// "repos.toml".
 //
-// Two repositories are always there: the one that this installation recommends and that of
-// Anthropic. A file that can't be understood is an error and stays as it is.
+// Two repositories are always on it: the one that this installation recommends, and the one of
+// Anthropic. When the file is invalid, reading it fails and the file stays as it is.
 #pragma once
 
 #include <cstdint>
@@ -23,10 +24,10 @@ struct SkillRepo {
     std::string repo;
     std::string branch;
     std::string clone_url;
-    std::int32_t weight = 0;  // the skills of the heaviest are listed first
+    std::int32_t weight = 0;  // skills of repositories with more weight are listed first
     bool enabled = true;
-    std::optional<std::string> last_refresh_at;  // as now_secs writes it
-    std::optional<std::string> last_error;       // since then
+    std::optional<std::string> last_refresh_at;  // a text from now_secs
+    std::optional<std::string> last_error;       // empty after a successful refresh
 
     static SkillRepo from_parsed(const ParsedGitRepo& parsed, std::string_view branch,
                                  std::int32_t weight);
@@ -51,17 +52,18 @@ struct SkillRepo {
 
 using SkillRepos = std::vector<SkillRepo>;
 
-// The heaviest first, then by label.
+// Sorts by weight, the largest first, and then by label.
 void sort_repos(SkillRepos& repos);
 
-// The repositories that are fetched without being asked for. Which one this installation recommends
-// is a matter of deployment: RAVO_SKILLS_REPO holds its address, and unset there is none.
+// Returns the repository that this installation recommends. RAVO_SKILLS_REPO contains its address.
+// Without this variable there is none. is_preferred() returns true for repositories that are
+// fetched without asking the user.
 std::optional<ParsedGitRepo> recommended_repo(const core::Environment& environment);
 bool is_preferred(const SkillRepo& repo, const core::Environment& environment);
 
 core::Result<SkillRepos> load_repos(const Store& store);
-// Changes the newest list, also one that another program wrote, and answers it. When `change`
-// refuses, nothing has changed. Not for work that takes long.
+// Changes the newest list, even if another program wrote it, and returns it. When `change` returns
+// an error, nothing changes. `change` must be quick.
 core::Result<SkillRepos> edit_repos(const Store& store,
                                     const std::function<core::Result<void>(SkillRepos&)>& change);
 
@@ -71,7 +73,7 @@ core::Result<SkillRepos> update_repo(const Store& store, std::string_view id,
                                      const std::optional<std::string>& branch,
                                      std::optional<std::int32_t> weight,
                                      std::optional<bool> enabled);
-// Its clone goes too. The skills that were installed from it stay.
+// Also removes the clone of the repository. Skills that were installed from it stay.
 core::Result<SkillRepos> remove_repo(const Store& store, std::string_view id);
 
 core::Error unknown_repo(std::string_view id);

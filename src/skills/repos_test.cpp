@@ -17,7 +17,7 @@ std::vector<std::string> ids(const SkillRepos& repos) {
 TEST(RepoAddress, IsReadAsUsersWriteIt) {
     const struct {
         const char* text;
-        const char* expected;  // the address for git, or the complaint
+        const char* expected;  // the address for git, or the error message
     } cases[] = {
         {" anthropics/skills.git ", "https://github.com/anthropics/skills"},
         {"http://git.example/o/r/", "https://git.example/o/r"},
@@ -34,7 +34,7 @@ TEST(RepoAddress, IsReadAsUsersWriteIt) {
         {"git@git.example:/", "无法解析 owner"},
         {"git@git.example:o", "无法解析 repo"},
         {"git@git.example:o/r/x", "地址路径过深，请使用 host/owner/repo"},
-        // What may be a password is neither stored nor shown.
+        // A text that may be a password is neither stored nor shown.
         {"https://me:secret@git.example/o/r",
          "无法解析，请填写完整地址，例如 https://github.com/anthropics/skills"},
         {"me:secret@git.example/r",
@@ -117,7 +117,7 @@ TEST_F(ReposTest, WhatGitOrAPathCouldMisunderstandIsRefused) {
         EXPECT_EQ(update_repo(store, "anthropics-skills", branch, {}, {}).error().message, refusal);
     }
     EXPECT_EQ(add_repo(store, "o/r", " ", 0).error().message, "branch 不能为空");
-    // Its id could never be removed again.
+    // A repository with this id could never be removed again.
     EXPECT_THAT(add_repo(store, "git.example:o/r", "main", 0).error().message,
                 HasSubstr("非法仓库 ID"));
     EXPECT_EQ(load_repos(store)->size(), 2u);

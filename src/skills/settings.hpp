@@ -1,5 +1,5 @@
-// The store's two settings: the editor that opens skills, and a mirror through which GitHub is
-// reached.
+// The two settings of the store: the editor that opens skills, and the mirror through which GitHub
+// is reached.
 #pragma once
 
 #include <filesystem>
@@ -12,8 +12,8 @@
 namespace ravo::skills {
 
 struct StoreSettings {
-    std::string editor_command;       // blank: the system's own choice
-    std::string github_proxy_prefix;  // stands in front of whole addresses
+    std::string editor_command;       // blank: the system's usual program
+    std::string github_proxy_prefix;  // put in front of whole addresses
 
     static constexpr std::string_view record_name = "StoreSettings";
     static constexpr auto fields = core::Fields{
@@ -22,16 +22,16 @@ struct StoreSettings {
     };
 };
 
-// Settings that can't be understood count as none; they are set aside when they are replaced.
+// Invalid settings count as empty. Saving new ones keeps the invalid file beside them.
 core::Result<StoreSettings> load_settings(const Store& store);
 core::Result<void> save_settings(const Store& store, const StoreSettings& settings);
 
-// Starts the editor and leaves it to the user.
+// Starts the editor and doesn't wait for its end.
 core::Result<void> open_with_editor(const Store& store, std::string_view editor_command,
                                     const std::filesystem::path& path);
 
 std::string apply_github_proxy(std::string_view prefix, std::string_view address);
-// Tries a prefix that need not be saved. Answers what to tell the user.
+// Tries a prefix without saving it. Returns a text for the user.
 core::Result<std::string> test_github_proxy(const Store& store, std::string_view prefix);
 
 }  // namespace ravo::skills

@@ -15,7 +15,7 @@ namespace {
 struct FrontMatter {
     std::optional<std::string> name;
     std::optional<std::string> description;
-    std::vector<std::string> triggers;  // as they stand there
+    std::vector<std::string> triggers;  // as they are written in the file
 };
 
 std::string_view trim_quotes(std::string_view text) {
@@ -40,11 +40,11 @@ void add_triggers(std::string value, std::vector<std::string>& triggers) {
     for (const auto piece : core::split(value, ',')) triggers.emplace_back(core::trim(piece));
 }
 
-// For what is no YAML, such as "description: Fill: forms": one line is one value, or an item of a
-// list.
+// Reads lines that are not valid YAML, such as "description: Fill: forms". Each line is one value,
+// or one item of a list.
 FrontMatter read_lines(std::string_view text) {
     FrontMatter front;
-    std::string list;  // the key whose items follow
+    std::string list;  // the key of the list to which the next items belong
     for (std::string_view line : core::split(text, '\n')) {
         line = core::trim(line);
         if (line.starts_with("- ")) {
@@ -74,7 +74,7 @@ std::string one_line(std::string_view text) {
     return core::join(lines, " ");
 }
 
-// Nothing when it makes no sense as YAML.
+// Returns nothing when the text is not valid YAML.
 std::optional<FrontMatter> read_yaml(std::string_view text) {
     constexpr std::size_t kLongest = 64 << 10;
     if (text.size() > kLongest) return std::nullopt;
@@ -104,7 +104,7 @@ std::optional<FrontMatter> read_yaml(std::string_view text) {
     return front;
 }
 
-// What stands between the "---" at the beginning of the file and the next line of that kind.
+// Returns the text between the "---" at the beginning of the file and the next line "---".
 std::optional<FrontMatter> find_front_matter(std::string_view text) {
     constexpr std::string_view kFence = "---";
     if (!text.starts_with(kFence)) return std::nullopt;
@@ -119,7 +119,7 @@ std::optional<FrontMatter> find_front_matter(std::string_view text) {
     return std::nullopt;
 }
 
-// The title of the text and the first words below it.
+// The title of the text and the first line below it.
 struct Opening {
     std::optional<std::string> title;
     std::optional<std::string> words;
@@ -176,7 +176,7 @@ std::vector<std::string> suggestions_for(const SkillMeta& meta, bool has_front_m
 }  // namespace
 
 core::Result<SkillMeta> parse_skill_meta(const std::filesystem::path& skill_md) {
-    constexpr std::uintmax_t kLargest = 4 << 20;  // agents read it whole, too
+    constexpr std::uintmax_t kLargest = 4 << 20;  // agents read the whole file, too
     const std::string failure = fmt::format("无法读取 {}", skill_md.string());
     std::error_code error;
     if (const auto size = std::filesystem::file_size(skill_md, error); !error && size > kLargest)

@@ -1,7 +1,8 @@
-// What a "SKILL.md" says about its skill, and what it should say.
+// Reads the "SKILL.md" of a skill, and suggests improvements to it.
 //
-// A skill is a folder with such a file. It begins with a few lines of YAML between two lines "---".
-// Authors get those lines wrong in many ways, so no mistake in them makes reading the file fail.
+// A skill is a folder with such a file. The file begins with a few lines of YAML between two lines
+// "---". Many authors make mistakes in these lines, so no mistake in them makes reading the file
+// fail.
 #pragma once
 
 #include <filesystem>
@@ -16,8 +17,8 @@ namespace ravo::skills {
 struct SkillMeta {
     std::string name;
     std::optional<std::string> description;
-    std::vector<std::string> triggers;     // words that call for the skill
-    std::vector<std::string> suggestions;  // to its author
+    std::vector<std::string> triggers;     // words for which agents use the skill
+    std::vector<std::string> suggestions;  // for its author
 };
 
 core::Result<SkillMeta> parse_skill_meta(const std::filesystem::path& skill_md);

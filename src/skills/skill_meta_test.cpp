@@ -26,7 +26,7 @@ TEST_F(SkillMetaTest, NameAndDescriptionComeFromTheBestPlace) {
          "PDF Tools", "Fill: forms"},
         {"# My Skill\n\n## Part\n#tag\nDoes things.\nmore", "My Skill", "Does things."},
         {"words\n", "my-skill", ""},
-        {"---\nname: open\n# Title", "Title", ""},  // no second "---"
+        {"---\nname: open\n# Title", "Title", ""},  // the second "---" is missing
         {" ---\nname: late\n---\n", "my-skill", ""},
         {"---\ndescription: a --- b\nname: whole\n--- \r\n", "whole", "a --- b"},
         {"---\ndescription: |\n  long: text\n\n  more\nname: 表单\n---", "表单", "long: text more"},

@@ -22,7 +22,7 @@ public:
     }
 
 private:
-    // Links can double the folders at every step.
+    // Links can double the number of folders at every level.
     static constexpr int kMostFolders = 10'000;
 
     void visit(const fs::path& folder, int depth) {
@@ -32,7 +32,7 @@ private:
                                {{"path", folder.string()}});
             return;
         }
-        if (std::ranges::find(above_, *real) != above_.end()) return;  // round in a circle
+        if (std::ranges::find(above_, *real) != above_.end()) return;  // a circle
         if (++folders_ > kMostFolders) return;
         if ((depth > 0 || limits_.whole_clone) && is_skill(folder)) {
             found_.push_back({folder, depth > 0 ? path_in_clone(folder) : ""});
@@ -56,7 +56,7 @@ private:
                                  "/");
     }
 
-    // All at once: an open folder at every level would be too many.
+    // Lists all folders first, so that only one folder is open at a time.
     std::vector<fs::path> folders_in(const fs::path& folder) const {
         std::vector<fs::path> folders;
         std::error_code error;

@@ -1,7 +1,8 @@
-// Finds the skills in a clone: folders with a file "SKILL.md". What is below one belongs to it.
+// Finds the skills in a clone. A skill is a folder with a file "SKILL.md". Folders below it belong
+// to it.
 //
-// Strangers made the clone. Links count as far as they stay in it, and however they are laid, the
-// search comes to an end.
+// The clone comes from strangers. Links are only followed inside the clone, and the search always
+// ends, even if links form a circle.
 #pragma once
 
 #include <filesystem>
@@ -12,18 +13,18 @@
 namespace ravo::skills {
 
 struct SearchLimits {
-    bool whole_clone = false;                       // the clone itself may be a skill
-    bool hidden = true;                             // also in folders whose names begin with "."
-    int deepest = std::numeric_limits<int>::max();  // folders from the clone to a skill
+    bool whole_clone = false;  // true: the clone itself may be a skill
+    bool hidden = true;        // true: also searches folders whose names begin with "."
+    int deepest = std::numeric_limits<int>::max();  // how many folders below the clone
     std::size_t most = std::numeric_limits<std::size_t>::max();
 };
 
 struct FoundSkill {
     std::filesystem::path folder;
-    std::string relative_path;  // in the clone, with "/" between folders; empty for the clone
+    std::string relative_path;  // the path in the clone, with "/"; empty for the clone itself
 };
 
-// In the order of the file system.
+// Returns the skills in the order of the file system.
 std::vector<FoundSkill> find_skills(const std::filesystem::path& clone,
                                     const SearchLimits& limits = {});
 

@@ -1,4 +1,4 @@
-// A store in a home of its own, with repositories on this disk in place of those on GitHub.
+// A store in a temporary home folder. Repositories on this disk replace those on GitHub.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -12,13 +12,13 @@ namespace ravo::skills {
 
 class StoreTest : public testing::Test {
 protected:
-    using Files = std::vector<std::pair<std::string, std::string>>;  // path and text
+    using Files = std::vector<std::pair<std::string, std::string>>;  // each with its path and text
 
     static std::string skill(std::string_view name) {
         return "---\nname: " + std::string(name) + "\ndescription: What it does.\n---\n";
     }
 
-    // Commits these files to "https://github.com/NAME", beside those that are there.
+    // Adds these files to the repository that stands for "https://github.com/NAME".
     void publish(const std::string& name, const Files& files, const std::string& branch = "main") {
         const auto folder = github / name;
         if (!std::filesystem::exists(folder)) {
@@ -39,7 +39,7 @@ protected:
         return finished.output;
     }
 
-    // Puts a program before the real git: this script, which git follows unless it ends by itself.
+    // Runs this script before git. Afterwards the real git runs, unless the script ends itself.
     void wrap_git(const std::string& script) {
         core::write_text(home / "bin/git", "#!/bin/sh\n" + script + "\nexec /usr/bin/git \"$@\"\n");
         ::chmod((home / "bin/git").c_str(), 0755);

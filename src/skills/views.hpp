@@ -1,4 +1,4 @@
-// Repositories and folders as pages show them.
+// Repositories and folders in the form for pages.
 #pragma once
 
 #include <string>
@@ -19,7 +19,7 @@ struct SkillRepoView {
     std::string label;
     std::optional<std::string> last_refresh_at;
     std::optional<std::string> last_error;
-    std::size_t skill_count = 0;  // in its clone
+    std::size_t skill_count = 0;  // the number of skills in its clone
 
     static constexpr std::string_view record_name = "SkillRepoView";
     static constexpr auto fields = core::Fields{
@@ -39,7 +39,7 @@ struct SkillRepoView {
 
 std::vector<SkillRepoView> sorted_repo_views(const Store& store, SkillRepos repos);
 
-// Empty where it is unknown.
+// A path is empty when it is unknown.
 struct StoreClientPathsView {
     std::string staging_dir;
     std::string claude_skills;
