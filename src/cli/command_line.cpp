@@ -13,7 +13,8 @@ namespace {
 
 using Form = Argument::Form;
 
-// As usage lines and complaints write it: "<PROFILE>", "--lan", "--webui-port <WEBUI_PORT>".
+// Returns an argument as help texts and error messages show it: "<PROFILE>", "--lan" or
+// "--webui-port <WEBUI_PORT>".
 std::string shown(const Argument& argument) {
     if (argument.form == Form::Value) return fmt::format("<{}>", argument.name);
     if (argument.form == Form::Flag) return fmt::format("--{}", argument.name);
@@ -103,7 +104,7 @@ Command group(std::string_view name, std::string_view about, std::vector<Command
 std::variant<Call, Reply> read_command_line(const Command& root, std::string_view program_name,
                                             const std::vector<std::string_view>& words) {
     const Command* command = &root;
-    std::string path(program_name);  // of commands, down to the present one
+    std::string path(program_name);  // the program and the commands up to here
     std::any record = root.record;
     std::vector<const Argument*> given;
 
@@ -124,8 +125,8 @@ std::variant<Call, Reply> read_command_line(const Command& root, std::string_vie
                      false};
     };
 
-    bool wants_help = false;   // after "help"
-    bool only_values = false;  // after "--"
+    bool wants_help = false;   // true after the word "help"
+    bool only_values = false;  // true after "--"
     for (auto word = words.begin(); word != words.end(); ++word) {
         const bool is_option = !only_values && word->size() > 1 && word->front() == '-';
         if (is_option && *word == "--") {

@@ -1,12 +1,12 @@
-// How the command line is described, read and explained.
+// Describes the command line, reads it, and writes its help texts.
 //
-// A program is one tree of commands (commands.cpp holds ours). Everything follows from that tree:
-// what is accepted, the record that a command receives, every help text and every complaint.
+// A program is a tree of commands; ours is in commands.cpp. The tree says which arguments are
+// accepted. Each command's record, all help texts and all error messages come from it.
 //
 //     command("send", "发一条消息", me_send, {value("MESSAGE", &MeSend::message, "用户消息"),
 //                                            option("lang", &MeSend::lang)})
 //
-// Adding a command takes such an entry and the function that it names.
+// To add a command, write such an entry and the function that it names.
 #pragma once
 
 #include <any>
@@ -23,19 +23,20 @@
 
 namespace ravo::cli {
 
-struct Program;  // what a command can count on: program.hpp
+struct Program;  // what every command can use: program.hpp
 
 struct Argument {
     enum class Form {
-        Value,   // stands for itself: MESSAGE
-        Option,  // takes a value: --lang LANG
-        Flag     // is there or not: --lan
+        Value,   // a value without a name: MESSAGE
+        Option,  // a name and a value: --lang LANG
+        Flag     // only a name: --lan
     };
     Form form;
     std::string_view name;
     std::string_view help;
-    std::string when_absent;  // empty: nothing
-    // Puts a text into the command's record. Answers what is wrong with it, or nothing.
+    std::string when_absent;  // the value without this argument; empty: none
+    // Stores a text in the command's record. Returns an error message, or an empty text when the
+    // text is valid.
     std::function<std::string_view(std::any& record, std::string_view text)> store;
 };
 
@@ -44,11 +45,11 @@ struct Command {
     std::string_view about;
     std::vector<Argument> arguments;
     std::vector<Command> subcommands;
-    std::any record;  // as it is when no argument is given
+    std::any record;  // the values when no argument is given
     std::function<core::Result<void>(const std::any& record, Program& program)> run;
 };
 
-// ---- Describing
+// ---- Descriptions
 
 std::string_view read_value(std::string_view text, std::string& value);
 std::string_view read_value(std::string_view text, std::uint16_t& port);
@@ -74,7 +75,7 @@ Argument argument(Argument::Form form, std::string_view name, Member Record::*me
     return argument;
 }
 
-// A value without a name of its own; it must be given.
+// An argument without a name. The user must give it.
 template <class Record>
 Argument value(std::string_view name, std::string Record::*member, std::string_view help = {}) {
     return argument(Argument::Form::Value, name, member, help);
@@ -103,18 +104,19 @@ Command group(std::string_view name, std::string_view about, std::vector<Command
 
 // ---- Reading
 
-// A command that can be run.
+// A command that was read without errors and can be run.
 struct Call {
     const Command* command;
     std::any record;
 };
-// An answer in its place: a help text that was asked for, or what is wrong with the words.
+// A text to print instead of running a command: the help text or an error message.
 struct Reply {
     std::string text;
     bool asked_for;
 };
 
-// `words` are the arguments after the program's name; `program_name` is how usage lines call it.
+// `words` are the arguments behind the program's name. `program_name` is the name for the help
+// texts.
 std::variant<Call, Reply> read_command_line(const Command& root, std::string_view program_name,
                                             const std::vector<std::string_view>& words);
 

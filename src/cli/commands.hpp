@@ -1,5 +1,5 @@
-// What ravo-cli can do: each command's arguments and the function that carries it out.
-// The table in commands.cpp gives them their names and help texts.
+// The commands of ravo-cli: the arguments of each, and the function that runs it. commands.cpp has
+// their names and help texts.
 #pragma once
 
 #include <cstdint>

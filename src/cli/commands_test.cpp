@@ -110,7 +110,8 @@ TEST(CommandLine, ExplainsEveryLevel) {
     EXPECT_EQ(reply({"-V"}).text, "ravo-cli 1.2.4\n");
 }
 
-// An entry whose arguments belong to another command's record would only fail when it is used.
+// Checks that all arguments of a command belong to its own record. Otherwise the command would fail
+// when it is used.
 void expect_matching_records(const Command& command) {
     for (const auto& sub : command.subcommands) expect_matching_records(sub);
     for (const auto& argument : command.arguments) {

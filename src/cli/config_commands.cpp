@@ -45,7 +45,7 @@ core::Result<void> status(Program& program) {
     print("RAVO config: {}", (*store)->paths().config_file.string());
     print("listen: http://{}:{}", config->host, config->port);
     print("failover: {}", config->failover_enabled);
-    if (!answering) print("网关未运行");  // agents look for these words
+    if (!answering) print("网关未运行");  // agents search for these words
     if (answering && *answering != config->port)
         print("port {} was taken, listening on: http://{}:{}", config->port, config->client_host(),
               *answering);

@@ -34,7 +34,7 @@ void print_env_status(const takeover::ClientsEnvStatus& status) {
     }
 }
 
-// What a shell reads as this text. Most addresses and keys need no quotes.
+// Quotes a text for shells if it needs that. Most addresses and keys need no quotes.
 std::string shell_word(const std::string& text) {
     constexpr std::string_view kPlain =
         "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_./:@%+=,-";

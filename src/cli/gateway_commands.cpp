@@ -48,9 +48,9 @@ core::Result<settings::ConfigSnapshot> edit_settings(const Program& program, Cha
 }  // namespace
 
 core::Result<void> serve(const Serve& arguments, Program& program) {
-    // The system would pick any free port for it, and no client could know which.
+    // With port 0, the system would choose any free port, and clients could not know which.
     if (arguments.port == 0) return core::Error{"端口不能为 0"};
-    // It would be stored, and no program could start a gateway any more.
+    // A wrong address would be stored, and then no program could start a gateway any more.
     if (const auto& host = arguments.host; host && !host->empty() && !net::is_ip_address(*host))
         return core::Error{fmt::format("监听地址无效：{}（请填 IP 地址，例如 127.0.0.1）", *host)};
     windowing::Shell no_windows;

@@ -16,23 +16,24 @@ namespace fs = std::filesystem;
 using assistant::LoopNotice, assistant::MeStep, assistant::MeView;
 using core::Result;
 
-// Models repeat what strangers wrote, and a terminal obeys some of it.
+// Removes control characters from each line. A model may repeat the text of a stranger, and a
+// terminal would obey them.
 std::string printable_lines(std::string_view text) {
     std::vector<std::string> lines;
     for (const auto line : core::split(text, '\n')) lines.push_back(core::printable(line));
     return core::join(lines, "\n");
 }
 
-// Tells on standard error what a turn does.
+// Shows on standard error what the assistant is doing.
 class TerminalProgress : public assistant::ProgressSink {
 public:
-    // Closes the line of an answer that was drawn in place.
+    // Ends the line of an answer that is still being drawn.
     ~TerminalProgress() override {
         if (drawing_) std::fputs("\n", stderr);
     }
 
     void emit_step(const LoopNotice& notice) override {
-        // What comes next begins a line; a command has an empty one before it.
+        // Starts a new line after an answer was drawn. A command also gets an empty line before it.
         const bool was_drawing = std::exchange(drawing_, notice.kind == "delta");
         if (notice.kind == "running" || (was_drawing && !drawing_)) std::fputs("\n", stderr);
         if (notice.kind == "thinking" && !notice.text.empty()) {
@@ -51,7 +52,7 @@ public:
     }
 
 private:
-    bool drawing_ = false;  // an answer, in place
+    bool drawing_ = false;  // true while an answer is drawn again and again on the same line
 };
 
 std::string shown_exit(std::optional<std::int32_t> code) {
@@ -79,7 +80,7 @@ void print_reply(const MeView& view) {
     print("work_dir={}", view.work_dir);
 }
 
-// Ctrl-C stops a turn as a window does: what was done and said until then is kept.
+// Ctrl-C stops the assistant. As in the window, everything up to then is kept.
 std::stop_source stop_by_signal() {
     static const platform::StopSignal signal;
     std::stop_source stop;
@@ -90,7 +91,7 @@ std::stop_source stop_by_signal() {
     return stop;
 }
 
-// Goes to the project that the user named, or nowhere.
+// Switches to the project that the user named. Does nothing without a name.
 Result<void> enter_project(const fs::path& config_dir, const std::optional<std::string>& name,
                            bool zh) {
     if (!name) return {};

@@ -12,7 +12,7 @@ core::Result<void> run(const Call& call, Program& program) {
     const auto paths = settings::ensure_paths(program.environment, program.user);
     if (!paths) return paths.error();
     platform::end_commands_with_program();
-    // Who serves wants to see what happens; all others wait for an answer.
+    // The gateway shows more of its log, because its user wants to see what happens.
     const bool serves = std::any_cast<Serve>(&call.record);
     const auto logging =
         platform::init_logging(paths->log_file, program.environment,

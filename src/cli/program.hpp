@@ -1,4 +1,4 @@
-// What the start of the program has prepared for its command.
+// What each command gets from the start of the program.
 #pragma once
 
 #include <fmt/format.h>
@@ -15,7 +15,7 @@ struct Program {
     settings::UserFolders user;
 };
 
-// One line on standard output, at once: the reader of a pipe may wait for it.
+// Prints one line on standard output at once, because another program may be waiting for it.
 template <class... Values>
 void print(fmt::format_string<Values...> format, Values&&... values) {
     const std::string line = fmt::format(format, std::forward<Values>(values)...) + "\n";
@@ -23,7 +23,7 @@ void print(fmt::format_string<Values...> format, Values&&... values) {
     std::fflush(stdout);
 }
 
-// Runs the command that the words ask for. Answers the exit status of the program.
+// Runs the command in `words`. Returns the exit status of the program.
 int run_program(std::string_view program_name, const std::vector<std::string_view>& words,
                 core::Environment environment);
 

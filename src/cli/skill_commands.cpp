@@ -48,7 +48,7 @@ void print_head(const fs::path& skill_md) {
 
 using Keywords = std::vector<std::string>;
 
-// What the files of a project say about its languages.
+// Returns search words for the languages of a project, judged by its files.
 Keywords detect_project_keywords(const fs::path& folder) {
     static const struct {
         std::string_view file;  // "*" stands for any beginning
@@ -96,7 +96,7 @@ Result<void> skill_search(const SkillSearch& arguments, Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
     platform::end_commands_with_program();
-    (void)skills::ensure_preferred_repo_cached(*store);  // without a network, what is there counts
+    (void)skills::ensure_preferred_repo_cached(*store);  // else old clones are used
     const auto repos = skills::load_repos(*store);
     if (!repos) return repos.error();
     if (std::ranges::none_of(*repos, &skills::SkillRepo::enabled)) {

@@ -25,11 +25,11 @@ void print_client_setup(const std::string& host, std::uint16_t port) {
     print("export OPENAI_API_KEY=<KEY>");
 }
 
-// systemd puts things of its own in place of "%n" and the like.
+// Escapes "%", because systemd replaces "%n" and similar texts.
 std::string without_specifiers(const fs::path& path) {
     return core::replace_all(path.string(), "%", "%%");
 }
-// For settings whose value is split into words.
+// Also escapes backslashes and quotes, for settings whose value is a list of words.
 std::string escaped(const fs::path& path) {
     std::string text = core::replace_all(without_specifiers(path), "\\", "\\\\");
     return core::replace_all(std::move(text), "\"", "\\\"");

@@ -12,7 +12,8 @@ using commands::Answer;
 
 constexpr const char* kName = "ravo";
 
-// The answer of a command is an envelope, so that a failure arrives as a bare text.
+// Each result is put into an object, so that a page can tell an error from a value. Pages get
+// errors as plain text.
 constexpr const char* kScript = R"js(
 (() => {
     const port = window.webkit.messageHandlers.ravo;
@@ -34,7 +35,7 @@ constexpr const char* kScript = R"js(
 })();
 )js";
 
-// A call that waits for its answer. Only the main thread touches it, also at its end.
+// A call of a page that waits for its result. Only the main thread may use or destroy it.
 class Call {
 public:
     static std::shared_ptr<Call> of(JSCValue* message, WebKitScriptMessageReply* reply) {

@@ -1,12 +1,12 @@
-// Carries the calls of a page to the table of commands, and events to the page.
+// Lets a page call the program's commands, and sends events to the page.
 //
-// A page sees `window.ravo`:
+// A page uses `window.ravo`:
 //
 //     await ravo.invoke("list_providers", {});        // rejects with the text to show
 //     ravo.listen((event, payload) => { ... });
 //
-// Every call is answered once, also when the program ends meanwhile. Only our own pages are
-// answered, and their arguments are read as strictly as those from the network.
+// Every call gets exactly one result, even if the program ends meanwhile. Only our own pages can
+// call commands. Their arguments are checked as strictly as those from the network.
 #pragma once
 
 #include <webkit2/webkit2.h>
@@ -15,7 +15,7 @@
 
 namespace ravo::desktop {
 
-// Adds the bridge to the pages that use this manager. The context must outlive them.
+// Adds the bridge to all pages of this manager. The context must exist longer than the pages.
 void add_bridge(WebKitUserContentManager* manager, WebKitWebView* view,
                 const commands::Context& context);
 

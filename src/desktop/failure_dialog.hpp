@@ -1,4 +1,4 @@
-// Tells a user who may see neither a page nor a terminal what failed.
+// Shows an error in a dialog, for a user who may see neither a page nor a terminal.
 #pragma once
 
 #include <gtk/gtk.h>

@@ -1,4 +1,4 @@
-// What GLib hands out gets an owner here.
+// Owners for the objects and texts that GLib returns.
 #pragma once
 
 #include <glib-object.h>

@@ -15,7 +15,7 @@ core::Error ending() {
     return {"程序正在退出"};
 }
 
-// What pages remember, such as a dark look, stays with the settings.
+// Pages store their data, such as the dark theme, in the configuration folder.
 WebKitWebContext* page_context(const std::filesystem::path& config_dir) {
     const std::string folder = config_dir / "pages";
     const Object<WebKitWebsiteDataManager> data(webkit_website_data_manager_new(
@@ -39,7 +39,7 @@ windowing::Monitors list_monitors() {
     return monitors;
 }
 
-// The menu goes when something else gets the focus, but not while it still opens.
+// Closes the menu when another window gets the focus, but not while the menu is still opening.
 void close_when_left(GtkShell& shell, PageWindow& menu) {
     struct Guard {
         GtkShell& shell;
@@ -158,7 +158,8 @@ Result<void> GtkShell::start_drag(Window window) {
 
 Result<void> GtkShell::close(Window window) {
     const auto done = ask_main_thread([this, window] {
-        // The call may come from the page in this window: it is answered first.
+        // Closes the window a little later, because its own page may have asked for it and still
+        // needs the result.
         on_main_thread([closing = std::shared_ptr<PageWindow>(std::move(windows_[window]))] {});
         windows_.erase(window);
         return true;

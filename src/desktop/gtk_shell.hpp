@@ -1,4 +1,4 @@
-// The program's windows, for operations of any thread.
+// The program's windows. Any thread may use them.
 #pragma once
 
 #include <map>
@@ -11,7 +11,7 @@ namespace ravo::desktop {
 
 class GtkShell : public windowing::Shell {
 public:
-    // `quit` is what request_quit does. On the main thread, as the end.
+    // request_quit() calls `quit`. Create and destroy this object on the main thread.
     GtkShell(app::AppRuntime& runtime, std::function<void()> quit);
 
     void emit(std::string_view event, json::value payload = nullptr) override;
@@ -31,12 +31,12 @@ public:
     void activate_window(windowing::Window window) override;
     void request_quit() override;
 
-    // On the main thread alone. Null when it isn't open.
+    // Call these two on the main thread only. find() returns null when the window isn't open.
     PageWindow* find(windowing::Window window);
     PageWindow& create(windowing::Window window);
 
 private:
-    // Does something with a window that must be there.
+    // Calls `work` with the window. Fails when the window isn't open.
     core::Result<void> change(windowing::Window window, std::function<void(PageWindow&)> work);
 
     const commands::Context context_;

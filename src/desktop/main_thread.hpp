@@ -1,4 +1,4 @@
-// The thread that has the windows. Everything of GTK happens there; others ask it.
+// Only the main thread may use GTK. Other threads give it work through these functions.
 #pragma once
 
 #include <functional>
@@ -9,21 +9,21 @@
 
 namespace ravo::desktop {
 
-// Call both from main(), on the thread that becomes the main thread.
+// Call this and leave_main_thread() in main(). The calling thread becomes the main thread.
 void enter_main_thread();
-// From now on the main thread answers no questions.
+// Makes ask_main_thread() return nothing from now on.
 void leave_main_thread();
 
 bool is_main_thread();
-// Soon, in the order of the calls.
+// Runs `work` soon on the main thread. The order of the calls is kept.
 void on_main_thread(std::function<void()> work);
 
 namespace main_thread_detail {
 bool wait_for(const std::function<bool()>& done);
 }
 
-// Waits for what `work` returns on the main thread. Nothing when the program ends meanwhile; `work`
-// may still run then, so it must own what it uses.
+// Runs `work` on the main thread and returns its result. Returns nothing when the program ends
+// meanwhile. `work` may still run then, so it must own everything that it uses.
 template <class Work>
 std::optional<std::invoke_result_t<Work&>> ask_main_thread(Work work) {
     using Value = std::invoke_result_t<Work&>;

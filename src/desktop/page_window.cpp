@@ -27,7 +27,8 @@ Look look_of(windowing::Window kind) {
     return {"menu.html", "小ra"};
 }
 
-// Addresses elsewhere belong into the user's browser, never into a window that may call commands.
+// Opens foreign addresses in the user's browser. They must never open in our windows, which may
+// call commands.
 gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type,
                 void* runtime) {
     if (type == WEBKIT_POLICY_DECISION_TYPE_RESPONSE) return FALSE;
@@ -48,7 +49,8 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
     return TRUE;
 }
 
-// Copying and pasting belong to texts; a page is no web site that one reloads.
+// Shows the browser's menu only for texts, to copy and paste. Its other entries, such as reload,
+// make no sense here.
 gboolean hide_menu(WebKitWebView*, WebKitContextMenu*, GdkEvent*, WebKitHitTestResult* hit, void*) {
     return !webkit_hit_test_result_context_is_editable(hit) &&
            !webkit_hit_test_result_context_is_selection(hit);
@@ -62,7 +64,8 @@ void make_transparent(GtkWidget* window, WebKitWebView* view) {
     gtk_widget_set_app_paintable(window, TRUE);
     const GdkRGBA clear{0, 0, 0, 0};
     webkit_web_view_set_background_color(view, &clear);
-    // Pages have a ground of their own. It would be seen until they know which of them they are.
+    // Pages have a background colour. It would be visible until the page knows that it belongs to a
+    // transparent window.
     WebKitUserStyleSheet* style = webkit_user_style_sheet_new(
         "html, body { background: none !important }", WEBKIT_USER_CONTENT_INJECT_TOP_FRAME,
         WEBKIT_USER_STYLE_LEVEL_USER, nullptr, nullptr);
@@ -71,7 +74,7 @@ void make_transparent(GtkWidget* window, WebKitWebView* view) {
     webkit_user_style_sheet_unref(style);
 }
 
-// Until the page has drawn itself, the window stays as it opened: white would flash in the dark.
+// Gives the empty page the colour of the window. White would flash on a dark desktop.
 void keep_colour(GtkWidget* window, WebKitWebView* view) {
     GdkRGBA colour;
     if (gtk_style_context_lookup_color(gtk_widget_get_style_context(window), "theme_bg_color",
@@ -90,7 +93,7 @@ PageWindow::PageWindow(WebKitWebContext* pages, windowing::Window kind,
                      beside ? beside->view() : nullptr, "user-content-manager", manager, nullptr));
     add_bridge(manager, view_, context);
     g_object_unref(manager);
-    // A key that has just been made is copied after the click that asked for it.
+    // Pages copy a new key when it is ready, which is some time after the user's click.
     webkit_settings_set_javascript_can_access_clipboard(webkit_web_view_get_settings(view_), TRUE);
 
     const Look look = look_of(kind);
@@ -102,7 +105,7 @@ PageWindow::PageWindow(WebKitWebContext* pages, windowing::Window kind,
         gtk_window_set_skip_pager_hint(window(), TRUE);
         gtk_window_set_type_hint(window(), GDK_WINDOW_TYPE_HINT_UTILITY);
         gtk_window_set_keep_above(window(), TRUE);
-        // Without a frame only the program places the window.
+        // Without a frame, only the program can move the window.
         gtk_window_set_gravity(window(), GDK_GRAVITY_STATIC);
         make_transparent(window_, view_);
     } else {
@@ -134,7 +137,7 @@ PageWindow::PageWindow(WebKitWebContext* pages, windowing::Window kind,
     webkit_web_view_load_uri(view_, address_.c_str());
 }
 
-// Not at once: one that can't live would keep the machine busy.
+// Waits a second first. A page that fails again and again would keep the machine busy.
 void PageWindow::open_page_again() {
     core::log::warning("page ended, opening it again", {{"page", address_}});
     if (opening_again_ != 0) return;
@@ -163,7 +166,7 @@ windowing::Frame PageWindow::frame() const {
 
 void PageWindow::resize(double width, double height) {
     const int w = static_cast<int>(std::lround(width)), h = static_cast<int>(std::lround(height));
-    if (!framed_) {  // only the program sizes it
+    if (!framed_) {  // only the program may change its size
         GdkGeometry only{};
         only.min_width = only.max_width = w;
         only.min_height = only.max_height = h;

@@ -14,9 +14,9 @@ namespace ravo::desktop {
 
 class PageWindow {
 public:
-    // Sizes and places as in windowing/shell.hpp. Only the main window has a frame; the others are
-    // as transparent as the screen allows, and stay above. A page that joins `beside` in its
-    // process is there much sooner.
+    // Sizes and places are as in windowing/shell.hpp. Only the main window has a frame. The other
+    // windows are transparent if the screen allows it, and stay above all others. A page opens much
+    // faster when it shares the process of `beside`.
     PageWindow(WebKitWebContext* pages, windowing::Window kind, const commands::Context& context,
                const PageWindow* beside = nullptr);
     ~PageWindow();
@@ -30,15 +30,16 @@ public:
     void resize(double width, double height);
     void move(windowing::Point at);
     void take_clicks(bool taken);
-    // In these places alone, which are logical pixels.
+    // Takes clicks only in these places, which are in logical pixels.
     void take_clicks_in(const std::vector<windowing::Frame>& places);
-    // False when no button is pressed on the page. The page is told when the window is dropped.
+    // Returns false when no mouse button is pressed on the page. The page gets an event when the
+    // window is dropped.
     bool start_drag();
     void activate();
     void hide();
 
 private:
-    // The page's process can end by itself, or by the system when memory is short.
+    // The page's process can crash, or the system can end it when memory is short.
     void open_page_again();
 
     GtkWidget* window_;
@@ -46,13 +47,13 @@ private:
     bool framed_;
     std::string address_;
     guint opening_again_ = 0;
-    // Of the button that is pressed: a drag begins with it.
+    // The mouse button that is pressed now. A drag needs these values.
     struct Press {
         guint button = 0;
         int x = 0, y = 0;
         guint32 time = 0;
     } press_;
-    std::optional<PointerWatch> watch_;  // of the mascot
+    std::optional<PointerWatch> watch_;  // only for the mascot's window
 };
 
 }  // namespace ravo::desktop

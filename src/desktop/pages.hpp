@@ -1,4 +1,5 @@
-// The embedded pages, under an address of their own: no port is open for them.
+// Gives windows the pages that are built into the program, at an address of their own. No port is
+// needed.
 #pragma once
 
 #include <webkit2/webkit2.h>

@@ -48,7 +48,7 @@ void PointerWatch::look() {
     y_ = y;
     near_ = std::hypot(x - gdk_window_get_width(window) / 2,
                        y - gdk_window_get_height(window) / 2) < kNear;
-    // The page also hears that it has gone.
+    // Also sends the first place outside, so that the page knows that the pointer has left.
     if (moved && (near_ || was_near)) send_event(page_, "ravo://pet-pointer", json::array{x, y});
     look_in(dragged_ || (moved && near_) ? kSoon : kLater);
 }

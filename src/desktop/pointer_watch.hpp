@@ -1,7 +1,8 @@
-// Tells the mascot's page where the pointer is while it is near, and when he is dropped.
+// Tells the mascot's page where the mouse pointer is while it is near, and when the mascot is
+// dropped.
 //
-// A look at the pointer costs next to nothing here. In the page it would wake two programs each
-// time.
+// Looking at the pointer is cheap in this program. If the page did it, each look would wake two
+// programs.
 #pragma once
 
 #include <gtk/gtk.h>
@@ -11,12 +12,13 @@ namespace ravo::desktop {
 
 class PointerWatch {
 public:
-    // Both must outlive it.
+    // `window` and `page` must exist longer than this object.
     PointerWatch(GtkWidget* window, WebKitWebView* page);
     ~PointerWatch();
     PointerWatch(const PointerWatch&) = delete;
 
-    // The window follows the pointer from now on. The desktop doesn't say when that ends.
+    // Call this when the user begins to drag the window. The desktop doesn't report the end of a
+    // drag, so this object looks for it.
     void expect_drop();
 
 private:

@@ -32,19 +32,19 @@ namespace log = core::log;
 
 constexpr auto kCleanUpWithin = 3s, kEndWithin = 6s;
 
-// Ends the program, even when something in it hangs. The thread is detached, so that the end
-// doesn't wait for it.
+// Ends the program, even when a part of it hangs. For this it uses a detached thread, for which
+// nothing waits.
 void end_main_loop() {
     std::thread([] {
         std::this_thread::sleep_for(kEndWithin);
         log::warning("quit fallback: app.exit did not terminate within 6s, forcing exit");
-        std::this_thread::sleep_for(100ms);  // for the line above
+        std::this_thread::sleep_for(100ms);  // so that the line above reaches the log
         std::_Exit(0);
     }).detach();
     gtk_main_quit();
 }
 
-// The main window with what belongs to it: its size, closing to the tray, quitting.
+// The main window, with its size, closing to the tray, and quitting.
 class Desktop {
 public:
     explicit Desktop(app::AppRuntime& runtime)
@@ -65,7 +65,7 @@ public:
         gtk_window_set_geometry_hints(main, nullptr, &limits,
                                       GdkWindowHints(GDK_HINT_MIN_SIZE | GDK_HINT_MAX_SIZE));
         size_ = windowing::load_window_size(runtime.config_dir()).value_or(windowing::WindowSize());
-        // New windows open on the primary monitor, if there is one.
+        // A new window opens on the primary monitor if there is one.
         if (const auto monitors = shell_.monitors(); monitors && !monitors->empty())
             size_ = windowing::size_on(
                 *std::ranges::max_element(*monitors, {}, &windowing::Monitor::primary), size_);
@@ -78,17 +78,17 @@ public:
     commands::Context context() const { return context_; }
     bool is_quitting() const { return quitting_; }
 
-    // What works on the runtime ends before it does.
+    // Destroys everything that uses the runtime. Call it before the runtime is destroyed.
     void leave_runtime() {
         following_ = {};
         runtime_.console = nullptr;
         console_.reset();
     }
 
-    // Cleans up for a while, then ends the main loop.
+    // Cleans up for a limited time and then ends the main loop.
     void quit() {
         if (quitting_.exchange(true)) return;
-        following_.request_stop();  // agents are given back now
+        following_.request_stop();  // it must not change agents while they are given back
         g_timeout_add(
             std::chrono::milliseconds(kCleanUpWithin).count(),
             [](void*) -> gboolean {
@@ -105,7 +105,7 @@ public:
     }
 
 private:
-    // Many sizes come while the user drags an edge: the last one counts.
+    // While the user drags an edge, the size changes many times. Only the last size is saved.
     static gboolean resized(GtkWidget* widget, GdkEventConfigure*, void* data) {
         auto& self = *static_cast<Desktop*>(data);
         int width = 0, height = 0;
@@ -137,7 +137,7 @@ private:
         } else if (self.tray_.is_shown()) {
             self.shell_.emit("ravo://close-to-tray");
             self.shell_.find(Window::Main)->hide();
-        } else {  // a hidden window could not be found again
+        } else {  // without a tray, the user could not find a hidden window
             gtk_window_iconify(self.shell_.find(Window::Main)->window());
         }
         return TRUE;
@@ -154,7 +154,7 @@ private:
     std::atomic<bool> quitting_ = false;
 };
 
-// Tests run several programs on one machine.
+// Tests use other ports, to run several programs on one machine.
 std::uint16_t instance_port(const core::Environment& environment) {
     const int port = std::atoi(environment.get("RAVO_INSTANCE_PORT").value_or("").c_str());
     return port > 0 && port < 65536 ? port : windowing::kInstancePort;
@@ -170,7 +170,7 @@ int fatal(std::string_view what, const core::Error& error) {
 }  // namespace
 
 int run_program(int argc, char** argv, const core::Environment& environment) {
-    // On no other display may a program place its own windows.
+    // Only X11 lets a program place its own windows.
     gdk_set_allowed_backends("x11");
     auto loaded =
         app::AppRuntime::load_runtime(environment, settings::UserFolders::find(environment));
@@ -214,9 +214,9 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
     leave_main_thread();
     core::FileLock::end_waits();
     desktop.leave_runtime();
-    // What still runs may ask for windows, so it ends before they do.
+    // Running work may still ask for windows, so the runtime is destroyed before them.
     runtime.reset();
-    // Now another start may go on.
+    // A second start may be waiting for the end of this program. It continues now.
     instance.reset();
     return 0;
 }

@@ -1,11 +1,11 @@
-// The desktop program, from its first line to its last.
+// Runs the desktop program from start to end.
 #pragma once
 
 #include "core/environment.hpp"
 
 namespace ravo::desktop {
 
-// Answers the exit status.
+// Returns the exit status.
 int run_program(int argc, char** argv, const core::Environment& environment);
 
 }  // namespace ravo::desktop

@@ -29,7 +29,7 @@ void restore_mascot(const Context& context) {
     if (!restored) log::warning("恢复流量悬浮窗失败", {{"error", restored.error().message}});
 }
 
-// So that the store has something to show when the user opens it.
+// Fetches the preferred skills, so that the store is not empty when the user opens it.
 void warm_skills(const Context& context) {
     const auto warmed = skills::ensure_preferred_repo_cached(app::skill_store(context.runtime));
     if (!warmed) {

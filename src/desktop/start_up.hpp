@@ -1,12 +1,12 @@
-// What happens in the background once the main window is open.
+// Runs in the background when the main window is open.
 #pragma once
 
 #include "commands/command.hpp"
 
 namespace ravo::desktop {
 
-// Brings back what was there when the program ended: agents, gateway, console, mascot. Nothing that
-// fails keeps the rest from starting.
+// Restores the state from before the program ended: agents, gateway, console and mascot. A failure
+// of one doesn't stop the others.
 void start_up(const commands::Context& context);
 
 }  // namespace ravo::desktop

@@ -17,7 +17,7 @@ using commands::Context, windowing::Window;
 using core::Result;
 using Work = net::Task<Result<void>> (*)(Context);
 
-// What the menu says of the program.
+// What the menu shows about the program.
 struct State {
     bool running = false;
     std::string provider;
@@ -75,7 +75,7 @@ void show_failure(const std::string& message) {
     gtk_window_present(GTK_WINDOW(dialog));
 }
 
-// Does the work in the background and lets the pages look again.
+// Does the work in the background and then tells the pages to update.
 void run(const Context& context, Work work) {
     context.runtime.loops().start([context, work]() -> net::Task<void> {
         const auto done = co_await work(context);
@@ -90,7 +90,7 @@ class Menu {
 public:
     explicit Menu(const Context& context) : context_(context), menu_(gtk_menu_new()) {}
 
-    // A line that can't be chosen. Names of models may be long.
+    // Adds a line that can't be chosen. Shortens it, because names of models may be long.
     void line(const std::string& text) {
         GtkWidget* item = add(text);
         gtk_widget_set_sensitive(item, FALSE);
@@ -115,7 +115,7 @@ public:
         entry(text, std::function<void()>([context = context_, work] { run(context, work); }),
               enabled);
     }
-    // The menu is destroyed when it closes.
+    // Opens the menu, which is destroyed when it closes.
     void open(GtkStatusIcon* icon, guint button, guint32 time) {
         g_signal_connect(menu_, "selection-done", G_CALLBACK(gtk_widget_destroy), nullptr);
         gtk_widget_show_all(menu_);
@@ -159,7 +159,7 @@ void open_menu(const Context& context, const State& state, GtkStatusIcon* icon, 
 
 }  // namespace
 
-// A status icon is what GTK has for this; its replacements can't tell the buttons apart.
+// The status icon is deprecated, but its successors don't say which mouse button was pressed.
 G_GNUC_BEGIN_IGNORE_DEPRECATIONS
 
 Tray::Tray(const Context& context) : context_(context) {

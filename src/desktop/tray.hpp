@@ -1,7 +1,7 @@
-// The lion's head in the tray: a left click shows the main window, a right click the menu.
+// The lion's head in the tray. A left click shows the main window, a right click opens the menu.
 //
-// The menu is made when it opens and shows how things are then, also for a gateway that another
-// program runs.
+// The menu is created each time it opens. So it shows the current state, even of a gateway in
+// another program.
 #pragma once
 
 #include <gtk/gtk.h>
@@ -16,7 +16,7 @@ public:
     ~Tray();
     Tray(const Tray&) = delete;
 
-    // False where no panel shows it: then a hidden window could not be found again.
+    // Returns false when no panel shows the icon. A hidden window could not be found again then.
     bool is_shown() const;
 
 private:

@@ -8,7 +8,7 @@
 namespace ravo::desktop {
 namespace {
 
-constexpr int kSize = 64;  // panels make it smaller
+constexpr int kSize = 64;  // panels scale it down
 
 void ellipse(cairo_t* draw, double x, double y, double rx, double ry) {
     cairo_save(draw);
@@ -31,7 +31,7 @@ void head(cairo_t* draw) {
                                {21.0, 27.2}})
         ellipse(draw, x, y, 4, 4);
     cairo_fill(draw);
-    // The tuft.
+    // The tuft of hair.
     cairo_move_to(draw, 11, 9);
     cairo_curve_to(draw, 11, 5, 13.5, 3.5, 16.5, 3);
     cairo_curve_to(draw, 18.5, 0.5, 22, 0, 24, 1.5);
@@ -63,7 +63,7 @@ Object<GdkPixbuf> tray_picture() {
     cairo_surface_t* surface = cairo_image_surface_create(CAIRO_FORMAT_ARGB32, kSize, kSize);
     cairo_t* draw = cairo_create(surface);
     cairo_scale(draw, kSize / 32.0, kSize / 32.0);
-    // Stands out on light and on dark panels.
+    // This blue is visible on light and dark panels.
     cairo_set_source_rgb(draw, 0x4a / 255.0, 0x74 / 255.0, 0xd6 / 255.0);
     head(draw);
     cairo_set_operator(draw, CAIRO_OPERATOR_DEST_OUT);

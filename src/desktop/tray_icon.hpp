@@ -1,4 +1,4 @@
-// The lion's head, drawn by ourselves: not every desktop reads SVG files.
+// Draws the lion's head in code, because not every desktop can read SVG files.
 #pragma once
 
 #include <gdk-pixbuf/gdk-pixbuf.h>

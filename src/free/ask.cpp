@@ -10,8 +10,8 @@
 namespace ravo::free_models {
 namespace {
 
-// What to send in place of a Chat question that was refused; empty when the refusal names nothing
-// that could be written otherwise.
+// Returns the question in another form, after an upstream has rejected it. Returns an empty text
+// when the error message names nothing that could be written in another way.
 std::string written_anew(const protocol::RequestBody& question, std::string_view refusal) {
     for (const auto& dialect : protocol::dialects_after({}, refusal)) {
         protocol::RequestEdit edit(question);
@@ -28,11 +28,11 @@ net::Task<core::Result<Reply>> exchange(net::Call call, const gateway::Forms& fo
     auto answer = co_await net::send(std::move(call));
     if (!answer) co_return answer.error();
     reply.began = clock.steady();
-    constexpr std::size_t kLongestReply = 1024 * 1024;  // of a thousand tokens or fewer
+    constexpr std::size_t kLongestReply = 1024 * 1024;  // for a thousand tokens at most
     const std::string body = co_await net::read_beginning(*answer->body, kLongestReply);
     reply.status = answer->status;
     reply.text = core::to_utf8(body);
-    // Some upstreams always stream their answers.
+    // Some upstreams always stream their answers, even if that was not asked for.
     if (reply.ok() && !core::parse_json(reply.text))
         if (auto whole = forms.whole(reply.text)) reply.text = std::move(*whole);
     co_return reply;

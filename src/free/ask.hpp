@@ -1,4 +1,4 @@
-// One question to an upstream, for probes and short talks.
+// Sends one question to an upstream, for probes and short talks.
 #pragma once
 
 #include <chrono>
@@ -14,16 +14,16 @@ namespace ravo::free_models {
 
 struct Reply {
     int status = 0;
-    std::string text;        // empty when it broke off; the status counts as an answer
-    core::SteadyTime asked;  // when the question went out that this answers
-    core::SteadyTime began;  // when the answer did
+    std::string text;        // empty when the answer broke off; `status` is still valid
+    core::SteadyTime asked;  // when the question was sent, in the form that was answered
+    core::SteadyTime began;  // when the answer began
 
     bool ok() const { return status >= 200 && status <= 299; }
 };
 
-// Asks the provider's model in this protocol, which may differ from the provider's own. `question`
-// is complete except for the model. When an upstream refuses a member and names another one, the
-// question is rewritten and sent again, as the gateway does.
+// Asks the provider's model in this protocol, which may be another one than the provider's own.
+// `question` must contain everything except the model. If the upstream rejects a member of the
+// question, it is rewritten and sent again, as the gateway does.
 net::Task<core::Result<Reply>> ask(settings::ProviderConfig provider,
                                    settings::ProviderProtocol protocol, json::object question,
                                    std::chrono::milliseconds time_limit, const core::Clock& clock);

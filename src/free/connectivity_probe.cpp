@@ -25,7 +25,7 @@ ProbeReport failure(std::uint64_t latency_ms, std::string_view error) {
     return report;
 }
 
-// What the vendor says in the body of an error, unless `told` has it.
+// Returns the vendor's own error message, unless `told` already contains it.
 std::optional<std::string> own_words(std::string_view body, std::string_view told) {
     const auto answer = core::parse_json(body);
     const auto words = answer ? protocol::upstream_error(*answer) : std::nullopt;
@@ -68,7 +68,7 @@ net::Task<Probe> probe(const ProviderConfig& provider, ProviderProtocol protocol
     co_return refused;
 }
 
-// What the model says; what it thinks when it came no further.
+// Returns the text of the answer, or the model's thoughts when there is no other text.
 std::string reply_in(const json::value& answer, bool anthropic) {
     if (anthropic) return protocol::content_value_to_text(core::find(&answer, "content"));
     const auto* message = core::find(protocol::first_choice(answer), "message");
@@ -76,8 +76,8 @@ std::string reply_in(const json::value& answer, bool anthropic) {
     return core::trim(text).empty() ? std::string(protocol::reasoning_text(message)) : text;
 }
 
-// The model was still thinking when it had spent what it was given. Some vendors keep the thoughts
-// to themselves.
+// Returns whether the model has used all its tokens. Then it may still have been thinking, and some
+// vendors don't send the thoughts.
 bool ran_out(const json::value& answer, bool anthropic) {
     return anthropic ? core::as_text(core::find(&answer, "stop_reason")) == "max_tokens"
                      : protocol::finish_reason(protocol::first_choice(answer)) == "length";

@@ -1,6 +1,6 @@
-// Whether a provider works: it is asked one short question.
+// Tests whether a provider works, by asking it one short question.
 //
-// A probe never fails: it reports what went wrong and what the user can check.
+// A probe never fails. It reports what went wrong and what the user can check.
 #pragma once
 
 #include <cstdint>
@@ -17,13 +17,13 @@
 namespace ravo::free_models {
 
 struct ProbeReport {
-    bool ok = false;  // the model answers
-    // What the model said or, after a failure, the vendor. Unset when only thoughts came.
+    bool ok = false;  // the model has answered
+    // The model's answer, or the vendor's error message. Empty when the model only sent thoughts.
     std::optional<std::string> reply;
-    std::uint64_t latency_ms = 0;  // until the whole answer was there
+    std::uint64_t latency_ms = 0;  // until the end of the answer
     double tokens_per_sec = 0;
     std::uint64_t completion_tokens = 0;
-    bool estimated = false;  // the upstream did not count its tokens
+    bool estimated = false;  // the upstream has not counted the tokens
     std::optional<std::string> error;
 
     static constexpr std::string_view record_name = "ProbeReport";
@@ -38,12 +38,12 @@ struct ProbeReport {
     };
 };
 
-// Asks in the provider's own protocol, and the free provider at the route of its model.
+// Asks in the provider's own protocol. For the free provider, it asks the route of its model.
 net::Task<ProbeReport> probe_llm_connectivity(settings::ProviderConfig provider,
                                               const settings::FreeRoutes& free_routes,
                                               const core::Clock& clock);
 
-// What the body of a successful answer tells.
+// Reads the body of a successful answer.
 ProbeReport report_from_body(std::string_view body, settings::ProviderProtocol protocol,
                              std::uint64_t latency_ms);
 
@@ -58,7 +58,7 @@ struct ProviderTestOutcome {
     };
 };
 
-// The user's test of a provider. The caller stores the outcome.
+// Runs the user's test of a provider. The caller must store the result.
 net::Task<ProviderTestOutcome> test_provider(settings::ProviderConfig provider,
                                              const settings::FreeRoutes& free_routes,
                                              const core::Clock& clock);

@@ -36,7 +36,7 @@ TEST(ConnectivityReport, TellsWhatTheAnswerHolds) {
          ProviderProtocol::Anthropic, 1500,
          R"({"ok":true,"reply":"123456789","latencyMs":1500,"tokensPerSec":2.0,)"
          R"("completionTokens":3,"estimated":true,"error":null})"},
-        // A model that thinks for longer than it was given works all the same.
+        // A model that used all its tokens for thinking works, too.
         {chat + R"(null,"reasoning_content":"The user"}}],"usage":{"completion_tokens":64}})",
          ProviderProtocol::OpenAi, 1000,
          R"({"ok":true,"reply":"The user","latencyMs":1000,"tokensPerSec":64.0,)"
@@ -99,7 +99,7 @@ TEST_F(ConnectivityProbe, AsksInTheProvidersOwnWay) {
     upstream.answers({{.body = R"({"content":[{"type":"text","text":"我在"}]})"}});
     EXPECT_EQ(test(provider).report.reply, "我在");
 
-    // The free provider is asked where its model is, and not at the address that is stored.
+    // For the free provider, the route of its model counts, and not the stored address.
     auto free = routes.make_experimental_free_provider();
     free.base_url = "http://old.invalid";
     upstream.answers({{.body = kChatAnswer}});
@@ -160,7 +160,7 @@ TEST_F(ConnectivityProbe, ExplainsWhatWentWrong) {
     } cases[] = {
         {port_closed, {}, "无法连接上游服务器"},
         {upstream.url(), net::Answer::hang_up(), "网络请求失败："},
-        // There was an answer, so the connection is not to blame.
+        // The upstream has answered, so the error must not blame the connection.
         {upstream.url(), {.body = "{", .end = net::Answer::End::Cut}, "响应不是合法 JSON："},
         {upstream.url(),
          {.body = R"({"error":{"message":"sk-secret-1 has no money"}})"},

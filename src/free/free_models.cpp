@@ -16,7 +16,7 @@ using settings::FreeModelProbe, settings::ProbeCategory;
 
 constexpr std::size_t kAtOnce = 4;
 
-// Whether it is worth asking again soon.
+// Returns whether the failure may soon be over (Transient) or will stay (Reject).
 ProbeCategory classify_failure(std::string_view error) {
     const bool passing = core::contains_any(
         core::ascii_lower(error), {"超时", "timeout", "429", "限流", "rate limit", "无法连接",

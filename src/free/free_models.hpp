@@ -1,4 +1,4 @@
-// The free routes put to the test: which answer, how fast, and which call tools.
+// Tests the free routes: which of them answer, how fast, and whether their models can call tools.
 #pragma once
 
 #include <chrono>
@@ -14,13 +14,13 @@
 namespace ravo::free_models {
 
 struct TestPlan {
-    std::string model = {};                                // blank: those of all routes
-    std::optional<std::chrono::milliseconds> budget = {};  // for all of them together
-    bool force = false;                                    // also where a fresh verdict is known
+    std::string model = {};                                // blank: all routes
+    std::optional<std::chrono::milliseconds> budget = {};  // for all routes together
+    bool force = false;                                    // also tests routes with a recent result
 };
 
-// One verdict for each route of which anything is known, in their order. When the budget is spent,
-// earlier verdicts fill in. What was found is remembered in `config_dir`.
+// Returns one result for each route, in the order of the routes. After `budget`, older results are
+// used. A route without any result is left out. New results are stored in `config_dir`.
 net::Task<std::vector<settings::FreeModelProbe>> test_free_models(
     const settings::FreeRoutes& free_routes, std::filesystem::path config_dir, TestPlan plan,
     const core::Clock& clock);

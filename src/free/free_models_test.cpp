@@ -15,14 +15,14 @@ using testing::ElementsAre, testing::Each, testing::IsEmpty;
 
 namespace {
 
-// A model that calls the tools that it is offered.
+// Answers like a model that calls the tools that it may use.
 net::Answer answer_with_tools(const net::ScriptedUpstream::Request& request) {
     const bool offered = core::parsed(request.body).as_object().contains("tools");
     return {.body = offered ? R"({"choices":[{"message":{"tool_calls":[{}]}}]})"
                             : R"({"choices":[{"message":{"content":"我在"}}]})"};
 }
 
-// "model category", or "model category (cache)".
+// Returns "model category" for each probe, with " (cache)" behind stored results.
 std::vector<std::string> texts(const std::vector<FreeModelProbe>& probes) {
     std::vector<std::string> texts;
     for (const auto& probe : probes)

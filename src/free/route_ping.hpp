@@ -1,4 +1,5 @@
-// Which free routes answer at this moment. It asks as little as possible, because the user waits.
+// Finds out which free routes answer now. It asks very short questions, because the user is
+// waiting.
 #pragma once
 
 #include <vector>
@@ -8,8 +9,8 @@
 
 namespace ravo::free_models {
 
-// Asks all routes at once for a word or two; one verdict for each, in the order of the routes.
-// Only the status counts.
+// Asks all routes at the same time and returns one result for each, in the order of the routes.
+// Only the status of the answer matters.
 net::Task<std::vector<settings::FreeModelProbe>> probe_free_models(
     const settings::FreeRoutes& free_routes);
 

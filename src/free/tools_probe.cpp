@@ -43,7 +43,7 @@ ToolsVerdict tools_verdict(int status, std::string_view body) {
         const auto* choice = protocol::first_choice(*answer);
         const auto* calls = core::as_array(core::find(choice, "message", "tool_calls"));
         if (calls && !calls->empty()) return ToolsVerdict::Supported;
-        // A model that thinks first may have come no further.
+        // The model may have used all its tokens for thinking.
         const bool was_cut_off = protocol::finish_reason(choice) == "length";
         return was_cut_off ? ToolsVerdict::Inconclusive : ToolsVerdict::Unsupported;
     }

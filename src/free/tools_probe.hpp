@@ -1,4 +1,4 @@
-// Whether a model calls tools, which coding agents can't do without.
+// Tests whether a model calls tools. Coding agents can't work without that.
 #pragma once
 
 #include <string_view>
@@ -10,14 +10,15 @@ namespace ravo::free_models {
 
 enum class ToolsVerdict {
     Supported,
-    Unsupported,   // it answers, but calls none, or the upstream refuses them
-    Inconclusive,  // nothing was learnt; agents may try
+    Unsupported,   // it answers without calling tools, or the upstream rejects them
+    Inconclusive,  // the test gave no result; agents may try the model
 };
 
-// Offers a single tool and asks for it, in Chat Completions. For a model that is known to answer.
+// Sends a question with one tool and asks the model to call it, in Chat Completions. Use it for
+// models that are known to answer.
 net::Task<ToolsVerdict> probe_tools_capability(settings::ProviderConfig provider);
 
-// What an answer tells.
+// Reads the result from the upstream's answer.
 ToolsVerdict tools_verdict(int status, std::string_view body);
 
 }  // namespace ravo::free_models

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-// The assembler puts a file's bytes here, between two names.
+// The assembler puts the content of a file here, between two symbols.
 #define RAVO_EMBED(name, file)                                              \
     asm(".pushsection .rodata\n"                                            \
         "ravo_page_" #name ":\n.incbin \"" RAVO_PAGES "/" file              \

@@ -1,4 +1,4 @@
-// The pages of window and console, as they were built into this program.
+// The pages of the window and the console, which are built into the program.
 #pragma once
 
 #include <optional>
@@ -11,8 +11,8 @@ struct EmbeddedFile {
     std::string_view content_type;
 };
 
-// What lies under the path of an address; slashes before it don't count, and none at all is the
-// first page. Nothing else than the pages can be reached this way.
+// Returns the file for the path of an address. Slashes at the beginning are ignored, and an empty
+// path means the first page. Only the pages can be reached in this way.
 std::optional<EmbeddedFile> embedded_file(std::string_view path);
 
 }  // namespace ravo::pages

@@ -39,7 +39,7 @@ net::Response json_response(int status, std::string text) {
     return net::text_response(status, "application/json", std::move(text));
 }
 
-// ---- Reading
+// ---- Reading requests
 
 struct Refusal {
     int status;
@@ -69,7 +69,7 @@ net::Task<Asked<std::string>> read_text(net::Request& request) {
     }
 }
 
-// A refusal names the member that is at fault.
+// The error message names the member that is invalid.
 template <class T>
 Asked<T> read_record(const json::value& value) {
     auto record = core::from_value<T>(value);
@@ -97,7 +97,7 @@ net::Task<Asked<T>> read_request(net::Request& request) {
     co_return read_record<T>(*value);
 }
 
-// Wraps a handler that takes what the body holds.
+// Makes a handler from a function that gets the content of the body as a record.
 template <class T>
 net::Handler taking(std::function<net::Task<net::Response>(net::Request, T)> handler) {
     return [handler = std::move(handler)](net::Request request) -> net::Task<net::Response> {
@@ -110,7 +110,7 @@ net::Handler taking(std::function<net::Task<net::Response>(net::Request, T)> han
     };
 }
 
-// ---- Answering
+// ---- Answering requests
 
 app::Caller caller_of(const net::Request& request) {
     return gateway::is_foreign(request.peer, request.headers) ? app::Caller::Remote
@@ -122,7 +122,7 @@ public:
     Api(const commands::Context& context, const Tokens& tokens)
         : context_(context), tokens_(tokens) {}
 
-    // Every key that opens the gateway opens the console.
+    // Every client key that the gateway accepts also opens the console.
     net::Response login(const net::Request& request, const LoginRequest& asked) const {
         const auto config = gateway_settings();
         net::Headers headers = request.headers;
@@ -149,7 +149,8 @@ public:
     }
 
 private:
-    // Reading them as the gateway does also takes a replaced key off the list of accepted ones.
+    // Reads the settings through the gateway. When the key has changed, this also removes the old
+    // key from the accepted ones.
     settings::ConfigSnapshot gateway_settings() const {
         return context_.runtime.gateway().state.config();
     }
@@ -159,7 +160,8 @@ private:
             [](const auto& file) { return policy::enabled_key_strings(file.keys); });
     }
 
-    // The key that opened the console must still open it: a dismissed user is out at once.
+    // The key of the login must still be accepted. So a user whose key was removed is logged out at
+    // once.
     bool is_logged_in(const net::Request& request) const {
         constexpr std::string_view kBearer = "Bearer ";
         const auto shown = gateway::readable_header(request.headers, "authorization").value_or("");
@@ -178,7 +180,8 @@ private:
         });
     }
 
-    // To its end, also when the page has gone: half a change is worse than none.
+    // Finishes the command even when the page has gone, because half a change would be worse than
+    // none.
     net::Task<Answer> run(const commands::Command& command, json::value args,
                           app::Caller caller) const {
         const commands::Context context{context_.runtime, context_.shell, caller};
@@ -209,7 +212,7 @@ private:
     const Tokens& tokens_;
 };
 
-// Paths without an extension are places within the pages, which find them themselves.
+// A path without an extension is a place inside the pages. The first page finds it.
 net::Response page(const net::Request& request) {
     auto file = pages::embedded_file(request.path);
     const std::string_view name =
@@ -236,7 +239,8 @@ net::Handler routes(const commands::Context& context, const Tokens& tokens) {
                    return api->invoke(std::move(request), std::move(asked));
                }));
     router.otherwise([](net::Request request) { return net::at_once(page(request)); });
-    // A console that was open to the network may still be bound there when the user closes it.
+    // When the user closes the console to the network, its port may still be open there for a
+    // moment. So each request is checked.
     router.wrap([&runtime = context.runtime](net::Handler inner) -> net::Handler {
         return [&runtime, inner = std::move(inner)](net::Request request) {
             const bool allowed = (request.peer && request.peer->loopback) ||

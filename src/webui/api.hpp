@@ -1,4 +1,4 @@
-// What the console answers: logins, calls of commands, and the pages.
+// The addresses of the console: logins, calls of commands, and the pages.
 #pragma once
 
 #include "commands/command.hpp"
@@ -7,7 +7,7 @@
 
 namespace ravo::webui {
 
-// Everything given must outlive the server that uses the handler.
+// The arguments must exist longer than the server that uses the returned handler.
 net::Handler routes(const commands::Context& context, const Tokens& tokens);
 
 }  // namespace ravo::webui

@@ -22,7 +22,7 @@ Result<std::string> Console::start(std::uint16_t port) {
     const std::uint16_t old_port = server_ ? server_->port() : 0;
     if (port == old_port && host == host_) return server_->address();
 
-    // One port can't be bound twice, not even for different hosts.
+    // A port can't be used twice, not even for different hosts. So the old server must stop first.
     if (port == old_port) replace(nullptr);
     auto server = listen(host, port);
     if (!server) {
@@ -54,7 +54,7 @@ Result<std::unique_ptr<net::Server>> Console::listen(const std::string& host, st
                                    server.error().message)};
 }
 
-// What is still being answered may take as long as it likes, or until the next change.
+// The old server finishes its answers. They have no time limit, but the next change ends them.
 void Console::replace(std::unique_ptr<net::Server> server) {
     if (server_) {
         server_->stop();

@@ -1,8 +1,8 @@
-// The web console: the commands of the window for any browser whose user knows a client key.
+// The web console. With a client key, any browser can use the commands of the window.
 //
-// It has a port of its own, without any other to give way to, and listens on the network exactly
-// when the gateway is shared. Its shell is that of the program it runs in, so that the program's
-// own windows hear of what browsers do.
+// The console has its own port, and no other ports to try. It listens on the network only while the
+// gateway is shared. It uses the shell of its program, so that the program's windows also get the
+// events.
 #pragma once
 
 #include <memory>
@@ -18,11 +18,11 @@ namespace ravo::webui {
 class Console : public app::ConsoleListener {
 public:
     explicit Console(const commands::Context& context);
-    // Breaks off what browsers still wait for.
+    // Ends all answers that are still being sent.
     ~Console() override;
 
     core::Result<std::string> start(std::uint16_t port) override;
-    // Answers that are being made are still sent.
+    // Stops listening. Answers that have begun are finished.
     void stop() override;
 
 private:
@@ -32,7 +32,7 @@ private:
     const commands::Context context_;
     const Tokens tokens_;
 
-    // Starting and stopping wait for the loops, so nothing on a loop may wait for them.
+    // Starting and stopping wait for the loops, so never call them on a loop.
     std::mutex listening_;
     std::string host_;
     std::unique_ptr<net::Server> server_;

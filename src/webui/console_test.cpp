@@ -32,7 +32,7 @@ struct ConsoleTest : testing::Test {
         store->edit_config(change).value();
     }
 
-    // Asks without a socket, so that the client can be anywhere.
+    // Calls the console without a socket, so that the request can come from any address.
     net::Response ask(std::string path, std::string body, net::Headers headers = {},
                       const std::optional<net::Peer>& peer = net::Peer{"127.0.0.1", true}) {
         return runtime.wait([&]() -> net::Task<net::Response> {
@@ -59,7 +59,7 @@ struct ConsoleTest : testing::Test {
     std::string call(const std::string& body) {
         return net::body_text(ask("/api/invoke", body, {{"authorization", "Bearer " + token()}}));
     }
-    // As the window asks.
+    // Calls a command as the window does.
     json::value window(std::string_view name, std::string_view arguments = "{}") {
         const json::value given = core::parsed(arguments);
         const commands::Command& command = *commands::find_window_command(name);
@@ -185,7 +185,7 @@ TEST_F(ConsoleTest, ALoginLastsAsLongAsTheKeyThatOpenedIt) {
     EXPECT_EQ(status(token()), 401) << "the built-in key opens nothing to others";
 }
 
-// Where a variable or a file may start a program, the key of a teammate is not enough.
+// Some variables and files start programs. The key of a teammate must not be enough to change them.
 TEST_F(ConsoleTest, OtherMachinesCantPlantPrograms) {
     set([](AppConfig& config) {
         config.allow_lan_access = true;
@@ -289,7 +289,7 @@ TEST_F(ConsoleTest, ACommandGoesOnWhenThePageHasGone) {
     EXPECT_TRUE(net::eventually([&] { return runtime.gateway().is_running(); }));
 }
 
-// The console moves between this machine and the network on one port, while browsers ask.
+// The console changes between this machine and the network on the same port, while browsers use it.
 TEST_F(ConsoleTest, RestartsOnItsPortHoweverBusyItIs) {
     const std::uint16_t console_port = net::free_port();
     webui::Console console(context);
@@ -300,7 +300,8 @@ TEST_F(ConsoleTest, RestartsOnItsPortHoweverBusyItIs) {
         browsers.emplace_back([&](const std::stop_token& ended) {
             while (!ended.stop_requested()) try {
                     answered += net::ask(console_port, "GET", "/api/health").status() == 200;
-                } catch (const std::exception&) {  // between two listeners
+                } catch (const std::exception&) {  // one listener has stopped, and the next has not
+                                                   // started
                 }
         });
     for (int i = 0; i < 100; ++i) {
@@ -343,7 +344,7 @@ TEST_F(ConsoleTest, WindowAndBrowserNameThePortThatAnswers) {
         window("update_gateway_settings", R"({"input":{"freeModelsFetchAndTest":false}})");
     }
 
-    // The window's settings move the console, too.
+    // The settings in the window can also change the console's port.
     const std::uint16_t console_port = net::free_port();
     window("set_webui_settings", fmt::format(R"({{"input":[true,{}]}})", console_port));
     EXPECT_ANY_THROW(net::Wire::to(console_port, "127.0.0.2"));

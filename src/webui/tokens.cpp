@@ -17,7 +17,7 @@ constexpr std::size_t kSecretSize = 32;
 
 std::string load_or_make_secret(const std::filesystem::path& config_dir) {
     const auto file = config_dir / "webui-secret";
-    // Two programs that start at once must end up with one secret.
+    // Two programs that start at the same time must use the same secret.
     const auto lock = core::FileLock::where_possible(config_dir / ".webui-secret.lock");
     const auto kept = core::read_file(file);
     if (kept && kept->size() == kSecretSize) return *kept;

@@ -1,8 +1,8 @@
-// What a browser shows to prove that its user has logged in: a time, and a seal that only this
-// installation can make.
+// A token proves that the user of a browser has logged in. It consists of a time and a seal that
+// only this installation can make.
 //
-// So nothing is kept about logins, and they outlive the program. The seal holds for the client key
-// that opened the console and for the listen address: a login ends with either of them.
+// So no list of logins is needed, and logins stay valid after a restart. The seal depends on the
+// client key of the login and on the listen address. When one of them changes, the login ends.
 #pragma once
 
 #include <filesystem>
@@ -17,8 +17,8 @@ class Tokens {
 public:
     static constexpr std::chrono::seconds kLifetime = std::chrono::hours(12);
 
-    // The secret behind the seals is made once and kept in "webui-secret" in this directory. Where
-    // that can't be, logins end with the program.
+    // The secret for the seals is created once and stored in "webui-secret" in this folder. If it
+    // can't be stored, all logins end with the program.
     explicit Tokens(const std::filesystem::path& config_dir,
                     const core::Clock& clock = core::Clock::system());
 

@@ -37,7 +37,7 @@ TEST(Tokens, AreSealedWithASecretThatNobodyElseHas) {
     const auto file = one / "webui-secret";
     EXPECT_EQ(std::filesystem::file_size(file), 32u);
     EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0600));
-    core::write_text(file, "");  // worth nothing: it gets a new one
+    core::write_text(file, "");  // invalid, so it gets a new secret
     EXPECT_FALSE(Tokens(one.path()).verify(token, "key", "host"));
     EXPECT_EQ(std::filesystem::file_size(file), 32u);
 
