@@ -300,8 +300,7 @@ TEST_F(ConsoleTest, RestartsOnItsPortHoweverBusyItIs) {
         browsers.emplace_back([&](const std::stop_token& ended) {
             while (!ended.stop_requested()) try {
                     answered += net::ask(console_port, "GET", "/api/health").status() == 200;
-                } catch (const std::exception&) {  // one listener has stopped, and the next has not
-                                                   // started
+                } catch (const std::exception&) {  // no listener for a moment
                 }
         });
     for (int i = 0; i < 100; ++i) {
