@@ -14,8 +14,8 @@
 namespace bench {
 namespace {
 
-constexpr int kPatience = 30'000;  // milliseconds without a byte on any connection
-constexpr int kSettled = 50;       // events of an answer, after which the rush of the start is over
+constexpr int kPatience = 30'000;  // the longest silence on all connections, in milliseconds
+constexpr int kSettled = 50;       // the number of events until all streams run evenly
 
 class Clients {
 public:
@@ -63,7 +63,7 @@ private:
         std::string_view rest = request_;
         while (!rest.empty()) {
             const auto sent = send(id, rest.data(), rest.size(), MSG_NOSIGNAL);
-            if (sent < 0) return;  // reading tells
+            if (sent < 0) return;  // read() finds out why
             rest.remove_prefix(sent);
         }
     }
@@ -75,7 +75,7 @@ private:
         if (size <= 0) {
             if (client.answer.begun() || client.answers == 0)
                 throw std::runtime_error("an answer broke off");
-            // Some servers close a connection after so many requests.
+            // Some servers close a connection after a number of requests.
             leave(id);
             return connect();
         }
@@ -93,7 +93,7 @@ private:
             leave(id);
     }
 
-    // Some answers repeat at their end what they have said: only what is new counts.
+    // Some answers repeat their text at the end. So an event only counts when its mark is new.
     void look_for_events(Client& client, std::string_view bytes) {
         std::uint64_t found = 0;
         for (std::size_t at; (at = bytes.find(kMark)) != bytes.npos; bytes.remove_prefix(at + 1)) {

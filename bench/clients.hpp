@@ -1,4 +1,4 @@
-// Clients that ask the same thing over and over, and note when the answers come.
+// Clients that send the same question again and again, and measure when the answers arrive.
 #pragma once
 
 #include <atomic>
@@ -9,16 +9,16 @@
 
 namespace bench {
 
-// What some clients saw, in milliseconds.
+// The times that a group of clients has measured, in milliseconds.
 struct Seen {
     std::vector<double> answers;       // from the question to the end of its answer
-    std::vector<double> first_events;  // and to the first event in it
-    std::vector<double> delays;        // of later events, since the upstream wrote them
+    std::vector<double> first_events;  // from the question to the first event
+    std::vector<double> delays;        // from writing a later event to its arrival
 };
 
-// Asks on so many connections at once, all on this thread. After each answer `again` decides
-// whether its connection asks once more. Counts the events while they come. Throws when an answer
-// is missing or holds no event.
+// Sends the request on several connections at once, all in this thread. After each answer, `again`
+// decides whether its connection sends another one. Counts events as they arrive. Throws when an
+// answer is missing or contains no event.
 Seen ask(std::uint16_t port, const std::string& request, int connections,
          const std::function<bool()>& again, std::atomic<std::uint64_t>* events = nullptr);
 

@@ -1,6 +1,6 @@
-// Measures servers that stand in front of the same upstream, each in turn and several times over,
-// so that other work on the machine hits all of them alike. Prints one table. bench/run
-// starts it, with everything that it needs.
+// Measures several servers in front of the same upstream and prints one table. It measures them in
+// turn, several times, so that other programs on the machine disturb all of them equally. bench/run
+// prepares everything and starts it.
 
 #include <fmt/format.h>
 #include <stdlib.h>
@@ -29,7 +29,7 @@ constexpr double kNothing = NAN;
 struct Target {
     std::string name;
     std::uint16_t port = 0;
-    std::vector<pid_t> processes = {};  // none for the upstream itself
+    std::vector<pid_t> processes = {};  // empty for the upstream itself
 };
 
 // One line of the table.
@@ -37,10 +37,10 @@ struct Figure {
     std::string name;
     std::string aim;
     int decimals = 2;
-    bool added = false;  // to what the direct call takes
+    bool added = false;  // true: shows the difference to the direct call
 };
 
-// What one measurement of one target tells, a value for each figure.
+// A measurement that gives one value for each of its figures.
 struct Row {
     std::vector<Figure> figures;
     int rounds = 1;
@@ -63,17 +63,18 @@ std::function<bool()> times(int count) {
     return [left = count]() mutable { return --left > 0; };
 }
 
-// ---- What is measured
+// ---- The measurements
 
 std::vector<double> time_one_at_a_time(const Target& target) {
     const Seen whole = ask(target.port, small_request(), 1, times(200));
-    // The second event comes later, so that the first is alone on its way.
+    // Two events, because the second one comes later. So the first travels alone.
     const Seen stream = ask(target.port, stream_request(Protocol::Chat, 2), 1, times(30));
     return {median(whole.answers), median(stream.first_events)};
 }
 
-// How long programs wait that have just started. They ask one after another, and the slowest counts
-// without the first, which may find no open connection.
+// Measures how long new programs wait for a vendor that is far away. They ask one after another,
+// and the slowest one counts. The very first is left out, because there may be no open connection
+// yet.
 std::vector<double> ask_from_far_away(const Target& target) {
     const std::string request = far_request();
     ask(target.port, request, 1, times(1));
@@ -111,12 +112,12 @@ std::vector<double> ask_as_agent(const Target& target, const std::string& reques
 
 std::vector<double> hold_1000_streams(const Target& target, Protocol protocol) {
     constexpr int kStreams = 1000;
-    constexpr int kEvents = 200;  // four seconds
+    constexpr int kEvents = 200;  // for four seconds
     std::atomic<std::uint64_t> events = 0;
     auto clients = std::async(std::launch::async, [&] {
         return ask(target.port, stream_request(protocol, kEvents), kStreams, times(0), &events);
     });
-    std::this_thread::sleep_for(1500ms);  // all have begun
+    std::this_thread::sleep_for(1500ms);  // until all streams have begun
     const std::uint64_t counted_before = events;
     const double used_before = processor_seconds(target.processes);
     std::this_thread::sleep_for(2s);
@@ -136,7 +137,7 @@ std::vector<double> measure_memory(const Target& target) {
 std::vector<double> measure_memory_after(const Target& target, int requests) {
     if (target.processes.empty()) return {kNothing};
     ask(target.port, small_request(), 32, times(requests));
-    std::this_thread::sleep_for(25s);  // time to tidy up
+    std::this_thread::sleep_for(25s);  // so that the server can free memory
     return measure_memory(target);
 }
 
@@ -158,7 +159,7 @@ std::vector<Row> rows(int requests) {
     };
     return {
         {{{"idle: memory in MB", "25", 0}}, 1, measure_memory},
-        // Before the others: they leave connections open.
+        // This must come first, because the other measurements leave connections open.
         {{{"vendor 100 ms away, new client: ms", "105", 0}}, 1, ask_from_far_away},
         {{{"small request: ms added", "2 ×", 3, true},
           {"first event of a stream: ms added", "1.5 ×", 3, true}},
@@ -182,7 +183,7 @@ std::vector<Row> rows(int requests) {
 
 // ---- The table
 
-constexpr std::size_t kDirect = 0, kNginx = 1;  // places among the targets
+constexpr std::size_t kDirect = 0, kNginx = 1;  // positions in the list of targets
 
 void print_line(const std::vector<std::string>& cells) {
     fmt::print("{:<50}", cells.front());
@@ -215,7 +216,7 @@ void print_figure(const Figure& figure, const std::vector<double>& values) {
 }
 
 void run(const Row& row, const std::vector<Target>& targets) {
-    // By figure, target and round.
+    // Indexes: figure, target, round.
     std::vector values(row.figures.size(), std::vector<std::vector<double>>(targets.size()));
     std::vector<std::string> failures(targets.size());
     for (int round = 0; round < row.rounds; ++round) {

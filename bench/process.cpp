@@ -15,7 +15,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Names of the sockets as /proc/PID/fd shows them.
+// Returns the names of the sockets, in the form that /proc/PID/fd uses.
 std::set<std::string> listening_sockets(std::uint16_t port) {
     std::set<std::string> sockets;
     for (const char* table : {"/proc/net/tcp", "/proc/net/tcp6"}) {

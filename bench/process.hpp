@@ -1,4 +1,4 @@
-// What a measured server costs, seen from outside: all processes that listen on its port.
+// Measures the processor time and the memory of a server: all processes that listen on its port.
 #pragma once
 
 #include <sys/types.h>
@@ -8,7 +8,7 @@
 
 namespace bench {
 
-// Empty when they belong to another user.
+// Returns nothing for processes of another user.
 std::vector<pid_t> processes_listening_on(std::uint16_t port);
 
 double processor_seconds(const std::vector<pid_t>& processes);  // since they started

@@ -11,7 +11,8 @@ namespace {
 
 namespace json = ravo::json;
 
-constexpr int kTurns = 199;  // each a call of a tool and its result; with the task, 400 messages
+// A turn is a tool call and its result. Together with the task, this makes 400 messages.
+constexpr int kTurns = 199;
 constexpr int kTools = 40;
 
 std::string post(Protocol protocol, const json::object& body) {
@@ -45,7 +46,7 @@ void limit_tokens(Protocol protocol, json::object& body, int count) {
     body[protocol == Protocol::Responses ? "max_output_tokens" : "max_tokens"] = count;
 }
 
-// ---- The coding agent
+// ---- The coding agent's request
 
 std::string source_code(int number, int lines) {
     std::string text;
@@ -78,7 +79,7 @@ json::value tool(Protocol protocol, int number) {
     return function;
 }
 
-// One call of a tool and what came of it.
+// Adds one tool call and its result.
 void add_turn(Protocol protocol, int number, json::array& messages) {
     const std::string id = fmt::format("call_{}", number);
     const std::string name = fmt::format("tool_{}", number % kTools);

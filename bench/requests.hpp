@@ -1,4 +1,4 @@
-// What the clients of the benchmark ask, in each of the three protocols.
+// The requests that the benchmark sends, in each of the three protocols.
 #pragma once
 
 #include <string>
@@ -7,13 +7,13 @@ namespace bench {
 
 enum class Protocol { Chat, Messages, Responses };
 
-// One question, answered at once.
+// Returns a short question that is answered at once.
 std::string small_request();
-// The same, answered with so many events.
+// Returns a short question whose answer is a stream with this number of events.
 std::string stream_request(Protocol protocol, int events);
-// The same to a vendor whose machine is far away.
+// Returns a short question for a vendor that is far away.
 std::string far_request();
-// What a coding agent sends after an hour of work: 400 messages and 40 tools, 0.7 MB.
+// Returns a request of a coding agent after an hour of work: 400 messages and 40 tools, 0.7 MB.
 std::string agent_request(Protocol protocol);
 
 }  // namespace bench

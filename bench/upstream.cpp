@@ -17,9 +17,9 @@ namespace bench {
 namespace {
 
 constexpr int kThreads = 2;
-constexpr std::int64_t kEventEvery = 20'000;  // microseconds
-constexpr std::int64_t kRoundTrip = 100'000;  // to a vendor that is far away
-constexpr int kHandshakes = 2;  // round trips before a new connection carries anything
+constexpr std::int64_t kEventEvery = 20'000;  // in microseconds
+constexpr std::int64_t kRoundTrip = 100'000;  // to a vendor that is far away, in microseconds
+constexpr int kHandshakes = 2;  // the number of round trips before a new connection is ready
 
 constexpr std::string_view kEnvelope =
     R"("id":"chatcmpl-bench-0123456789","created":1767225600,"model":"upstream-model")";
@@ -73,7 +73,7 @@ std::string stream_end(bool calls_tool) {
            chunk("data: [DONE]\n\n") + "0\r\n\r\n";
 }
 
-// One thread with its own listening socket: the kernel deals the connections out.
+// One thread with its own listening socket. The kernel divides the connections among these threads.
 class Server {
 public:
     Server(std::uint16_t port) : listener_(listen_on(port)) { watch(listener_); }
@@ -106,7 +106,7 @@ private:
         std::uint64_t events_left = 0;
         bool is_new = true;
     };
-    // All streams have the same pace, so the one that waits longest is always the next.
+    // All streams have the same speed, so the first one in the queue is always the next.
     struct Due {
         std::int64_t time;
         int client;
@@ -195,7 +195,7 @@ private:
 
     void send(int id, std::string_view bytes) {
         const auto sent = ::send(id, bytes.data(), bytes.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
-        if (sent != ssize_t(bytes.size())) drop(id);  // it reads nothing any more
+        if (sent != ssize_t(bytes.size())) drop(id);  // the client has stopped reading
     }
 
     void drop(int id) {
@@ -208,8 +208,8 @@ private:
     const int listener_;
     std::map<int, Client> clients_;
     std::deque<Due> due_;
-    std::multimap<std::int64_t, int>
-        travelling_;  // when an answer from far away arrives, and where
+    // Answers from far away: the time of arrival, and the client.
+    std::multimap<std::int64_t, int> travelling_;
     timespec wait_{};
     std::array<char, 256 * 1024> buffer_;
 };

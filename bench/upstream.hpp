@@ -1,12 +1,12 @@
-// The upstream behind everything that is measured: a Chat Completions endpoint that says what it is
-// asked for.
+// The upstream behind all measured servers. It is a Chat Completions endpoint that answers as the
+// request asks.
 //
-// A request with `"stream":true` gets events, 50 a second, as many as its `max_tokens`; any other
-// gets one JSON answer. Where tools are offered, the model calls one. Every answer carries marks
-// (wire.hpp).
+// A request with `"stream":true` gets 50 events a second, and `max_tokens` of them. Other requests
+// get one JSON answer. If the request offers tools, the model calls one. Every answer contains
+// marks (wire.hpp).
 //
-// Asked with certain words, it plays a vendor that is 100 ms away and speaks TLS: the first answer
-// on a connection comes two round trips later than the others.
+// Requests with certain words get the answer of a vendor that is 100 ms away and uses TLS. Then the
+// first answer on a connection takes two round trips longer than the others.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@ inline constexpr char kFromFarAway[] = "Greet me from far away.";
 
 class Upstream {
 public:
-    // Listens at once and serves until it is dropped.
+    // Listens at once, until this object is destroyed.
     explicit Upstream(std::uint16_t port);
     ~Upstream();
 

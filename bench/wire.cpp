@@ -72,7 +72,7 @@ bool Message::push(std::string_view bytes) {
         if (const char* length = strcasestr(head_.c_str(), "\ncontent-length:"))
             left_ = std::stoul(length + strlen("\ncontent-length:"));
         bytes = std::string_view(head_).substr(end + 4);
-        last_bytes_ = "\r\n";  // a chunk's own line begins here
+        last_bytes_ = "\r\n";  // the next line begins a chunk
     }
     if (left_ != kUnknown) {
         left_ -= std::min(left_, bytes.size());

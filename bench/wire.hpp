@@ -1,8 +1,8 @@
-// HTTP/1.1 as the two ends of the benchmark speak it.
+// HTTP/1.1 for the clients and the upstream of the benchmark.
 //
-// Both ends must be faster than anything that stands between them, so they look for nothing but
-// the end of a message and for marks. A mark is the time at which the upstream wrote an event, set
-// into the event's text. It comes through every conversion, and tells how long that took.
+// Both must be faster than every server between them. So they only look for the end of a message
+// and for marks. A mark is the time at which the upstream wrote an event. It is a part of the
+// event's text, so it survives every conversion and shows how long the event has travelled.
 #pragma once
 
 #include <cstdint>
@@ -12,25 +12,26 @@
 
 namespace bench {
 
-// Of one clock for the whole machine, in microseconds.
+// Returns microseconds. All processes of this machine use the same clock.
 std::int64_t now();
 
-inline constexpr char kMark = '@';  // stands nowhere else in what the upstream sends
+inline constexpr char kMark = '@';  // used for nothing else in the upstream's answers
 std::string mark();
-// Reads the number behind a mark; 0 when not all of it is there.
+// Returns the number behind a mark, or 0 when it is incomplete.
 std::int64_t time_of_mark(std::string_view text);
 
-// A listening socket on the loopback; several may share a port.
+// Returns a socket that listens on the loopback address. Several sockets may share a port.
 int listen_on(std::uint16_t port);
 int connect_to(std::uint16_t port);
 
-// Follows one message to its end. Nothing may follow it before it is answered.
+// Finds the end of a message. The other side must not send another message before this one is
+// answered.
 class Message {
 public:
-    // True when these bytes complete it.
+    // Returns true when the message is complete with these bytes.
     bool push(std::string_view bytes);
     bool begun() const { return !head_.empty(); }
-    const std::string& head() const { return head_; }  // and perhaps a piece of the body
+    const std::string& head() const { return head_; }  // may include the first bytes of the body
 
 private:
     static constexpr std::size_t kUnknown = -1;

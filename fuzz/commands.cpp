@@ -1,4 +1,5 @@
-// Command markup: what a model without tools writes becomes calls that a client can run.
+// Command markup: a model without tools writes commands as text. They must become calls that a
+// client can run.
 #include "core/text.hpp"
 #include "fuzz.hpp"
 #include "gateway/protocol/command_mode.hpp"

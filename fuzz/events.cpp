@@ -1,5 +1,5 @@
-// Event streams of upstreams: clients get the same valid events wherever the network cuts the
-// stream.
+// Event streams of upstreams. Clients must get the same valid events, no matter how the network
+// cuts the stream.
 #include <map>
 #include <set>
 
@@ -43,7 +43,7 @@ std::vector<json::value> events_of(const std::string& stream) {
     return events;
 }
 
-// What a client of the Messages protocol relies on.
+// Checks what clients of the Messages protocol rely on.
 void check_messages(const std::string& stream) {
     std::set<std::uint64_t> open;
     std::uint64_t blocks = 0;
@@ -63,7 +63,7 @@ void check_messages(const std::string& stream) {
     require(last == "message_stop" || last == "error", "no end", stream);
 }
 
-// What a client of the Responses protocol relies on.
+// Checks what clients of the Responses protocol rely on.
 void check_responses(const std::string& stream) {
     std::map<std::uint64_t, std::string> open;
     bool ended = false;
@@ -75,7 +75,8 @@ void check_responses(const std::string& stream) {
         if (!index) continue;
         const auto* id = find(&event, "item_id");
         std::string item(*as_text(id ? id : find(&event, "item", "id")));
-        item.erase(0, item.find('_'));  // the kind, which changes when an upstream renames a call
+        // Leaves out the kind of the item, which changes when an upstream renames a call.
+        item.erase(0, item.find('_'));
         if (type == "response.output_item.added")
             require(open.emplace(*index, item).second, "an item again", stream);
         require(open.contains(*index) && open[*index] == item, "another item", stream);
@@ -106,11 +107,11 @@ std::string to_messages(const std::vector<std::string_view>& pieces) {
     std::string events;
     for (const auto piece : pieces) events += stream.feed(piece);
     const auto rest = stream.finish();
-    // Where it fails, the connection breaks off.
+    // When the conversion fails, the connection is closed.
     events += rest ? *rest : "event: error\ndata: {\"type\":\"error\"}\n\n";
     constexpr std::string_view kId = "\"id\":\"msg_";
     if (const auto id = events.find(kId); id < events.find("\n\n"))
-        events.erase(id + kId.size(), 36);  // another one every time
+        events.erase(id + kId.size(), 36);  // the id is always another one
     return events;
 }
 
@@ -123,7 +124,7 @@ std::string to_responses(const std::vector<std::string_view>& pieces, bool comma
     return events += rest ? *rest : stream.fail({});
 }
 
-// From an upstream that speaks Messages.
+// Converts the stream of an upstream that uses Messages.
 std::string to_chat(const std::vector<std::string_view>& pieces) {
     protocol::ChatStream stream(true, clock_at_start());
     std::string events;
@@ -152,7 +153,7 @@ core::TokenUsage counted(const std::vector<std::string_view>& pieces) {
     return sum;
 }
 
-// A null means the same as a missing member.
+// Removes members that are null, because null means the same as a missing member.
 std::string without_nulls(std::string_view answer) {
     json::value value = core::parse_json(answer).value();
     if (auto* members = value.if_object())
@@ -161,7 +162,8 @@ std::string without_nulls(std::string_view answer) {
     return core::write_sorted(value);
 }
 
-// A whole answer that was collected tells the same when it is streamed again.
+// Collects a stream into one answer, streams that answer again and collects it once more. Both
+// answers must be equal.
 template <class Collect, class Replay>
 core::Result<std::string> there_and_back(std::string_view events, Collect collect, Replay replay) {
     const auto answer = collect(events);

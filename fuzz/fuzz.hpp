@@ -1,7 +1,7 @@
-// What the fuzz targets share.
+// Shared by all fuzz targets.
 //
-// A target is one function, `fuzz`, that gets any bytes and must come back. What it finds wrong
-// beyond crashes it says with `require`. libFuzzer makes up the bytes: fuzz/run.
+// A target is one function, `fuzz`. It gets any bytes and must always return. It reports wrong
+// results with `require`. fuzz/run starts the targets with libFuzzer, which makes up the bytes.
 #pragma once
 
 #include <cstdint>
@@ -23,12 +23,13 @@ inline void require(bool holds, std::string_view what, std::string_view seen = {
     std::abort();
 }
 
-// Choices that are random but the same for the same input, so that a finding can be repeated.
+// Returns random numbers that are always the same for the same input, so that a failure can be
+// repeated.
 inline std::minstd_rand dice(std::string_view input) {
     return std::minstd_rand(std::hash<std::string_view>()(input));
 }
 
-// `input` as a network might deliver it.
+// Cuts `input` into pieces, as a network might do.
 inline std::vector<std::string_view> cut(std::string_view input) {
     auto random = dice(input);
     std::vector<std::string_view> pieces;

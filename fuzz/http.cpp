@@ -1,5 +1,5 @@
-// What clients send to the server: it gets the same answer however the network cuts it, and no
-// connection stays behind.
+// Requests to the server. It must answer the same, no matter how the network cuts a request, and
+// close every connection in the end.
 #include <sys/socket.h>
 #include <unistd.h>
 
@@ -13,7 +13,7 @@ using namespace ravo;
 
 namespace {
 
-// Tells what arrived. A body is read to its end, or not at all.
+// Answers with the request that arrived. Reads the whole body, or nothing of it for "/unread".
 net::Task<net::Response> answer(net::Request request) {
     std::string text = request.method + " " + request.path + request.query;
     for (const auto& [name, value] : request.headers) text += "\n" + name + ": " + value;
@@ -24,8 +24,8 @@ net::Task<net::Response> answer(net::Request request) {
     co_return net::text_response(200, "text/plain", std::move(text));
 }
 
-// Everything that the server sends to a client that waits after each piece until nothing more
-// happens. For the loop's own thread.
+// Sends the pieces one by one and waits after each until the server has nothing more to do. Returns
+// everything that the server has sent. Call it on the thread of the loop.
 std::string answers_to(const std::vector<std::string_view>& pieces, net::Loop& loop) {
     static const net::Handler handler = answer;
     auto& io = loop.parts().io;
@@ -65,7 +65,7 @@ void erase_lines(std::string& text, std::string_view beginning, std::string_view
 }  // namespace
 
 void ravo::fuzz(std::string_view bytes) {
-    // A wrong head may be noticed before it is complete, or not.
+    // A complete head, because the server may or may not notice an error in an incomplete one.
     const std::string input = std::string(bytes) + "\r\n\r\n";
     static net::Loops loops(1);
     net::Loop& loop = loops.next();
@@ -74,10 +74,10 @@ void ravo::fuzz(std::string_view bytes) {
         answers.set_value({answers_to({input}, loop), answers_to(cut(input), loop)});
     });
     auto [whole, pieces] = answers.get_future().get();
-    if (input.find("/unread") != input.npos) return;  // what is unread depends on what has come
+    if (input.find("/unread") != input.npos) return;  // the answer depends on how much has arrived
     for (auto* text : {&whole, &pieces}) {
         erase_lines(*text, "date: ", " GMT\r\n");
-        // Only a client that waits for it is asked for its body.
+        // The server only asks for a body when the client is waiting for that.
         erase_lines(*text, "HTTP/1.1 100 Continue", "\r\n\r\n");
     }
     require(whole == pieces, "answers depend on the cuts", whole + "\n-----\n" + pieces);

@@ -1,4 +1,5 @@
-// JSON: what is read and written comes back the same, and what is read is JSON to others too.
+// JSON that is read and written must stay the same, and everything that we accept must be valid for
+// other readers.
 #include "core/json.hpp"
 
 #include <boost/json/parse.hpp>
@@ -14,10 +15,10 @@ void ravo::fuzz(std::string_view input) {
     json::parse_options options;
     options.max_depth = 128;
     const auto theirs = json::parse(input, error, {}, options);
-    // Numbers that no double can hold, and endless exponents.
+    // The other reader treats numbers that no double can hold, and endless exponents, differently.
     const bool odd_number = error == json::error::exponent_overflow ||
                             (!value && core::contains(value.error().message, "out of range"));
-    // Only we take half a character, and not from files of other programs.
+    // Only our reader accepts half of a surrogate pair, and not in files of other programs.
     const auto foreign = core::parse_foreign_json(input);
     const bool half_character =
         !foreign && core::contains(foreign.error().message, "half a character");

@@ -1,5 +1,5 @@
-// Mutations for targets that read JSON, also in the lines of an event stream: values move, vanish
-// and change their kind. Changing single bytes alone hardly ever gives JSON again.
+// Changes the input for targets that read JSON or event streams with JSON. It moves, removes and
+// replaces whole values. Changing single bytes would rarely give valid JSON.
 #pragma once
 
 #include "core/json.hpp"
@@ -31,7 +31,7 @@ auto one_of(const List& list, std::minstd_rand& random) {
     return *(list.begin() + random() % list.size());
 }
 
-// Changes one place of `root`, often to something from `donor`.
+// Changes one place in `root`. Often copies a value from `donor` there.
 inline void mutate(json::value& root, json::value& donor, std::minstd_rand& random) {
     static const std::vector<json::value> kPlain = {
         nullptr, true, 0, -1, 1.5, UINT64_MAX, "", "{}", json::array(), json::object()};

@@ -1,4 +1,4 @@
-// What a model writes to the assistant: an answer, or a command and what it may do.
+// Answers of a model to the assistant: a text, or a command and whether it may run.
 #include "assistant/cleaning.hpp"
 #include "assistant/confirmation.hpp"
 #include "assistant/model_action.hpp"
@@ -16,7 +16,7 @@ void ravo::fuzz(std::string_view input) {
     if (const auto* run = std::get_if<assistant::RunCommand>(&action))
         require(core::contains(reply, run->command), "a command that is not in the reply", reply);
 
-    // Words in comments are enough for a catastrophe.
+    // Dangerous words stop a command even when they are in a comment.
     if (!assistant::command_needs_confirm(reply) && !assistant::is_catastrophic(reply))
         require(assistant::should_auto_run(assistant::MeAuthMode::Ask, reply),
                 "looking needs a go-ahead");

@@ -1,4 +1,4 @@
-// Requests of Responses clients: a strict upstream accepts every Chat request that is made of them.
+// Requests of Responses clients. Each becomes a Chat request, which a strict upstream must accept.
 #include "gateway/protocol/chat_request.hpp"
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/dialect.hpp"
@@ -13,7 +13,7 @@ using namespace ravo;
 
 namespace {
 
-// As the upstream wants it that has every wish.
+// Rewrites a request for an upstream that has every special wish.
 json::value as_wished(json::value chat) {
     protocol::Dialect dialect{protocol::Dialect::Thoughts::Demanded, true};
     dialect.plain_roles = true;
@@ -31,7 +31,7 @@ void ravo::fuzz(std::string_view input) {
     const auto request = core::parse_json(input);
     if (!request) return;
     const auto check = [](const json::value& chat, const std::string& refusal) {
-        // What a client makes up itself may be refused.
+        // The upstream may reject what the client itself has made up.
         if (refusal.starts_with("not a function") || refusal.starts_with("unknown role")) return;
         require(refusal.empty(), refusal, core::write_sorted(chat));
     };
@@ -40,7 +40,7 @@ void ravo::fuzz(std::string_view input) {
     protocol::chat_to_messages(*request, true);
 
     auto [chat, tools] = protocol::responses_to_chat(*request, "up", 100, true);
-    core::erase_member(chat.get_object(), "tool_choice");  // it may be of a kind we don't know
+    core::erase_member(chat.get_object(), "tool_choice");  // it may be of an unknown kind
     check(chat, protocol::refusal_of(chat));
     const json::value wished = as_wished(chat);
     check(wished, protocol::refusal_of(wished));

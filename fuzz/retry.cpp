@@ -1,4 +1,4 @@
-// How long an upstream's error asks us to wait. The first line is the header, the rest the body.
+// The wait that an upstream's error asks for. The first line is the header, the rest is the body.
 #include "core/text.hpp"
 #include "fuzz.hpp"
 #include "gateway/policy/error_hint.hpp"

@@ -1,5 +1,5 @@
-// TOML: a value that is written and read again is the same, and an edit of another program's file
-// changes only the lines that it should.
+// TOML: a value must stay the same when it is written and read again. An edit of another program's
+// file must only change the lines that it needs.
 #include "core/toml.hpp"
 #include "core/text.hpp"
 #include "core/toml_edit.hpp"
@@ -10,7 +10,7 @@ using namespace ravo;
 
 namespace {
 
-// Some path of the file, or a new one beside it.
+// Returns the path of a value in the file, or a new path beside one.
 core::TomlPath pick_path(const json::value& tree, std::minstd_rand& random) {
     core::TomlPath path;
     const json::value* at = &tree;
@@ -40,8 +40,8 @@ void check_edit(const std::string& text, std::minstd_rand& random) {
     require(edit.find(path), "a value that was set is missing", edit.text());
     const std::string with_value = edit.text();
     if (!edit.copy(path, before)) return;
-    // Two traces are allowed: the header of a table that was made for a single key, and "{ }"
-    // without its blanks.
+    // Two differences are allowed: the header of a table that was created for a single key, and
+    // missing white space in "{ }".
     const auto words = [](const std::string& text) {
         return core::replace_all(core::replace_all(text, " ", ""), "\t", "");
     };

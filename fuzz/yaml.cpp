@@ -1,4 +1,4 @@
-// YAML files of other programs: reading any text comes to an end, and what is written reads back
+// YAML files of other programs: reading any text must end, and a text that we write must read back
 // the same.
 #include "takeover/yaml.hpp"
 

@@ -16,7 +16,7 @@ using testing::Not;
 
 namespace {
 
-// Gateways and a console as processes of their own, on free ports.
+// Gateways and a console, each in a process of its own and on free ports.
 struct ProgramConsole : testing::Test {
     ProgramConsole() {
         settings::AppConfig config;
@@ -90,10 +90,10 @@ TEST_F(ProgramConsole, EndsAtOnceWhileAnEditWaitsForAnotherProgram) {
     std::jthread editing([&] {
         try {
             ask_console("/api/invoke", R"({"cmd":"set_failover","args":{"enabled":false}})");
-        } catch (const std::exception&) {  // the program ends
+        } catch (const std::exception&) {  // the program ends before it answers
         }
     });
-    std::this_thread::sleep_for(std::chrono::milliseconds(500));  // nothing tells that it waits
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));  // until the edit waits
     const auto begin = std::chrono::steady_clock::now();
     ::kill(static_cast<pid_t>(started[0]), SIGTERM);
     EXPECT_TRUE(net::eventually([&] { return platform::command_line(started[0]).empty(); }));

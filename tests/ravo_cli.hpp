@@ -1,4 +1,4 @@
-// Runs the real ravo-cli in a home directory of its own.
+// Runs the real ravo-cli in a temporary home folder.
 #pragma once
 
 #include "core/testing.hpp"
@@ -17,7 +17,7 @@ public:
     core::TempDir home;
     std::filesystem::path config_dir = home / "config";
     std::filesystem::path config_file = config_dir / "config.toml";
-    // Nothing of the machine's own settings; tests may add variables.
+    // Contains none of this machine's own variables. Tests may add some.
     core::Environment environment = {{"HOME", home.path()},
                                      {"PATH", "/usr/bin:/bin"},
                                      {"RAVO_CONFIG_DIR", config_dir},

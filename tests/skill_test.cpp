@@ -9,7 +9,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A repository on this disk in place of the one on GitHub.
+// Uses a repository on this disk in place of the one on GitHub.
 class SkillProgram : public testing::Test {
 protected:
     SkillProgram() {

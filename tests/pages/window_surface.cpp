@@ -1,10 +1,9 @@
-// The pages as a window shows them, on a port of this machine: all commands of a window, and a
-// shell that writes down what it is asked. For building, trying and picturing pages without a
-// window.
+// Serves the pages of the desktop program on a port of this machine, with all commands of a window.
+// Its shell only records what it is asked to do. Use it to build and try pages without a window.
 //
 //     RAVO_CONFIG_DIR=/tmp/try build/debug/ravo-window-surface PORT [FOLDER]
 //
-// FOLDER holds pages that web/build wrote; without it come those in the program.
+// FOLDER contains pages from web/build. Without it, the pages in the program are used.
 #include <fmt/format.h>
 #include <signal.h>
 
@@ -24,7 +23,7 @@ using namespace ravo;
 
 namespace {
 
-// Does what the window's own bridge does.
+// Replaces the bridge of a real window.
 constexpr std::string_view kBridge = R"js(
 const listeners = new Set();
 window.ravo = {
@@ -57,7 +56,7 @@ public:
             told.push_back(json::array{json::value(event), std::move(payload)});
         });
     }
-    // What was told after the first `seen` events, as soon as there is something.
+    // Returns the events after the first `seen`. Waits until there is one.
     net::Task<json::value> next(std::size_t seen) {
         for (int i = 0; i < 400 && told_.copy().size() <= seen; ++i)
             co_await net::sleep(std::chrono::milliseconds(25));
