@@ -1,4 +1,4 @@
-// Where every window and every browser begins. One script serves them all.
+// The first script of every window and every browser.
 import { render } from "preact";
 import { useRef } from "preact/hooks";
 import "./tokens.css";
@@ -9,7 +9,7 @@ import { Pet } from "./pet/Pet";
 import { PetMenu } from "./pet/PetMenu";
 import { openAsItWas } from "./remember";
 
-// After a new login the view is as it was before.
+// During a new login the views are only hidden. So they look the same afterwards.
 const App = () => {
     const inside = inWindow || token.value !== "";
     const entered = useRef(false);

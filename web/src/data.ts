@@ -1,4 +1,4 @@
-// What several views look at.
+// Data that several views show.
 import { computed, effect, signal } from "@preact/signals";
 import type { Drift, ProviderView } from "./commands";
 import { inWindow, invoke, keepLogin, offers, type Takes } from "./invoke";
@@ -15,7 +15,7 @@ export const profiles = new Latest("list_takeover_profiles");
 export const lanShare = new Latest("get_lan_share_info");
 export const overlay = new Latest("get_overlay_config");
 
-/** A browser has no status, but it knows whether the gateway answers. */
+/** A browser can't ask for the status, but it knows whether the gateway answers. */
 export const gatewayState: Question = inWindow ? status : access;
 
 export const gateway = computed(() => {
@@ -29,7 +29,7 @@ export const currentModel = computed(
     () => status.value?.active_provider_id ?? config.value?.active_provider_id ?? "",
 );
 
-/** The state that the gateway is changing to. That takes seconds when its port is taken. */
+/** The state to which the gateway is changing. This takes seconds when its port is in use. */
 export const turning = signal<boolean | undefined>(undefined);
 
 export async function turnGateway(on: boolean) {
@@ -45,24 +45,24 @@ export async function turnGateway(on: boolean) {
 export async function changeSettings(input: Takes<"update_gateway_settings">[0]["input"]) {
     const before = config.value?.gateway_client_api_key;
     const now = await invoke("update_gateway_settings", { input });
-    // When it is opened to the network, the gateway replaces a key that is easy to guess.
+    // When the gateway is opened to the network, it replaces a key that is easy to guess.
     if (now.gateway_client_api_key !== before) await keepLogin(now.gateway_client_api_key);
     config.tell(now);
 }
 
-/** Shows `text`, and tells to restart open agents: they keep the old address or key. */
+/** Shows `text`, and asks to restart open agents: they still use the old address or key. */
 export function tellAgentsMoved(text: string) {
     const taken = config.value?.active_takeover_ids.length;
     toast(taken ? `${text}，已接管的 Agent 跟着换了，开着的要重新打开` : text);
 }
 
-/** What stops requests now. */
+/** The problem that stops requests now, if there is one. */
 export const wrong = computed(() => status.value && whatIsWrong(status.value));
 
-/** A browser can't tell a failed test from a failed request. */
+/** A browser can't tell a failed test from a failed request, so its text says less. */
 export const failed = inWindow ? "上次测试没通过" : "没答上来";
 
-/** Models that are switched on, failed their last test and have not answered since. */
+/** Models that are switched on, have failed their last test and have not answered since. */
 export const failing = computed(() =>
     (providers.value ?? []).filter(
         (one) => healthOf(one, status.value?.traffic).failedTest && leadsSomewhere(one),
@@ -70,7 +70,7 @@ export const failing = computed(() =>
 );
 
 export const freeRoutes = new Latest("list_experimental_free_candidates");
-/** Until its routes have addresses the free channel leads nowhere. */
+/** False as long as the free channel's routes have no addresses. */
 export const offersFree = computed(
     () => !!freeRoutes.value?.some(({ host }) => !/\.invalid(:|$)/.test(host)),
 );
@@ -78,11 +78,11 @@ export const leadsSomewhere = (model: ProviderView) => !model.experimental || of
 
 const probed = signal<Record<string, Drift>>({});
 
-/** What is wrong with the files and variables of the two that most people have. */
+/** Problems in the files and variables of Claude Code or Codex. Other agents have none here. */
 const issuesOf = (id: string) =>
     ({ "claude-code": access.value?.claude, codex: access.value?.codex })[id]?.issues ?? [];
 
-/** Agents whose files no longer hold what a takeover wrote. */
+/** Agents that are taken over, but whose files have changed since. */
 export const drifts = computed(() => {
     const all = { ...probed.value };
     for (const { id, configured } of profiles.value ?? [])
@@ -91,7 +91,7 @@ export const drifts = computed(() => {
     return all;
 });
 
-/** What ended takeovers left behind. */
+/** Problems with agents that were given back. */
 export const leftovers = computed(() =>
     (profiles.value ?? []).flatMap(({ id, configured }) => (configured ? [] : issuesOf(id))),
 );
@@ -107,7 +107,7 @@ effect(() => {
         const drift = await invoke("probe_takeover_drift", { profileId });
         return [profileId, drift] as const;
     });
-    // An agent that can't be looked at has no mark.
+    // An agent whose check failed gets no mark.
     Promise.allSettled(looks).then((all) => {
         const found = all.flatMap((one) => (one.status === "fulfilled" ? [one.value] : []));
         probed.value = Object.fromEntries(found.filter(([, drift]) => drift.drifted));

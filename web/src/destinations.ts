@@ -1,4 +1,4 @@
-// The names under which the assistant, the mascot's menu and the program lead here.
+// Names of views, as the assistant, the mascot's menu and the program use them.
 import type { IconName } from "./parts/Icon";
 import { path } from "./route";
 
@@ -18,5 +18,5 @@ const all: Record<string, Destination> = {
     pet: { title: "桌面精灵", icon: "sliders", href: path("settings", "pet") },
 };
 
-/** The name may be unknown: a model can write any. */
+/** Returns nothing for an unknown name, because a model can write any name. */
 export const destination = (name: string) => (Object.hasOwn(all, name) ? all[name] : undefined);

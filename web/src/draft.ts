@@ -1,5 +1,5 @@
-// What the user has typed and not saved yet. Only changed fields are kept, so the others follow the
-// record. A draft stays when its sheet closes.
+// The text that the user has typed but not saved yet. A draft only holds changed fields, so the
+// other fields show the newest record. It stays when its sheet closes.
 import { signal, type Signal } from "@preact/signals";
 
 const drafts = new Map<string, Signal<object>>();
@@ -20,13 +20,13 @@ export function useDraft<T extends object>(of: string, record: T) {
         changes: changes.value,
         changed: Object.keys(changes.value).length > 0,
         drop: () => (changes.value = {}),
-        /** For a text field: <input {...draft.text("name")} /> */
+        /** Use it in a text field: <input {...draft.text("name")} /> */
         text: (name: keyof T) => ({
             value: String(now[name] ?? ""),
             onInput: (event: { currentTarget: { value: string } }) =>
                 set(name, event.currentTarget.value as T[keyof T]),
         }),
-        /** For a tick box. */
+        /** Use it in a tick box: <input {...draft.tick("enabled")} /> */
         tick: (name: keyof T) => ({
             type: "checkbox" as const,
             checked: Boolean(now[name]),

@@ -1,17 +1,17 @@
-// How the models are doing, by their last test and by what became of requests since, and the one
-// thing that stops most requests. 概览, the model's row and 小ra say it in the same words.
+// The health of each model, and the one problem that stops most requests. 概览, the model's row and
+// 小ra take their texts from here, so they always agree.
 import type { ProviderView, RuntimeStatus, TroubleView } from "./commands";
 import type { State } from "./parts/LiveDot";
 import { when } from "./words";
 
-/** 额度用完 (429) */
+/** Returns a text such as 额度用完 (429). */
 const why = ({ reason, status }: TroubleView) => (status ? `${reason} (${status})` : reason);
 
 interface Health {
     state: State;
     word: string;
     failedTest?: boolean;
-    /** The time of the test, answer or failure that shows it. */
+    /** The time of the test, answer or failure on which the state is based. */
     at?: string | null;
 }
 
@@ -31,34 +31,34 @@ export function healthOf(model: ProviderView, traffic?: RuntimeStatus["traffic"]
         : { state: "off", word: "没测过", at: testedAt };
 }
 
-/** Seconds from which on a wait is shown. */
+/** A wait is shown from this number of seconds on. */
 const longWait = 15;
 export const waited = (since: string, now = Date.now()) => (now - Date.parse(since)) / 1000;
 export const isLong = (since: string, now = Date.now()) => waited(since, now) >= longWait;
 
-/** 34 秒, 5 分钟 */
+/** Returns a text such as 34 秒 or 5 分钟. */
 export const span = (seconds: number) =>
     seconds < 120 ? `${Math.floor(seconds)} 秒` : `${Math.floor(seconds / 60)} 分钟`;
 
 export interface Wrong {
-    /** What 概览 says. */
+    /** The text for 概览. */
     says: string;
-    /** The same in a bubble. */
+    /** A shorter text for the mascot's bubble. */
     brief: string;
-    /** Long answers are ordinary: a wait is told in grey until an attempt has failed. */
+    /** "off" is for a wait without a failed attempt, because long answers are ordinary. */
     tone: "bad" | "warn" | "off";
     trouble?: TroubleView;
 }
 
 const minute = 60_000;
 
-/** What stops most requests, if anything does. */
+/** Returns the problem that stops most requests, or nothing. */
 export function whatIsWrong(status: RuntimeStatus, now = Date.now()): Wrong | undefined {
     if (!status.running) return undefined;
     const { traffic, active_provider: active } = status;
     const { troubles, hourly_buckets: minutes, waiting_clients: waiting } = traffic;
     const answeredAt = Math.max(...traffic.recent_channels.map((one) => time(one.last_answer_at)));
-    // Of the other channels, only those count that requests still go to.
+    // The trouble of another channel only counts while requests are still sent there.
     const trouble = troubles.find(({ provider_name: name, last_at, stand_in: other }) => {
         const at = Date.parse(last_at);
         const isAsked = other ? other !== active : at > answeredAt;

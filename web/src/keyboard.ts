@@ -1,4 +1,4 @@
-// What the keyboard does everywhere. On a Mac, ⌘ stands for Ctrl.
+// Keys that work in all views. On a Mac, ⌘ is used instead of Ctrl.
 import { useLayoutEffect } from "preact/hooks";
 import { inWindow } from "./invoke";
 import { palette } from "./parts/Palette";
@@ -19,7 +19,7 @@ function pressed(event: KeyboardEvent) {
     const control = event.ctrlKey || event.metaKey;
     const place = places[Number(event.key) - 1];
     if (control && event.key.toLowerCase() === "k") palette.value = !palette.value;
-    // Browsers keep these for their own tabs.
+    // Only in windows, because browsers use these keys for their own tabs.
     else if (control && inWindow && place) goTo(place.tabs[0]!.href);
     else if (control || event.altKey || isField(event.target)) return;
     else if (event.key === "/")

@@ -1,12 +1,12 @@
-// One signal for each question that pages ask again and again. The last answer outlives the view,
-// which opens with it and never flashes empty.
+// Each question that pages ask regularly has one object here, which keeps the latest answer. A view
+// that opens again shows this answer at once and is never empty.
 import { signal } from "@preact/signals";
 import { useEffect } from "preact/hooks";
 import { invoke, type Answer, type Name, type Takes } from "./invoke";
 
 export class Latest<N extends Name> {
     readonly answer = signal<Answer<N> | undefined>(undefined);
-    /** Why there was no answer the last time; empty when there was one. */
+    /** The error of the last question, or an empty text when it was answered. */
     readonly failure = signal("");
     readonly #takes: Takes<N>;
     #asked = 0;
@@ -34,10 +34,10 @@ export class Latest<N extends Name> {
             this.#waiting--;
         }
     };
-    /** For regular questions: skipped while an earlier one waits for its answer. */
+    /** Asks unless an earlier question is still waiting. For regular questions. */
     readonly askUnlessAsked = () => this.#waiting || this.ask();
 
-    /** Takes the answer of another command. Answers to earlier questions are then ignored. */
+    /** Stores the answer of another command. Answers to earlier questions are then ignored. */
     readonly tell = (answer: Answer<N>, turn = ++this.#asked) => {
         if (turn !== this.#asked) return;
         this.answer.value = answer;
@@ -45,7 +45,7 @@ export class Latest<N extends Name> {
     };
 }
 
-/** One for each thing, by its id: const previewOf = each((id) => new Latest(…)); */
+/** Keeps one question for each id: const previewOf = each((id) => new Latest(…)); */
 export function each<N extends Name>(make: (id: string) => Latest<N>) {
     const all = new Map<string, Latest<N>>();
     return (id: string) => {
@@ -57,15 +57,15 @@ export function each<N extends Name>(make: (id: string) => Latest<N>) {
 
 export type Question = Pick<Latest<Name>, "ask" | "askUnlessAsked" | "failure">;
 
-/** The questions of what is on the screen, once for each component. Views show their failures. */
+/** The questions of all visible components. The view shows their errors. */
 export const lookedAt = signal<Question[]>([]);
 
-// When the page becomes visible again, everything on it is asked anew.
+// Asks all these questions again when the page becomes visible.
 document.addEventListener("visibilitychange", () => {
     if (!document.hidden) lookedAt.value.forEach((one) => one.askUnlessAsked());
 });
 
-/** Asks at once and then every `everyMs`, as long as the page is visible. */
+/** Asks at once and then every `everyMs` while the page is visible. The view shows errors. */
 export function useFresh(question: Question, everyMs?: number) {
     useEffect(() => {
         lookedAt.value = [...lookedAt.value, question];
@@ -75,7 +75,7 @@ export function useFresh(question: Question, everyMs?: number) {
     useOwnFresh(question, everyMs);
 }
 
-/** For views that show the failure themselves. */
+/** Asks in the same way as useFresh, but the calling component must show errors. */
 export function useOwnFresh(question?: Question, everyMs?: number) {
     useEffect(() => {
         if (!question) return;

@@ -1,4 +1,5 @@
-// The map: six places at most, and their tabs. What a surface has no commands for isn't on it.
+// The places of the pages, six at most, with their tabs. Places whose commands are missing are left
+// out.
 import type { ComponentType } from "preact";
 import { offers, type Name } from "./invoke";
 import type { IconName } from "./parts/Icon";

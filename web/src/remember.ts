@@ -1,5 +1,5 @@
-// The main window opens where it was closed and with what it showed last, before the program has
-// answered anything. What is kept for that holds no keys.
+// The main window opens in the place where it was closed. It shows the last answers until the
+// program has sent new ones. Answers that are kept for this contain no keys.
 import { version } from "./commands";
 import { profiles, providers, status } from "./data";
 import type { Answer, Name } from "./invoke";
@@ -15,7 +15,7 @@ function remember<N extends Name>(
     const kept = `ravo-last-${question.name}`;
     try {
         const last = JSON.parse(localStorage.getItem(kept) ?? "{}");
-        // What another version of the program answered may look otherwise.
+        // Another version of the program may have used another form for its answers.
         if (last.version === version) question.tell(last.answer);
     } catch {
         localStorage.removeItem(kept);

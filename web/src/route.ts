@@ -1,5 +1,5 @@
-// The place, its tab and the chosen item. They stand in the address, so that "back", a reload and a
-// link all lead to the same view.
+// The place, its tab and the chosen item. They are part of the address, so that "back", a reload
+// and a link lead to the same view.
 import { computed, signal } from "@preact/signals";
 
 const address = signal(location.hash);
@@ -9,7 +9,7 @@ function decoded(text: string) {
     try {
         return decodeURIComponent(text);
     } catch {
-        return text; // typed by hand
+        return text; // the user typed an invalid address
     }
 }
 
@@ -18,19 +18,19 @@ export const route = computed(() => {
     return { place, tab, item: decoded(item.join("/")) };
 });
 
-/** path("models", "list", id) */
+/** Returns an address: path("models", "list", id) */
 export const path = (place: string, tab = "", item = "") =>
     "#/" + [place, tab, encodeURIComponent(item)].join("/").replace(/\/+$/, "");
 
 export function goTo(href: string) {
     location.hash = href;
-    address.value = location.hash; // what is drawn next is there already
+    address.value = location.hash; // set it now, so that the next drawing already uses it
 }
 export const go = (...where: Parameters<typeof path>) => goTo(path(...where));
 
 export const isHere = (href: string) => address.value === href;
 
-/** Opens `to` in place of `from`, unless the user opened something else in the meantime. */
+/** Opens `to` if `from` is still open. The user may have opened another item in the meantime. */
 export function choose(from: string, to = "") {
     const { place, tab, item } = route.value;
     if (item === from) go(place, tab, to);

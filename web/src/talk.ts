@@ -1,4 +1,4 @@
-// The talk with the assistant. It goes on while one looks elsewhere.
+// The conversation with the assistant. It continues while the user looks at other views.
 import { signal } from "@preact/signals";
 import type { MeEvent, MeStep, MeView } from "./commands";
 import { onEvent } from "./events";
@@ -7,10 +7,10 @@ import { Latest } from "./latest";
 import { blank, type Picture } from "./parts/Talk";
 
 export const talk = new Latest("me_status");
-/** What he keeps to in every talk. */
+/** Notes that the assistant follows in every conversation. */
 export const notes = new Latest("me_notes");
 
-/** What a turn has told so far. */
+/** What the assistant has said and done so far in this turn. */
 export interface Turn {
     said: string;
     pictures: Picture[];
@@ -60,7 +60,7 @@ async function take(work: () => Promise<MeView>, said = "", pictures: Picture[] 
 
 const lang = "zh";
 
-/** Returns whether the text is in the talk, also when its answer failed. */
+/** Returns whether the text is in the conversation. This is also true when the answer failed. */
 export async function send(message: string, images: Picture[]) {
     const ask = () => invoke("me_send", { message, images, lang, authMode: mode.value });
     await take(ask, message, images);
@@ -68,7 +68,7 @@ export async function send(message: string, images: Picture[]) {
     return !failure.value || last?.content === message;
 }
 export const confirm = () => {
-    // Another window or a terminal may have changed what waits.
+    // Another window or a terminal may have changed the waiting command.
     const command = talk.value?.pending?.command;
     return take(() => invoke("me_confirm", { lang, authMode: mode.value, command }));
 };

@@ -1,4 +1,4 @@
-// Light, dark, or as the system says. The page keeps it.
+// The colours: light, dark, or as in the system. The page remembers the choice.
 import { effect, signal } from "@preact/signals";
 
 type Theme = "system" | "light" | "dark";
@@ -8,7 +8,7 @@ const kept = "ravo-theme";
 const chosen = () => (localStorage.getItem(kept) ?? "system") as Theme;
 
 export const theme = signal(chosen());
-// The program's other windows follow.
+// A change in one window also changes the other windows.
 addEventListener("storage", () => (theme.value = chosen()));
 
 effect(() => {

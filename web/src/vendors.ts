@@ -1,4 +1,4 @@
-// What the vendors are called. Their addresses come from the program.
+// The names of the vendors. Their addresses come from the program.
 import { vendors } from "./commands";
 
 const names: Record<string, string> = {

@@ -1,8 +1,8 @@
-// Figures and times as one says them.
+// Writes numbers and times for people.
 
 export const count = (figure: number) => figure.toLocaleString("en-US");
 
-/** A long figure and its unit: 18.4 and "M". */
+/** Returns a large number with its unit, such as 18.4 and "M". */
 export function short(figure: number): [figure: string, unit: string] {
     for (const [unit, size] of [
         ["M", 1e6],
@@ -15,11 +15,11 @@ export function short(figure: number): [figure: string, unit: string] {
     return [String(figure), ""];
 }
 
-/** 842 and "ms", 1.24 and "s". */
+/** Returns a time with its unit, such as 842 and "ms", or 1.24 and "s". */
 export const duration = (ms: number): [figure: string, unit: string] =>
     ms < 1000 ? [String(Math.round(ms)), "ms"] : [(ms / 1000).toFixed(ms < 9995 ? 2 : 1), "s"];
 
-/** How long an answer took and how fast it came: 842 ms · 45.7 token/s. */
+/** Returns how long an answer took and how fast it came: 842 ms · 45.7 token/s. */
 export const pace = (ms?: number | null, tokensPerSecond?: number | null) =>
     [
         ms != null && duration(ms).join(" "),
@@ -37,7 +37,7 @@ export function ago(time: string, now = Date.now()): string {
     return `${Math.floor(seconds / 86400)} 天前`;
 }
 
-/** 10:42, 昨天, 3月4日. */
+/** Returns a text such as 10:42, 昨天 or 3月4日. */
 export function when(time: string, now = new Date()): string {
     const then = new Date(time);
     const days = (new Date(now).setHours(0, 0, 0, 0) - new Date(then).setHours(0, 0, 0, 0)) / 864e5;
@@ -45,20 +45,20 @@ export function when(time: string, now = new Date()): string {
     return days < 1.5 ? "昨天" : `${then.getMonth() + 1}月${then.getDate()}日`;
 }
 
-/** "claude-cli/2.0.14" as name and version. */
+/** Splits "claude-cli/2.0.14" into name and version. */
 export const client = (label: string): [name: string, version: string] => {
     const [name = "", version = ""] = label.split("/", 2);
     return /^[\d.]+/.test(version) ? [name, version] : [label, ""];
 };
 
-/** Whether one of the texts holds what is typed into a filter. */
+/** Returns whether one of the texts contains the text in a filter. */
 export const fits = (typed: string, ...texts: (string | null)[]) =>
     texts.some((text) => text?.toLowerCase().includes(typed.trim().toLowerCase()));
 
-/** A few failures among thousands are no matter. */
+/** A few failures among thousands of requests are no problem. */
 export const manyFail = (requests: number, failed: number) => failed >= 3 && failed * 10 > requests;
 
-/** Enough of a key to know it by. */
+/** Returns a part of the key, which is enough to recognise it. */
 export const masked = (key: string) =>
     key.length > 8 ? `${key.slice(0, 4)}****${key.slice(-4)}` : "********";
 

@@ -1,4 +1,4 @@
-// One word about a line.
+// One word that describes a line.
 import * as css from "./Badge.module.css";
 
 export const Badge = ({ word, kind }: { word: string; kind?: "blue" | "good" | "warn" }) => (

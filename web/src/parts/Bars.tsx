@@ -1,4 +1,4 @@
-// Sixty minutes of requests, failures in red on top.
+// A chart of the requests in the last sixty minutes. Failures are red and on top.
 import { count } from "../words";
 import * as css from "./Bars.module.css";
 
@@ -6,7 +6,7 @@ const height = 60;
 
 export function Bars({ minutes }: { minutes: Array<{ success: number; failed: number }> }) {
     const most = Math.max(...minutes.map((minute) => minute.success + minute.failed), 0);
-    // One request is always seen.
+    // A single request must still be visible.
     const high = (requests: number) =>
         requests && Math.max(2, Math.round((requests / most) * height));
     const column = (place: number, from: number, size: number) =>

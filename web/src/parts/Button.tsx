@@ -1,4 +1,4 @@
-// A button that says what it does, and that it is doing it.
+// A button with a text. While its action runs, it shows that.
 import type { ComponentChildren } from "preact";
 import { useAct } from "./act";
 import { Icon, type IconName } from "./Icon";
@@ -6,17 +6,17 @@ import { Icon, type IconName } from "./Icon";
 export interface ButtonProps {
     children?: ComponentChildren;
     act: () => unknown;
-    /** While it is at work. */
+    /** The text while the action runs. */
     busyText?: string;
     kind?: "primary" | "quiet" | "danger";
-    /** Before the words. One that stands alone needs a label. */
+    /** Stands before the text. A button with only an icon needs a label. */
     icon?: IconName;
     class?: string;
     label?: string;
     disabled?: boolean;
-    /** The key that presses it. */
+    /** The key that presses the button. */
     keys?: string;
-    /** Has the keyboard as soon as it is there. */
+    /** True: the button gets the focus when it appears. */
     focus?: boolean;
 }
 

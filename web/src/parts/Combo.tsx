@@ -1,4 +1,4 @@
-// A text field that knows what could stand in it. Anything else may be typed as well.
+// A text field that offers known values. The user may also type any other value.
 import type { Ref } from "preact";
 import { useId, useRef, useState } from "preact/hooks";
 import { fits } from "../words";
@@ -21,7 +21,7 @@ export function Combo({ label, value, options, change, placeholder, field }: Com
     const [chosen, choose] = useState(0);
     const list = useId();
     const box = useRef<HTMLUListElement>(null);
-    // All options until the user types: the field may already hold a whole name.
+    // Shows all options until the user types, because the field may already contain a whole name.
     const fitting = options.filter((one) => !typed || fits(value, one)).slice(0, most);
     const shown = open && fitting.length > 0;
 

@@ -1,4 +1,5 @@
-// A button for what can't be undone: it asks in its own place, and names what is lost.
+// A button for actions that can't be undone. It asks for confirmation in its own place and names
+// what will be lost.
 import type { ComponentChildren } from "preact";
 import { useState } from "preact/hooks";
 import { Button, type ButtonProps } from "./Button";
@@ -10,7 +11,7 @@ interface QuestionProps {
     yes: string;
     no?: string;
     act: () => unknown;
-    /** It has been answered. */
+    /** Called when the user has confirmed or declined. */
     close: () => void;
 }
 
@@ -44,7 +45,7 @@ type ConfirmProps = Omit<QuestionProps, "close"> & Omit<ButtonProps, "busyText">
 
 export function Confirm({ ask, lost, yes, no, act, ...button }: ConfirmProps) {
     const [asking, setAsking] = useState<boolean | undefined>();
-    // After the answer the button has the focus again.
+    // The button gets the focus back after the question.
     if (!asking) return <Button {...button} focus={asking === false} act={() => setAsking(true)} />;
     return <Question {...{ ask, lost, yes, no, act }} close={() => setAsking(false)} />;
 }

@@ -1,14 +1,14 @@
-// Values to take elsewhere. Copying takes the whole value, also of one that is shown masked.
+// Values that the user can copy. Copying takes the whole value, even if it is shown masked.
 import type { ComponentChildren } from "preact";
 import { Button } from "./Button";
 import * as css from "./Copy.module.css";
 import { toast } from "./Toast";
 
-// A page of another machine is no secure context, where the clipboard would be at hand.
+// Pages from another machine have no access to the clipboard, unless they use HTTPS.
 async function copy(text: string) {
     if (navigator.clipboard) return navigator.clipboard.writeText(text);
     const before = document.activeElement as HTMLElement | null;
-    // Beside the button: what is open there closes when the keyboard goes elsewhere.
+    // The field must be near the button. Otherwise an open popover would lose the focus and close.
     const place = before?.parentElement ?? document.body;
     const field = place.appendChild(document.createElement("textarea"));
     field.value = text;

@@ -1,4 +1,4 @@
-// What will be here, and the one thing to do now.
+// Fills an empty view. It says what will be shown here, and offers the one thing to do now.
 import type { ComponentChildren } from "preact";
 import * as css from "./Empty.module.css";
 

@@ -1,4 +1,5 @@
-// A line to type, and the button that takes it; Enter presses it. What is refused stays there.
+// A text field with a button. Enter presses the button. When the action fails, the text stays in
+// the field.
 import { useState } from "preact/hooks";
 import { useAct } from "./act";
 import * as css from "./Entry.module.css";
@@ -8,7 +9,7 @@ interface EntryProps {
     placeholder: string;
     button: string;
     busyText?: string;
-    /** Has the keyboard as soon as it is there. */
+    /** True: the field gets the focus when it appears. */
     focus?: boolean;
     take: (text: string) => Promise<unknown>;
 }

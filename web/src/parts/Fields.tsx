@@ -1,4 +1,4 @@
-// What forms are made of.
+// The fields of forms.
 import type { ComponentChildren } from "preact";
 import { useId, useState } from "preact/hooks";
 import { CopyButton } from "./Copy";
@@ -14,7 +14,7 @@ interface FieldProps {
     children: ComponentChildren;
     size?: "half" | "wide";
     hint?: string;
-    /** What to enter instead. */
+    /** An error message that says what to enter instead. */
     error?: string;
 }
 
@@ -26,7 +26,7 @@ export const Field = ({ name, children, size, hint, error }: FieldProps) => (
     </label>
 );
 
-/** The same for what is more than one control. */
+/** A field with several controls. A plain Field may only contain one. */
 export const FieldSet = ({ name, children, size }: FieldProps) => (
     <fieldset class={`${css.field} ${size ? css[size] : ""}`}>
         <legend>{name}</legend>
@@ -41,7 +41,7 @@ export const Tick = ({ children, hint }: { children: ComponentChildren; hint?: s
     </label>
 );
 
-/** A button in the line of a field that is "wide". */
+/** The class of a button beside the control of a "wide" field. */
 export const beside = css.beside as string;
 export const tickCount = css.count as string;
 
@@ -49,7 +49,7 @@ interface SecretProps {
     value: string;
     masked: string;
     label: string;
-    /** Without it the secret can only be looked at. */
+    /** Without this function, the secret can be shown but not changed. */
     change?: (value: string) => void;
 }
 
@@ -91,7 +91,7 @@ interface ChoiceProps<T extends string> {
 }
 const valuesOf = <T extends string>(choices: Record<T, string>) => Object.keys(choices) as T[];
 
-/** Two to four short choices that exclude each other. */
+/** Two to four short choices, side by side. */
 export function Segment<T extends string>({ label, value, choices, choose }: ChoiceProps<T>) {
     const group = useId();
     return (
@@ -111,7 +111,7 @@ export function Segment<T extends string>({ label, value, choices, choose }: Cho
     );
 }
 
-/** The same for longer ones. */
+/** Choices in a drop-down list, for more or longer ones than Segment can show. */
 export const Choice = <T extends string>({
     label,
     value,
@@ -133,7 +133,7 @@ export const Choice = <T extends string>({
     </select>
 );
 
-/** What a <select> offers, by name. */
+/** The options of a <select>, shown by their names. */
 export const Names = ({ of }: { of: Array<{ id: string; name: string }> }) => (
     <>
         {of.map(({ id, name }) => (
@@ -153,7 +153,7 @@ interface NumberFieldProps {
     change: (value: number) => void;
 }
 
-/** Always holds a number that is allowed. */
+/** A field that always contains an allowed number. */
 export const NumberField = ({
     label,
     value,
@@ -179,17 +179,17 @@ export const NumberField = ({
 
 interface LimitProps {
     label: string;
-    /** The name of "no figure of one's own": 不限, 默认 60 秒. */
+    /** The text for "no number", such as 不限 or 默认 60 秒. */
     none: string;
     value: number | null;
     unit: string;
-    /** What a figure begins with. */
+    /** The first number when the user wants one. */
     start: number;
     own?: string;
     change: (value: number | null) => void;
 }
 
-/** A number that may also be none: that is a choice, never an empty field or a zero. */
+/** A number or no number. The user chooses, so an empty field or 0 has no special meaning. */
 export const Limit = ({ label, none, value, unit, start, own = "最多", change }: LimitProps) => (
     <span class={css.limit}>
         <select

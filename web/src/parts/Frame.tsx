@@ -1,4 +1,4 @@
-// What stands around every view: the side with the gateway's state and the places.
+// The frame around every view: the gateway's state and the list of places.
 import type { ComponentChildren } from "preact";
 import { useErrorBoundary } from "preact/hooks";
 import { drifts, failed, failing, profiles, providers, wrong } from "../data";
@@ -19,7 +19,7 @@ import { Palette, palette } from "./Palette";
 import { Toast } from "./Toast";
 import { Here } from "./View";
 
-/** What needs a hand in a place. */
+/** Returns the mark for a place where the user has to do something. */
 function mark(place: string): [State, string] | undefined {
     if (place === "models") {
         if (wrong.value?.trouble) return [wrong.value.tone, wrong.value.brief];
@@ -42,7 +42,7 @@ function Place({ to, current }: { to: (typeof places)[number]; current: boolean 
     );
 }
 
-/** A view that fails takes nothing else with it. */
+/** Shows an error instead of a view that has crashed. The rest of the page goes on working. */
 function Guarded({ children }: { children: ComponentChildren }) {
     const [error, again] = useErrorBoundary((error) => console.error(error));
     if (!error) return <>{children}</>;

@@ -1,4 +1,4 @@
-// Whether the gateway runs, where, and its switch.
+// Shows whether the gateway runs and at which address. Its switch starts and stops it.
 import { useState } from "preact/hooks";
 import { gateway, gatewayState, status, turnGateway, turning } from "../data";
 import { useFresh } from "../latest";
@@ -14,10 +14,10 @@ export function GatewayState() {
     const now = gateway.value;
     const onTheWay = status.value?.traffic.active_requests ?? 0;
     const [asking, ask] = useState(false);
-    // Stopping asks first while requests wait for their answers.
+    // Asks before stopping when requests are still waiting for answers.
     const turn = async (on: boolean) => (!on && onTheWay ? ask(true) : turnGateway(on));
     if (!now) return <div class={css.gateway} />;
-    // Without a new answer the last one may be out of date.
+    // When the last question failed, the state may be out of date.
     const lost = gatewayState.failure.value !== "";
     const word = lost ? "连不上" : now.running ? "运行中" : "已停止";
     return (

@@ -1,5 +1,5 @@
-// Line drawings on 16 × 16, in the colour of the text. An icon that stands alone needs a name on
-// what it stands in.
+// Line icons of 16 × 16, in the colour of the text. If there is only an icon, the element around it
+// needs a label.
 const lines = {
     back: "M6.5 4 3 7.5 6.5 11M3.5 7.5H10a3 3 0 0 1 0 6H7",
     bin: "M2.5 4.5h11M6 4.5v-2h4v2M4 4.5l.5 9h7l.5-9",

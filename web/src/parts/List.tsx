@@ -1,4 +1,4 @@
-// A list, and beside it what is chosen there. ↑ and ↓ go through the list.
+// A list, with the chosen item open beside it. ↑ and ↓ move through the list.
 import type { ComponentChildren } from "preact";
 import { isHere } from "../route";
 import { Failures } from "./act";
@@ -42,7 +42,7 @@ interface ItemProps {
     badge?: Parameters<typeof Badge>[0];
     time?: string;
     note?: string;
-    /** The note tells what is wrong. */
+    /** True: the note describes a problem. */
     bad?: boolean;
     children?: ComponentChildren;
 }

@@ -1,4 +1,4 @@
-// How something is doing, as colour, shape and word. In a list the word is the tooltip.
+// A state, shown by colour, shape and word. In lists, the word is only in the tooltip.
 import * as css from "./LiveDot.module.css";
 
 export type State = "good" | "off" | "warn" | "bad";

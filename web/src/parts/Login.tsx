@@ -1,4 +1,4 @@
-// The console's door. The key is the one that clients of the gateway have.
+// The login of the console. The user needs a key that clients of the gateway use.
 import { useState } from "preact/hooks";
 import { login } from "../invoke";
 import * as css from "./Login.module.css";

@@ -1,10 +1,10 @@
-// What a model wrote. It is a stranger's text: it can format and link, and nothing else.
+// Shows the text of a model. The text may contain formats and links, but no other HTML.
 import DOMPurify from "dompurify";
 import { marked } from "marked";
 import { useMemo } from "preact/hooks";
 import * as css from "./Markdown.module.css";
 
-// Tags that it wrote are shown as text: it may be talking about them.
+// Shows HTML tags as text, because the model may be writing about them.
 marked.use({ tokenizer: { html: () => undefined, tag: () => undefined } });
 
 const allowed = {
@@ -22,14 +22,14 @@ DOMPurify.addHook("afterSanitizeAttributes", (node) => {
     node.setAttribute("rel", "noreferrer");
 });
 
-/** Paragraphs that can stand alone. While an answer grows, only the last of them is read again. */
+/** Splits a text into parts that are formatted alone. A growing answer only changes the last. */
 function blocks(text: string): string[] {
     const found: string[] = [];
     let fenced = false;
     for (const line of text.split("\n")) {
         const last = found.at(-1);
         const fence = /^\s*(```|~~~)/.test(line);
-        // What is indented belongs to the list above it.
+        // Indented text belongs to the list above it.
         if (last === undefined || (!fenced && last.endsWith("\n\n") && line && !/^\s/.test(line)))
             found.push(line + "\n");
         else found[found.length - 1] = last + line + "\n";

@@ -1,4 +1,4 @@
-// Skills against agents. A dot acts at once.
+// A table of skills and agents. A click on a dot takes effect at once.
 import type { ComponentChildren } from "preact";
 import { useRef } from "preact/hooks";
 import * as css from "./Matrix.module.css";

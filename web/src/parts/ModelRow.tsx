@@ -1,4 +1,4 @@
-// One of the models of a provider, with the result of its last test.
+// One model of a provider, with the result of its last test.
 import type { ComponentChildren } from "preact";
 import { pace } from "../words";
 import * as css from "./ModelRow.module.css";

@@ -1,4 +1,4 @@
-// The button that adds something to the list of a view. N presses it.
+// The button that adds an item to the list of a view. The key N presses it.
 import type { ComponentChildren } from "preact";
 import { choose, route } from "../route";
 import { Button } from "./Button";

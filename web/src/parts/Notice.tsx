@@ -1,4 +1,4 @@
-// What is wrong, in one sentence, and the one way out.
+// One sentence about a problem, with one way to solve it.
 import type { ComponentChildren } from "preact";
 import { Icon } from "./Icon";
 import * as css from "./Notice.module.css";
@@ -7,7 +7,7 @@ interface NoticeProps {
     children: ComponentChildren;
     way?: ComponentChildren;
     bad?: boolean;
-    /** It may well be in order. */
+    /** True: it may not be a problem. */
     quiet?: boolean;
     close?: () => void;
 }

@@ -1,4 +1,5 @@
-// Ctrl K: places, models, agents and what the buttons of this view do, by their names.
+// The search field behind Ctrl K. It finds places, models, agents and the buttons of the current
+// view.
 import { signal } from "@preact/signals";
 import { useLayoutEffect, useId, useRef, useState } from "preact/hooks";
 import { gatewayState, profiles, providers } from "../data";

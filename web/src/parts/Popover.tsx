@@ -1,4 +1,4 @@
-// A small window below its button. It closes when the focus or a click goes elsewhere.
+// A small window below its button. It closes when the focus or a click goes to another place.
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Failures } from "./act";
@@ -8,7 +8,7 @@ import * as css from "./Popover.module.css";
 interface PopoverProps {
     name: ComponentChildren;
     quiet?: boolean;
-    /** The key that opens it. */
+    /** The key that opens the window. */
     keys?: string;
     children: (close: () => void) => ComponentChildren;
 }

@@ -1,5 +1,6 @@
-// Who asks and who answers. A line leads from each client to where its latest request went: blue
-// within the last minute, broken and red to a channel that doesn't answer.
+// Shows which clients ask and which channels answer. A line leads from each client to the channel
+// of its latest request. The line is blue within the last minute, and red and broken when the
+// channel doesn't answer.
 import type { TrafficStatsView, TroubleView, WaitingClientView } from "../commands";
 import { isLong, span, waited } from "../health";
 import { path } from "../route";
@@ -10,7 +11,7 @@ const row = 36;
 
 interface Asker {
     label: string;
-    /** Where its latest request went, and when. */
+    /** The channel of the latest request, and its time. */
     to: string;
     at: string;
     requests: number;
@@ -33,7 +34,7 @@ function askers({ recent_clients, waiting_clients }: TrafficStatsView): Asker[] 
         requests: one.request_count,
         wait: waiting_clients.find((wait) => wait.label === one.label),
     }));
-    // Of its first request nothing has come yet.
+    // Adds clients that have not got their first answer yet.
     for (const wait of waiting_clients)
         if (!all.some((one) => one.label === wait.label))
             all.push({
@@ -43,7 +44,7 @@ function askers({ recent_clients, waiting_clients }: TrafficStatsView): Asker[] 
                 requests: 0,
                 wait,
             });
-    // They come with the latest first, which would change places with every request.
+    // Sorts by requests. By time, the clients would change places with every request.
     return all.sort((a, b) => b.requests - a.requests);
 }
 

@@ -1,13 +1,13 @@
-// A line in a sheet: what it is, a word about it below, and what can be done with it.
+// A line in a sheet: a name, a note below it, and buttons.
 import type { ComponentChildren } from "preact";
 import * as css from "./Row.module.css";
 
 interface RowProps {
     name: string;
     note?: string;
-    /** Tells more, and the whole of what is cut. */
+    /** The tooltip, with more details or the full text. */
     title?: string;
-    /** What has to be filled in first. */
+    /** A field that must be filled in before the buttons can be used. */
     field?: ComponentChildren;
     children?: ComponentChildren;
 }

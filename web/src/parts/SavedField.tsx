@@ -1,4 +1,5 @@
-// A field that is saved when one leaves it or presses Enter. What is refused stays in it.
+// A field that is saved when the user leaves it or presses Enter. When saving fails, the text stays
+// in the field.
 import { useState } from "preact/hooks";
 import { useAct } from "./act";
 import * as css from "./Settings.module.css";
@@ -6,7 +7,7 @@ import * as css from "./Settings.module.css";
 interface SavedFieldProps {
     label: string;
     value: string;
-    /** What to enter instead. */
+    /** Returns an error message that says what to enter instead. */
     wrong: (text: string) => string | undefined;
     save: (text: string) => Promise<unknown>;
     wide?: boolean;

@@ -1,4 +1,4 @@
-// Narrows down what stands below it. "/" leads here.
+// Filters the list below. The key "/" moves the focus here.
 interface SearchProps {
     label: string;
     placeholder: string;

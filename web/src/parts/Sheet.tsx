@@ -1,6 +1,6 @@
-// What is chosen in a list, open beside it. Its buttons never scroll away, and what fails stands with
-// them. Esc closes it, Ctrl ↵ does what it is open for. A field with `autofocus` is typed into at
-// once; in one with `enterkeyhint="go"` a plain ↵ is enough.
+// The chosen item of a list, open beside it. Its buttons and error messages are always visible. Esc
+// closes the sheet, Ctrl ↵ presses its main button. A field with `autofocus` gets the focus at
+// once. In a field with `enterkeyhint="go"`, plain ↵ also presses the main button.
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { choose, route } from "../route";
@@ -13,14 +13,14 @@ import { Tabs, type Tab } from "./Tabs";
 interface SheetProps {
     title: string;
     tabs?: Tab[];
-    /** What one chose before it, if it doesn't lead back to the list. */
+    /** The page to go back to, if it isn't the list. */
     back?: string;
     children: ComponentChildren;
-    /** What stands at the left of the buttons. */
+    /** Stands to the left of the buttons. */
     beside?: ComponentChildren;
-    /** What the last press has shown. */
+    /** The result of the last action. */
     result?: ComponentChildren;
-    /** The button that the sheet is there for. */
+    /** The main button of the sheet. */
     main?: { text: string; busyText?: string; act: () => Promise<unknown>; disabled?: boolean };
     cancel?: () => void;
 }

@@ -1,4 +1,5 @@
-// Acts at once, and goes back when that fails. What waits for a button is a tick box.
+// A switch takes effect at once, and goes back when its action fails. Use a tick box for changes
+// that wait for a button.
 import { useState } from "preact/hooks";
 import { useAct } from "./act";
 
@@ -7,7 +8,7 @@ interface SwitchProps {
     on: boolean;
     turn: (on: boolean) => Promise<unknown>;
     disabled?: boolean;
-    /** For what acts so and looks otherwise. */
+    /** For controls that work like a switch but look different. */
     role?: "checkbox";
     class?: string;
 }

@@ -1,7 +1,7 @@
-// The tabs of a place, or of a sheet.
+// The tabs of a place or of a sheet.
 import * as css from "./Tabs.module.css";
 
-/** Leads somewhere, or turns what one looks at. */
+/** A tab opens another address or changes the content below it. */
 export type Tab = { title: string; current: boolean } & ({ href: string } | { turn: () => void });
 
 export const Tabs = ({ tabs, label }: { tabs: Tab[]; label: string }) => (

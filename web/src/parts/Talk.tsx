@@ -1,4 +1,4 @@
-// A talk: you on the right, the other side in plain text below each other.
+// A conversation. The user's texts are on the right, the answers below them in plain text.
 import type { Signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
@@ -9,9 +9,9 @@ import { Notice } from "./Notice";
 import * as css from "./Talk.module.css";
 
 interface TalkProps {
-    /** Why the last words had no answer. */
+    /** The reason why the last text got no answer. */
     failure: string;
-    /** Stands there until something has been said. */
+    /** Shown as long as the conversation is empty. */
     empty: ComponentChildren;
     children: ComponentChildren;
     composer: ComponentChildren;
@@ -25,7 +25,7 @@ export const Talk = ({ failure, empty, children, composer }: TalkProps) => (
     </div>
 );
 
-/** Follows what is said, unless one reads further up. */
+/** Scrolls to the newest text, unless the user is reading further up. */
 function Words({ children }: { children: ComponentChildren }) {
     const list = useRef<HTMLOListElement>(null);
     const atEnd = useRef(true);
@@ -65,7 +65,7 @@ export const Busy = ({ children }: { children: ComponentChildren }) => (
     </span>
 );
 
-/** An answer, in which some lines lead to views. */
+/** An answer. Some of its lines may be links to views. */
 export const Answer = ({ text }: { text: string }) => (
     <>
         {text.split(/\[\[RAVO_ROUTE\]\]\s*(\w+)\s*\[\[\/RAVO_ROUTE\]\]/).map((part, i) => {
@@ -87,7 +87,7 @@ export const Answer = ({ text }: { text: string }) => (
 interface StepProps {
     command: string;
     output: string;
-    /** How it ended. */
+    /** A text that says how the command ended. */
     end: string;
     bad?: boolean;
 }
@@ -111,7 +111,7 @@ interface PendingProps {
     drop: () => void;
 }
 
-/** Nothing happens before the answer. */
+/** A command that waits for the user's decision. Nothing happens before that. */
 export const Pending = ({ command, go, drop }: PendingProps) => (
     <section class={css.pending}>
         <h2>等你点头</h2>
@@ -143,7 +143,7 @@ const readPicture = (file: File) =>
         reader.readAsDataURL(file);
     });
 
-/** What is typed and not sent yet. It outlives the view. */
+/** The text that is typed but not sent. It stays when the view closes. */
 interface Letter {
     text: string;
     pictures: Picture[];
@@ -154,7 +154,7 @@ interface ComposerProps {
     letter: Signal<Letter>;
     placeholder: string;
     busy: boolean;
-    /** Answers whether it has arrived. */
+    /** Returns whether the text was sent. */
     send: (text: string, pictures: Picture[]) => Promise<boolean>;
     stop?: () => void;
     pictures?: boolean;
@@ -214,7 +214,8 @@ export function Composer({
                 }
                 onPaste={(event) => pictures && add(event.clipboardData?.files)}
                 onKeyDown={(event) => {
-                    // While a Chinese word is being chosen, Enter belongs to the choice.
+                    // While the user chooses a Chinese word, Enter confirms the word and doesn't
+                    // send the text.
                     if (
                         event.key !== "Enter" ||
                         event.shiftKey ||

@@ -1,4 +1,4 @@
-// What a test has shown, where its button is.
+// The result of a test, shown beside its button.
 import type { ProbeReport } from "../commands";
 import { pace } from "../words";
 import { Icon } from "./Icon";

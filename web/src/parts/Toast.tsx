@@ -1,4 +1,4 @@
-// What has just been done, for three seconds. Failures stay beside their cause instead.
+// Shows for three seconds what was just done. Errors are shown beside their cause instead.
 import { signal } from "@preact/signals";
 import { Icon } from "./Icon";
 import * as css from "./Toast.module.css";

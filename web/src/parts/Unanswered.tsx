@@ -1,4 +1,4 @@
-// Why there is no answer, or only an old one.
+// Says why a question has no answer, or only an old one.
 import type { Question } from "../latest";
 import { Button } from "./Button";
 import { Notice } from "./Notice";

@@ -1,4 +1,4 @@
-// A figure against its limit. Limits are only counted: a full line stops no request.
+// A number and its limit. Limits are only for information: reaching one stops no request.
 import { count, short } from "../words";
 import { Confirm } from "./Confirm";
 import * as css from "./Usage.module.css";

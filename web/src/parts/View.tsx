@@ -1,5 +1,4 @@
-// One tab of a place: the head with the tabs beside it and the view's own buttons, and below it what
-// one sees and does.
+// One tab of a place. At the top are the tabs and the view's own buttons, below them its content.
 import { createContext, type ComponentChildren } from "preact";
 import { useContext } from "preact/hooks";
 import { lookedAt } from "../latest";
@@ -14,9 +13,9 @@ interface ViewProps {
     children: ComponentChildren;
     actions?: ComponentChildren;
     class?: string;
-    /** It brings a list of its own, which begins at the edge. */
+    /** True: the view contains a list that begins at the edge. */
     bare?: boolean;
-    /** Only a part of it scrolls. */
+    /** True: only a part of the view scrolls. */
     fixed?: boolean;
 }
 

@@ -1,4 +1,4 @@
-// What a press of the button will change, file by file: + is written, − is removed.
+// Shows what a button will change in each file: + is added, − is removed.
 import type { TakeoverPreview } from "../commands";
 import { masked } from "../words";
 import { Icon } from "./Icon";
@@ -6,13 +6,13 @@ import * as css from "./Writes.module.css";
 
 interface WritesProps {
     preview: TakeoverPreview;
-    /** What the variables will hold. */
+    /** The variables and their new values. */
     values: Record<string, string>;
 }
 
 const isSecret = (name: string) => /KEY|TOKEN|SECRET/.test(name);
 
-/** Of a long name, the end is what tells. */
+/** Cuts long names at the beginning, because their ends differ. */
 function Name({ name }: { name: string }) {
     const own = name.match(/^(\w+\.[\w-]+\.)(.+)$/);
     return own ? (

@@ -1,5 +1,5 @@
-// Runs the action of a button. The nearest <Failures> shows its failure until the next try, and a
-// button can't be pressed again while its action runs.
+// Runs the action of a button. If it fails, the nearest <Failures> shows the error until the next
+// try. The button can't be pressed again while its action runs.
 import { signal, useSignal } from "@preact/signals";
 import { createContext, type ComponentChildren } from "preact";
 import { useContext, useEffect, useMemo } from "preact/hooks";
@@ -14,10 +14,10 @@ interface Failure {
 
 class Place {
     readonly failure = signal<Failure | undefined>(undefined);
-    /** It is no longer on the screen. */
+    /** True when this place is no longer on the screen. */
     left = false;
 }
-/** The top of the view. It also shows failures of actions whose own place has closed. */
+/** The top of the view. It also shows errors of actions whose own place has closed. */
 const view = new Place();
 const Nearest = createContext(view);
 
@@ -25,7 +25,7 @@ export function useAct() {
     const place = useContext(Nearest);
     const busy = useSignal(false);
     const slow = useSignal(false);
-    /** Answers whether it went well. */
+    /** Returns whether the action succeeded. */
     const act = async (work: () => Promise<unknown>): Promise<boolean> => {
         busy.value = true;
         const soon = setTimeout(() => (slow.value = true), 150);
@@ -43,11 +43,11 @@ export function useAct() {
             busy.value = slow.value = false;
         }
     };
-    /** `slow` becomes true after 150 ms: quicker actions need no spinner. */
+    /** `slow` becomes true after 150 ms, because faster actions need no spinner. */
     return { act, busy: busy.value, slow: slow.value };
 }
 
-// Some error texts begin with a code that names the solution.
+// Some error messages begin with a code. For these codes, a button or link solves the problem.
 function explained(reason: string, startAndRetry: () => unknown): Failure {
     const [, code, text = ""] = reason.match(/^([a-z_]+):([^]*)$/) ?? [];
     const free = providers.value?.find((one) => one.experimental);
@@ -62,11 +62,11 @@ function explained(reason: string, startAndRetry: () => unknown): Failure {
         };
     if (code === "free_disclaimer_required")
         return { text, way: free && <a href={path("models", "list", free.id)}>打开设置</a> };
-    // The program uses the name that the field has in its file.
+    // The program uses the field's name in the settings file, and users know another one.
     return { text: reason.replace(/ ?Model Name ?/g, "模型") };
 }
 
-/** Keeps what fails below it for <Failed />. */
+/** Collects errors of the actions inside it. <Failed /> shows them. */
 export function Failing({ children }: { children: ComponentChildren }) {
     const place = useMemo(() => new Place(), []);
     useEffect(() => () => void (place.left = true), []);
@@ -84,7 +84,7 @@ export function Failed() {
     );
 }
 
-/** Shows here what fails below it. */
+/** Shows errors of the actions inside it at its top. */
 export const Failures = ({ children }: { children: ComponentChildren }) => (
     <Failing>
         <Failed />

@@ -1,10 +1,10 @@
-// Of a long list of lines of one height, draws those that can be seen.
+// Draws only the visible lines of a long list. All lines must have the same height.
 import type { RefObject } from "preact";
 import { useEffect, useState } from "preact/hooks";
 
 const spare = 20;
 
-/** Which lines to draw; `above` and `below` is the room of the others. */
+/** Returns which lines to draw. `above` and `below` are the heights of the other lines. */
 export function useSeen(scroller: RefObject<HTMLElement | null>, lines: number, height: number) {
     const [first, setFirst] = useState(0);
     const [many, setMany] = useState(60);

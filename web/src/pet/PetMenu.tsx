@@ -1,4 +1,4 @@
-// The menu that 小ra opens. Arrows, Enter and Esc work.
+// The menu of 小ra. The arrow keys, Enter and Esc work in it.
 import { useEffect, useRef } from "preact/hooks";
 import { gateway, overlay, status, turnGateway } from "../data";
 import { invoke } from "../invoke";

@@ -1,4 +1,4 @@
-// What 小ra feels, worked out from how the gateway is doing.
+// Chooses the mood of 小ra from the state of the gateway.
 import type { RuntimeStatus } from "../commands";
 import { whatIsWrong } from "../health";
 
@@ -8,20 +8,20 @@ export interface Seen {
     running: boolean;
     total: number;
     failed: number;
-    /** The time of the latest request, in ms. */
+    /** The time of the latest request, in milliseconds. */
     activeAt: number;
-    /** Stands for what he said last; a new value makes him speak again. */
+    /** Identifies the last problem that 小ra has mentioned. A new value makes 小ra speak again. */
     told: string;
     worried: boolean;
 }
 
 interface Feeling {
     mood: Mood;
-    /** What a bubble says of it. */
+    /** The text for the bubble. */
     says?: string;
 }
 
-/** `before` is the result of the last look; undefined at the first one. */
+/** `before` is the result of the last call, and undefined in the first one. */
 export function feel(status: RuntimeStatus, before: Seen | undefined, now: number) {
     const { total_requests: total, failed_count: failed, active_requests } = status.traffic;
     const asked = total - (before?.total ?? total);
@@ -34,7 +34,7 @@ export function feel(status: RuntimeStatus, before: Seen | undefined, now: numbe
         total,
         failed,
         activeAt: !before || asked > 0 || active_requests > 0 ? now : before.activeAt,
-        // Each failure is told, but a stand-in only once.
+        // Each failure is mentioned, but another model that takes over only once.
         told: wrong ? `${served ? trouble.since + trouble.stand_in : trouble?.last_at ?? failed}` : "",
         worried,
     };
@@ -47,7 +47,7 @@ export function feel(status: RuntimeStatus, before: Seen | undefined, now: numbe
         if (before && !before.running && status.running) return { mood: "happy", says: "网关好了" };
         const calm = active_requests > 0 ? "working" : "idle";
         if (wrong) {
-            // He repeats the reason as long as a request waits.
+            // Repeats the reason as long as a request is waiting.
             const says = seen.told !== before?.told || (!served && active_requests > 0);
             return { mood: worried ? "worried" : calm, says: says ? wrong.brief : undefined };
         }
