@@ -67,7 +67,7 @@ std::function<bool()> times(int count) {
 
 std::vector<double> time_one_at_a_time(const Target& target) {
     const Seen whole = ask(target.port, small_request(), 1, times(200));
-    // Two events, because the second one comes later. So the first travels alone.
+    // Asks for two events. The second one comes later, so the first is measured alone.
     const Seen stream = ask(target.port, stream_request(Protocol::Chat, 2), 1, times(30));
     return {median(whole.answers), median(stream.first_events)};
 }

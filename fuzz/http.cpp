@@ -77,7 +77,7 @@ void ravo::fuzz(std::string_view bytes) {
     if (input.find("/unread") != input.npos) return;  // the answer depends on how much has arrived
     for (auto* text : {&whole, &pieces}) {
         erase_lines(*text, "date: ", " GMT\r\n");
-        // The server only asks for a body when the client is waiting for that.
+        // The server only sends "100 Continue" to clients that wait for it.
         erase_lines(*text, "HTTP/1.1 100 Continue", "\r\n\r\n");
     }
     require(whole == pieces, "answers depend on the cuts", whole + "\n-----\n" + pieces);

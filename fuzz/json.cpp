@@ -15,7 +15,8 @@ void ravo::fuzz(std::string_view input) {
     json::parse_options options;
     options.max_depth = 128;
     const auto theirs = json::parse(input, error, {}, options);
-    // The other reader treats numbers that no double can hold, and endless exponents, differently.
+    // The other reader treats some numbers differently: those that no double can hold, and those
+    // with a very long exponent.
     const bool odd_number = error == json::error::exponent_overflow ||
                             (!value && core::contains(value.error().message, "out of range"));
     // Only our reader accepts half of a surrogate pair, and not in files of other programs.

@@ -13,7 +13,7 @@ using namespace ravo;
 
 namespace {
 
-// Rewrites a request for an upstream that has every special wish.
+// Rewrites a request for an upstream that wants every member in a special form.
 json::value as_wished(json::value chat) {
     protocol::Dialect dialect{protocol::Dialect::Thoughts::Demanded, true};
     dialect.plain_roles = true;

@@ -36,7 +36,7 @@ std::string day_text(year_month_day day) {
     return text;
 }
 
-// Reads fixed-width numbers and separators from the front of a text.
+// Reads numbers of a fixed width, and the separators between them, from the front of a text.
 struct TimeScanner {
     std::string_view rest;
     bool ok = true;

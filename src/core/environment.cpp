@@ -9,7 +9,7 @@ Environment Environment::from_process() {
     for (char** entry = environ; entry && *entry; ++entry) {
         const std::string_view line = *entry;
         const auto equals = line.find('=');
-        // When a name stands there twice, the first one counts, as in getenv.
+        // When a variable is there twice, the first one counts, as in getenv.
         if (equals != std::string_view::npos)
             environment.variables_.emplace(line.substr(0, equals), line.substr(equals + 1));
     }

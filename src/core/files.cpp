@@ -112,7 +112,7 @@ Result<void> replace(const fs::path& path, std::string_view text, Access access,
 }  // namespace
 
 Result<std::string> read_file(const fs::path& path) {
-    // Opening a pipe would wait for a program that writes into it.
+    // O_NONBLOCK, because opening a pipe would otherwise wait for a program that writes into it.
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
     if (!file) {
         const Error error = system_error(errno);

@@ -71,7 +71,7 @@ auto find(Value* from, std::string_view key, Keys... keys) {
     return find(find(from, key), keys...);
 }
 
-// Each returns the content of `value`, or null when `value` is null or of another type.
+// These return the content of `value`, or nothing when it is missing or of another type.
 std::optional<std::string_view> as_text(const json::value* value);
 std::optional<std::uint64_t> as_count(const json::value* value);  // a whole number, not negative
 bool is_true(const json::value* value);

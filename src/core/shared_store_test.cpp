@@ -83,7 +83,7 @@ TEST_F(SharedStoreTest, AFailedSaveChangesNothingButAnAmendmentHoldsAndIsWritten
     EXPECT_EQ(store.copy().notes, Texts{"key"});
     EXPECT_EQ(store.sync().error().message, refused);
 
-    // Another program comes first: its edit stays, and so does the amendment.
+    // Another program edits the file first. Its edit must stay, and so must the amendment.
     std::filesystem::remove(file);
     SharedStore<Notes> other(dir.path());
     ASSERT_TRUE(add(other, "theirs"));
@@ -107,7 +107,7 @@ TEST_F(SharedStoreTest, KeepsWhatItHasWhenTheFileBreaksAndSetsThatAside) {
     EXPECT_TRUE(log.has("notes.json.invalid-"));
 }
 
-// Takes away the descriptors that a program may still open.
+// Uses up all file descriptors that the program may still open.
 struct NoDescriptors {
     NoDescriptors() {
         getrlimit(RLIMIT_NOFILE, &before);

@@ -35,7 +35,7 @@ TEST(Text, RepairsWhatIsNotUtf8) {
     EXPECT_TRUE(is_utf8("端口🙂"));
 }
 
-// Many characters are looked at together, so a sequence must count the same wherever it stands.
+// The code looks at many characters at once. So a sequence is tested in every position.
 TEST(Text, KnowsUtf8AtAnyPlace) {
     const struct {
         const char* bytes;
@@ -89,7 +89,7 @@ TEST(Time, IsWrittenWithTheFewestDigitsAndReadFromAnyOffset) {
         {"2026-01-05T09:30:00.000001Z", "2026-01-05T09:30:00.000001Z"},
         {"2026-01-05t01:30:00.1234567891+08:00", "2026-01-04T17:30:00.123456789Z"},
         {"2024-02-29T23:59:59-00:30", "2024-03-01T00:29:59Z"},
-        {"9999-12-31T23:59:59.9Z", "2262-04-11T23:47:15.900Z"},  // as late as a time can be
+        {"9999-12-31T23:59:59.9Z", "2262-04-11T23:47:15.900Z"},  // the latest possible time
     };
     for (const auto& c : cases) {
         const auto time = parse_time(c.read);

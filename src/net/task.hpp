@@ -130,9 +130,9 @@ inline Task<void> Promise<void>::get_return_object() noexcept {
 
 }  // namespace task_detail
 
-// One task can wait here until the gate is opened. The gate closes again behind it. open() runs the
-// waiting task at once, and the task may destroy the gate. So call open() as your last statement.
-// The gate must exist longer than the tasks that wait at it.
+// One task can wait here until the gate is opened. The gate closes again when the task continues.
+// open() runs the waiting task at once, and the task may destroy the gate. So call open() as your
+// last statement. The gate must exist longer than the tasks that wait at it.
 class Gate {
 public:
     void open() {

@@ -1,5 +1,6 @@
-// Both ends of the wire for tests: an upstream that answers from a script, and a client that sends
-// exactly the bytes it is given. Plain blocking sockets, so that they share no fault with ours.
+// Both ends of the network for tests: an upstream that answers from a script, and a client that
+// sends exactly the given bytes. They use plain blocking sockets, so that they can't have the same
+// faults as our own code.
 //
 //     ScriptedUpstream upstream;
 //     upstream.answers({{503}, {200, R"({"ok":true})"}});
@@ -31,21 +32,21 @@
 
 namespace ravo::net {
 
-// The whole body of an answer that is ready and needs no loop.
+// Returns the whole body of an answer whose body is ready and needs no loop.
 inline std::string body_text(const Response& response) {
     auto text = read_all(*response.body);
     text.start();
     return text.take().value();
 }
 
-// About that many bytes, in which a part that is lost or moved shows.
+// Returns a text of about `size` bytes. A part that is lost or in the wrong place can be noticed.
 inline std::string long_text(std::size_t size) {
     std::string text;
     for (int i = 0; text.size() < size; ++i) text += std::to_string(i) + std::string(100, ' ');
     return text;
 }
 
-// Waits for what another thread is about to do.
+// Waits until `happened` returns true. Returns false when that takes longer than `limit`.
 inline bool eventually(const std::function<bool()>& happened,
                        std::chrono::milliseconds limit = std::chrono::seconds(10)) {
     const auto end = std::chrono::steady_clock::now() + limit;
@@ -64,7 +65,7 @@ inline sockaddr_in address_of(const char* host, std::uint16_t port) {
     return address;
 }
 
-// A port of this machine on which no program listens, as long as this lives.
+// A port of this machine. No program listens there as long as this object exists.
 class ClosedPort {
 public:
     ClosedPort() : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
@@ -86,9 +87,9 @@ private:
     std::uint16_t port_ = 0;
 };
 
-// A port for a server that a test is about to start. No other gets it meanwhile: the system
-// hands out none of these by itself, and other tests see by a name that it is taken, as long as
-// this process lives.
+// Returns a port for a server that a test is about to start. No other program gets this port: the
+// system never chooses one of these by itself, and other tests see that it is taken as long as this
+// process runs.
 inline std::uint16_t free_port() {
     constexpr int kFirst = 10'000, kCount = 10'000;
     const int start = std::random_device()() % kCount;
@@ -112,23 +113,23 @@ inline std::uint16_t free_port() {
     throw std::runtime_error("no free port");
 }
 
-// A request or an answer as it came.
+// A request or an answer, as it arrived.
 struct Message {
     std::string first_line;
     Headers headers;
     std::string body;
-    bool whole = false;  // false when the other side closed too early
+    bool whole = false;  // false: the other side closed too early
 
     int status() const {
         return first_line.starts_with("HTTP/") ? std::stoi(first_line.substr(9)) : 0;
     }
 };
 
-// A connected socket of a test.
+// A test's connection.
 class Wire {
 public:
-    // To a server on this machine, by any of its addresses. What the test waits for must come
-    // within ten seconds.
+    // Connects to a server on this machine, at any address of the machine. Every later wait ends
+    // after ten seconds.
     static Wire to(std::uint16_t port, const char* host = "127.0.0.1") {
         const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
         const timeval limit{10, 0};
@@ -148,7 +149,7 @@ public:
     Wire(const Wire&) = delete;
     Wire& operator=(const Wire&) = delete;
 
-    // False when the other side is gone.
+    // Returns false when the other side has closed the connection.
     bool send(std::string_view bytes) {
         while (!bytes.empty()) {
             const auto sent = ::send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
@@ -157,12 +158,13 @@ public:
         }
         return true;
     }
-    // What has come; empty when the other side has closed.
+    // Returns the bytes that have arrived, or an empty text when the other side has closed the
+    // connection.
     std::string read() {
         if (buffer_.empty()) fill();
         return std::exchange(buffer_, {});
     }
-    // Up to and with `end`, or what there was before the other side closed.
+    // Reads up to the text `end`, and includes it. Returns less when the other side closes first.
     std::string read_until(std::string_view end) {
         std::size_t found;
         while ((found = buffer_.find(end)) == buffer_.npos)
@@ -174,7 +176,7 @@ public:
         }
         return std::exchange(buffer_, {});
     }
-    // Answers to HEAD end with their head.
+    // Reads a request or an answer. An answer to HEAD has no body.
     Message read_message(bool head_only = false) {
         Message message;
         message.first_line = read_line();
@@ -202,14 +204,14 @@ public:
         return message;
     }
 
-    // Waits that long for the other side to close.
+    // Returns whether the other side closes the connection within this time.
     bool closes_within(std::chrono::milliseconds time) {
         pollfd wait{socket_, POLLRDHUP, 0};
         return ::poll(&wait, 1, int(time.count())) > 0;
     }
-    // Ends all waits for this socket, from any thread.
+    // Ends all waits for this socket. Any thread may call this.
     void shut() { ::shutdown(socket_, SHUT_RDWR); }
-    // Ends the connection like a process that was killed, with what is on its way lost.
+    // Ends the connection as if this process was killed. Bytes on their way are lost.
     void reset() {
         sockaddr nobody{};
         nobody.sa_family = AF_UNSPEC;
@@ -242,7 +244,7 @@ private:
     std::string buffer_;
 };
 
-// Sends one request over a connection of its own and waits for the whole answer.
+// Opens a new connection, sends one request and returns the whole answer.
 inline Message ask(std::uint16_t port, std::string_view method, std::string_view target,
                    const Headers& headers = {}, std::string_view body = {}) {
     std::string head(method);
@@ -255,19 +257,19 @@ inline Message ask(std::uint16_t port, std::string_view method, std::string_view
     return wire.read_message(method == "HEAD");
 }
 
-// What a scripted upstream sends back.
+// An answer of a scripted upstream.
 struct Answer {
-    int status = 200;  // 0: no head, `body` is everything that is sent
+    int status = 200;  // 0: sends only `body`, without a head
     std::string body = {};
     Headers headers = {{"content-type", "application/json"}};
-    std::vector<std::string> pieces = {};  // in place of `body`: sent one by one, as chunks
+    std::vector<std::string> pieces = {};  // sent one by one as chunks, instead of `body`
     std::chrono::milliseconds pause{0};    // before the head and before each piece
 
     enum class End {
         Whole,
-        Cut,     // the connection closes although the answer is not complete
-        Reset,   // the same, as if the upstream had been killed
-        Silence  // nothing more comes, and the connection stays open
+        Cut,     // closes the connection before the answer is complete
+        Reset,   // ends the connection as if the upstream was killed
+        Silence  // sends nothing more, but keeps the connection open
     };
     End end = End::Whole;
 
@@ -283,10 +285,10 @@ public:
     struct Request {
         std::string method;
         std::string path;
-        std::string query;  // "?" and what follows, or empty
+        std::string query;  // "?" and the text behind it, or empty
         Headers headers;
         std::string body;
-        bool left = false;  // the connection on which it came has been closed by the other side
+        bool left = false;  // true when the client has closed the connection of this request
     };
 
     ScriptedUpstream() : listener_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
@@ -312,7 +314,7 @@ public:
         return "http://127.0.0.1:" + std::to_string(port_) + std::string(path);
     }
 
-    // One answer for each request to come; the last one stays.
+    // Uses one answer for each request. The last answer is repeated.
     void answers(std::vector<Answer> script) {
         auto left = std::make_shared<core::Guarded<std::vector<Answer>>>(std::move(script));
         answers([left](const Request&) {
@@ -323,12 +325,12 @@ public:
             });
         });
     }
-    // The answer follows from the request. Called on several threads at once.
+    // Calls `decide` for each request, on several threads at the same time.
     void answers(std::function<Answer(const Request&)> decide) {
         decide_.write([&](auto& current) { current = std::move(decide); });
     }
 
-    // Everything that was asked so far, in the order in which it was complete.
+    // Returns all requests so far, in the order in which they were complete.
     std::vector<Request> requests() const { return requests_.copy(); }
 
 private:
@@ -375,7 +377,7 @@ private:
                 std::move(message.body)};
     }
 
-    // False when the connection ends with it.
+    // Returns false when the connection must be closed after this answer.
     bool send(Wire& wire, const Request& request, const Answer& answer) {
         if (answer.pause.count() > 0 && wire.closes_within(answer.pause)) return false;
         if (answer.status == 0) {
@@ -384,7 +386,7 @@ private:
             std::string head = "HTTP/1.1 " + std::to_string(answer.status) + " Scripted\r\n";
             for (const auto& [name, value] : answer.headers) head += name + ": " + value + "\r\n";
             const bool chunked = !answer.pieces.empty();
-            // An answer that breaks off has promised more than it sends.
+            // An incomplete answer announces more bytes than it sends.
             const auto length = answer.body.size() + (answer.end == Answer::End::Whole ? 0 : 1);
             head += chunked ? "transfer-encoding: chunked\r\n\r\n"
                             : "content-length: " + std::to_string(length) + "\r\n\r\n";

@@ -20,7 +20,7 @@ namespace fs = std::filesystem;
 
 struct Listener {
     uid_t user;
-    std::uint32_t inode;  // the inode of its socket
+    std::uint32_t inode;  // of the listening socket
 };
 
 // Asks the kernel which socket gets a connection to this address. Reading the table in /proc would

@@ -211,7 +211,7 @@ public:
     }
 
 private:
-    // So many events only wait when the disk has stopped. Then new events are dropped, because no
+    // This limit is only reached when the disk has stopped. Then new events are dropped, because no
     // request may wait for the log.
     static constexpr std::size_t kMostWaiting = 16 * 1024 * 1024;
     static constexpr auto kGatherFor = std::chrono::milliseconds(50);

@@ -42,8 +42,8 @@ std::vector<char*> pointers(std::vector<std::string>& texts) {
     return pointers;
 }
 
-// Such a text can't be passed on. The child would only get the part before the NUL, while we have
-// checked the whole text.
+// Returns whether a text of the command contains a NUL. The child would only see the part before
+// it, while we have checked the whole text.
 bool has_nul(const Command& command) {
     const auto holds_nul = [](const std::string& text) {
         return text.find('\0') != std::string::npos;

@@ -20,7 +20,7 @@ struct VendorEntry {
 };
 
 std::span<const VendorEntry> vendors();
-// Returns null for an unknown id. Upper and lower case are different.
+// Returns null for an unknown id. Upper and lower case count as different.
 const VendorEntry* vendor_by_id(std::string_view id);
 // Finds the vendor by its id, or else by the address, because many users add a vendor as "custom".
 const VendorEntry* vendor_of(const ProviderConfig& provider);

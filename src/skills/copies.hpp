@@ -4,8 +4,7 @@
 // the store lists the folders that it has made in "copies.json", with their real paths. Several
 // agents may use the same folder, and an agent may change to another one. Nothing of the user is
 // ever lost:
-//   - A folder that a skill replaces is kept in the store, and comes back when the skill is
-//   removed.
+//   - A folder that a skill replaces is kept in the store until the skill is removed.
 //   - When the user changes SKILL.md in a copy, the copy belongs to the user.
 //   - When other files in a copy were changed, the copy is kept in the store before it is removed.
 // If the program is killed meanwhile, the next operation on the same folder repairs it.
