@@ -1,9 +1,9 @@
 // The upstream behind all measured servers. It is a Chat Completions endpoint that answers as the
 // request asks.
 //
-// A request with `"stream":true` gets 50 events a second, and `max_tokens` of them. Other requests
-// get one JSON answer. If the request offers tools, the model calls one. Every answer contains
-// marks (wire.hpp).
+// A request with `"stream":true` gets as many events as its `max_tokens` says, 50 a second. Other
+// requests get one JSON answer. If the request offers tools, the model calls one. Every answer
+// contains marks (wire.hpp).
 //
 // Requests with certain words get the answer of a vendor that is 100 ms away and uses TLS. Then the
 // first answer on a connection takes two round trips longer than the others.

@@ -65,7 +65,7 @@ void erase_lines(std::string& text, std::string_view beginning, std::string_view
 }  // namespace
 
 void ravo::fuzz(std::string_view bytes) {
-    // A complete head, because the server may or may not notice an error in an incomplete one.
+    // Completes the head, because the server may or may not notice errors in an incomplete one.
     const std::string input = std::string(bytes) + "\r\n\r\n";
     static net::Loops loops(1);
     net::Loop& loop = loops.next();

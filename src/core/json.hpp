@@ -30,8 +30,8 @@ enum class RepeatedKeys {
 // middle.
 Result<json::value> parse_json(std::string_view text,
                                RepeatedKeys repeated = RepeatedKeys::LastWins);
-// Reads a long text, such as a request, faster than parse_json. All values share one piece of
-// memory, which stays in use as long as any part of the value is kept.
+// Reads a long text, such as a request, faster than parse_json. All values share their memory: it
+// stays in use as long as any part of the value is kept.
 Result<json::value> parse_long_json(std::string_view text);
 // Reads the value at the beginning of `text` and removes it from `text`.
 Result<json::value> take_json(std::string_view& text);

@@ -103,8 +103,7 @@ private:
         Content content;
         Content saved;              // `content` without the usage that is not in the file yet
         std::uint64_t unsaved = 0;  // changes of `content` since it was last saved
-        std::vector<std::function<bool(Content&)>>
-            amendments;  // those that are not in the file yet
+        std::vector<std::function<bool(Content&)>> amendments;  // not in the file yet
 
         std::optional<FileStamp> seen;        // the file as it was when `saved` was read or written
         std::optional<FileStamp> unreadable;  // the file as it was when it could not be read

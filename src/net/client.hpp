@@ -36,8 +36,8 @@ inline constexpr std::errc kUntrusted = std::errc::permission_denied;
 // answer's body. Destroying the task or the body closes the exchange. The error's code tells
 // failures apart:
 //   std::errc::timed_out           no answer in time
-//   std::errc::connection_refused  no connection, because of the name, the network, TLS or the
-//   server kUntrusted                     the server's certificate is not trusted
+//   std::errc::connection_refused  no connection: wrong name, no network, no server, or TLS failed
+//   kUntrusted                     the server's certificate is not trusted
 //   std::errc::connection_aborted  the server closed the connection without an answer
 //   std::errc::connection_reset    the connection broke, or the answer was not HTTP
 //   std::errc::invalid_argument    the call is invalid: its address or the value of a header

@@ -55,7 +55,8 @@ public:
     void finish();
     void close();
     const Peer& peer() const { return peer_; }
-    // Returns whether the client has been silent for too long. In a crowd, it gets much less time.
+    // Returns whether the client has been silent for too long. When the server is crowded, it
+    // gets much less time.
     bool is_overdue(core::SteadyTime now, const ServerLimits& limits, bool crowded) const;
 
 private:

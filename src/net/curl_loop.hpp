@@ -102,7 +102,7 @@ private:
     boost::asio::steady_timer idle_timer_;
     bool idle_timer_runs_ = false;
     Clock::time_point last_used_;
-    std::chrono::seconds slept_;  // how long the machine slept before `woke_`
+    std::chrono::seconds slept_;  // how long the machine had slept at `woke_`
     Clock::time_point woke_;
     long transfers_ = 0;  // the number of running transfers
     bool starting_ = false;

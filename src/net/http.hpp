@@ -39,7 +39,7 @@ private:
     std::vector<std::pair<std::string, std::string>> list_;
 };
 
-// Return whether a text is allowed in a header. Others could add headers or end the head.
+// Both return whether the text is allowed in a header. Any other text could add more headers.
 bool is_header_name(std::string_view name);
 bool is_header_value(std::string_view value);
 

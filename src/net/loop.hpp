@@ -79,7 +79,7 @@ using Sleep = std::function<Task<void>(std::chrono::nanoseconds)>;
 template <class Function>
 Task<std::invoke_result_t<Function>> run_blocking(Function work);
 
-// ---- The templates' implementation.
+// ---- The code of the templates
 
 template <class Work>
 auto Loops::run(Work work) {

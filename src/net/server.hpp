@@ -17,7 +17,7 @@ namespace ravo::net {
 
 // What clients may do before the server closes their connection. Answers have no time limit.
 struct ServerLimits {
-    std::chrono::nanoseconds head = std::chrono::seconds(30);  // from its first byte to its last
+    std::chrono::nanoseconds head = std::chrono::seconds(30);  // for a request's head
     // How long a client may send nothing, between requests or in the middle of a body.
     std::chrono::nanoseconds silence = std::chrono::minutes(5);
     // With more connections than this, the server closes those that have no request. 0 means half

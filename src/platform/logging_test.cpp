@@ -132,7 +132,7 @@ TEST_F(Logging, GoesOnWithoutATerminalThatStandsStill) {
             core::log::info("event", {{"text", std::string(1000, 'x')}});
     }
     EXPECT_EQ(core::split(core::trim(newest_text()), '\n').size(), kEvents);
-    std::string late(64 * 1024, ' ');  // reads the rest, so that the blocked thread can end
+    std::string late(64 * 1024, ' ');  // reading the rest lets the blocked thread end
     while (::read(*reader, late.data(), late.size()) > 0) {
     }
 }

@@ -38,7 +38,7 @@ void prepare_process() {
     ::signal(SIGPIPE, SIG_IGN);
     ::signal(SIGCHLD, SIG_DFL);  // some parents ignore it; then exit statuses would be lost
     for (int stream = 0; stream <= 2; ++stream)
-        if (::fcntl(stream, F_GETFD) < 0) ::open("/dev/null", O_RDWR);  // uses the free number
+        if (::fcntl(stream, F_GETFD) < 0) ::open("/dev/null", O_RDWR);  // gets the free number
 
     // Every request uses two connections, and the usual limit on open files is too low for many
     // requests.

@@ -41,8 +41,8 @@ struct Finished {
 struct Watch {
     std::optional<std::chrono::milliseconds> time_limit = {};
     std::function<bool()> stop = {};  // called many times a second; returns true to end the command
-    // Get the output piece by piece, instead of `Finished`. For commands that may write more than
-    // fits into memory.
+    // Both get the output piece by piece, and `Finished` then doesn't have it. For commands that
+    // may write more than fits into memory.
     std::function<void(std::string_view piece)> output = {}, error_output = {};
 };
 

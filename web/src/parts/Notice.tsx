@@ -7,7 +7,7 @@ interface NoticeProps {
     children: ComponentChildren;
     way?: ComponentChildren;
     bad?: boolean;
-    /** True: it may not be a problem. */
+    /** True for a hint, which may be no problem. */
     quiet?: boolean;
     close?: () => void;
 }

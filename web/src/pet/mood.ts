@@ -34,7 +34,7 @@ export function feel(status: RuntimeStatus, before: Seen | undefined, now: numbe
         total,
         failed,
         activeAt: !before || asked > 0 || active_requests > 0 ? now : before.activeAt,
-        // Each failure is mentioned, but another model that takes over only once.
+        // 小ra mentions every failure. When another model takes over, one mention is enough.
         told: wrong ? `${served ? trouble.since + trouble.stand_in : trouble?.last_at ?? failed}` : "",
         worried,
     };
