@@ -240,7 +240,12 @@ Admission admit(GatewayState& state, const net::Request& request) {
     const auto accepted_keys = state.stores->client_keys.read(
         [](const auto& file) { return policy::enabled_key_strings(file.keys); });
     auto& key = admission.client.key;
-    admission.admitted = may_use_gateway(admission.client, *admission.config, accepted_keys);
+    const auto lets_in = [&](std::optional<std::string> shown) {
+        key = std::move(shown);
+        return may_use_gateway(admission.client, *admission.config, accepted_keys);
+    };
+    const auto keys = presented_keys(request.headers);
+    admission.admitted = keys.empty() ? lets_in({}) : std::ranges::any_of(keys, lets_in);
     if (key && std::ranges::find(accepted_keys, *key) == accepted_keys.end()) key.reset();
     return admission;
 }

@@ -17,7 +17,7 @@ net::Task<net::Response> enter_openai(GatewayState& state, net::Request request)
 net::Task<net::Response> enter_messages(GatewayState& state, net::Request request);
 
 // Who sends a request, and whether it may use the gateway by the settings of this moment. The
-// client keeps its key only when that is one of the accepted ones.
+// client keeps the key that lets it in, if that is one of the accepted ones.
 struct Admission {
     settings::ConfigSnapshot config;
     Client client;

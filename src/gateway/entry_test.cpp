@@ -48,6 +48,7 @@ TEST_F(Entry, EveryDoorHasTheSameLock) {
     const net::Headers none, page{{"origin", "https://page.example"}};
     const net::Headers built_in{{"x-api-key", settings::default_gateway_client_api_key()}};
     const net::Headers key{{"authorization", "Bearer the-key"}};
+    const net::Headers both{{"x-api-key", "a vendor's"}, {"authorization", "Bearer the-key"}};
     const struct {
         const char* name;
         const net::Peer& peer;
@@ -61,6 +62,7 @@ TEST_F(Entry, EveryDoorHasTheSameLock) {
         {"the network", there, none, false},
         {"the network with the built-in key", there, built_in, false},
         {"the network with the key", there, key, true},
+        {"a vendor's key beside ours", there, both, true},
     };
     const struct {
         const char *method, *path;
@@ -404,7 +406,10 @@ TEST_F(Entry, CountsEveryTokenOnce) {
                                 {"stream", stream},
                                 {"messages", {{{"role", "user"}, {"content", text}}}},
                                 {"input", text}});
-        gateway.post(paths[n % 3], request, {{"x-api-key", "the-key"}, {"user-agent", "tester/1"}});
+        gateway.post(paths[n % 3], request,
+                     {{"x-api-key", "a vendor's"},
+                      {"authorization", "Bearer the-key"},
+                      {"user-agent", "tester/1"}});
         if (n % 10 == 0) continue;
         input += 1000 + n;
         output += n;

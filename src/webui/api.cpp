@@ -127,6 +127,7 @@ public:
         const auto config = gateway_settings();
         net::Headers headers = request.headers;
         headers.set("x-api-key", asked.key);
+        headers.remove("authorization");  // another key, which was not typed in
         const gateway::Client client = gateway::client_of(request.peer, headers);
         if (!client.key || !gateway::may_use_gateway(client, *config, accepted_keys()))
             return json_response(401, R"({"error":"invalid key"})");

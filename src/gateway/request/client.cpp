@@ -34,18 +34,6 @@ bool asks_for_foreign_site(const net::Headers& headers) {
            !core::equal_ignoring_case(host, "localhost");
 }
 
-// In `x-api-key` or as a bearer token.
-std::optional<std::string> presented_key(const net::Headers& headers) {
-    if (headers.has("x-api-key")) {
-        const auto key = readable_header(headers, "x-api-key");
-        return key ? std::optional(std::string(core::trim(*key))) : std::nullopt;
-    }
-    const auto authorization = core::trim(readable_header(headers, "authorization").value_or(""));
-    if (!authorization.starts_with("Bearer ") && !authorization.starts_with("bearer "))
-        return std::nullopt;
-    return std::string(core::trim(authorization.substr(7)));
-}
-
 std::string address_of(const net::Headers& headers, const std::optional<net::Peer>& peer) {
     if (peer) return peer->address;
     const auto forwarded = readable_header(headers, "x-forwarded-for").value_or("");
@@ -60,6 +48,15 @@ std::string gateway_key(const settings::AppConfig& config) {
 
 }  // namespace
 
+std::vector<std::string> presented_keys(const net::Headers& headers) {
+    std::vector<std::string> keys;
+    if (const auto key = readable_header(headers, "x-api-key")) keys.emplace_back(core::trim(*key));
+    const auto authorization = core::trim(readable_header(headers, "authorization").value_or(""));
+    if (authorization.starts_with("Bearer ") || authorization.starts_with("bearer "))
+        keys.emplace_back(core::trim(authorization.substr(7)));
+    return keys;
+}
+
 Client client_of(const std::optional<net::Peer>& peer, const net::Headers& headers) {
     constexpr std::size_t kLongestName = 48;
     const auto program = readable_header(headers, "user-agent").value_or("");
@@ -69,7 +66,7 @@ Client client_of(const std::optional<net::Peer>& peer, const net::Headers& heade
     client.speaks = protocol::detect_messages_client(program);
     client.local = !is_foreign(peer, headers);
     client.address = address_of(headers, peer);
-    client.key = presented_key(headers);
+    if (auto keys = presented_keys(headers); !keys.empty()) client.key = std::move(keys.front());
     client.key_name = own_name.empty() ? client.name : own_name.substr(0, kLongestName);
     return client;
 }

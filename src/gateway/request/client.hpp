@@ -21,9 +21,12 @@ struct Client {
     std::optional<protocol::MessagesClient> speaks;  // Messages, if it is one of those
     bool local = false;                              // not foreign
     std::string address;                             // empty when unknown
-    std::optional<std::string> key;                  // as presented, may be empty
+    std::optional<std::string> key;                  // the first presented one, may be empty
     std::string key_name;  // the name under which the key's use is counted
 };
+// The keys in `x-api-key` and in `authorization`. Claude Code sends both when the user's terminal
+// still has a key for the vendor.
+std::vector<std::string> presented_keys(const net::Headers& headers);
 Client client_of(const std::optional<net::Peer>& peer, const net::Headers& headers);
 
 // Whether a request comes from another machine, or from a web page that the user's browser shows:

@@ -115,19 +115,19 @@ TEST(Client, DecidesByPeerKeyAndOrigin) {
     }
 }
 
-TEST(Client, TakesTheKeyFromOneHeader) {
+TEST(Client, TakesTheKeysFromTwoHeaders) {
     const struct {
         net::Headers headers;
-        std::optional<std::string> key;
+        std::vector<std::string> keys;
     } cases[] = {
-        {{{"x-api-key", " a\t"}, {"authorization", "Bearer b"}}, "a"},
-        {{{"x-api-key", "\xc3\xa4"}, {"authorization", "Bearer b"}}, std::nullopt},
-        {{{"authorization", "bearer b"}}, "b"},
-        {{{"authorization", "BEARER b"}}, std::nullopt},
-        {{{"authorization", "Bearer "}}, std::nullopt},
-        {{}, std::nullopt},
+        {{{"x-api-key", " a\t"}, {"authorization", "Bearer b"}}, {"a", "b"}},
+        {{{"x-api-key", "\xc3\xa4"}, {"authorization", "Bearer b"}}, {"b"}},
+        {{{"authorization", "bearer b"}}, {"b"}},
+        {{{"authorization", "BEARER b"}}, {}},
+        {{{"authorization", "Bearer "}}, {}},
+        {{}, {}},
     };
-    for (const auto& c : cases) EXPECT_EQ(client_of({}, c.headers).key, c.key);
+    for (const auto& c : cases) EXPECT_EQ(presented_keys(c.headers), c.keys);
 }
 
 }  // namespace
