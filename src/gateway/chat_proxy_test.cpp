@@ -360,6 +360,18 @@ TEST_F(ChatProxy, SoundIsHeardWhileTheRestIsStillMade) {
     EXPECT_THAT(client.read_until("first words"), HasSubstr("first words"));
 }
 
+TEST_F(ChatProxy, AnAnswerMayBeCompressedWithoutBeingAsked) {
+    // {"choices":[{"message":{"content":"Packed"}}]}
+    const char packed[] =
+        "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\xff\xab\x56\x4a\xce\xc8\xcf\x4c\x4e\x2d\x56"
+        "\xb2\x8a\xae\x56\xca\x4d\x2d\x2e\x4e\x4c\x4f\x55\xb2\xaa\x56\x4a\xce\xcf\x2b\x49"
+        "\xcd\x2b\x51\xb2\x52\x0a\x48\x4c\xce\x4e\x4d\x51\xaa\xad\x8d\xad\x05\x00\xf9\xa9"
+        "\x25\xdb\x2e\x00\x00\x00";
+    first.answers({{200, std::string(packed, sizeof packed - 1), {{"content-encoding", "gzip"}}}});
+    EXPECT_THAT(chat(), HasSubstr("Packed"));
+    EXPECT_FALSE(first.requests().back().headers.has("accept-encoding"));
+}
+
 TEST_F(ChatProxy, AKeyThatAnUpstreamRepeatsIsMasked) {
     const core::LogCapture log;
     edit(gateway.state->stores->key_pools, [](auto& file) {

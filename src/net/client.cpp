@@ -94,6 +94,7 @@ private:
     void prepare_method();
     core::Error failure_text() const;
     void read_head_line(std::string_view line);
+    void read_encoding(std::string_view encodings);
     static std::size_t on_head_line(char* data, std::size_t, std::size_t size, void* self);
     static std::size_t on_data(char* data, std::size_t, std::size_t size, void* self);
 
@@ -105,6 +106,7 @@ private:
     Headers headers_;
     std::size_t head_size_ = 0;
     bool head_complete_ = false;
+    bool unpacked_ = false;  // the body is not what the headers say
     std::string received_;
     bool paused_ = false;
 
@@ -129,6 +131,7 @@ core::Result<void> Exchange::prepare() {
     curl_easy_setopt(easy, CURLOPT_WRITEDATA, this);
     curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, &Exchange::on_data);
     curl_easy_setopt(easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
+    if (!call_.as_sent) curl_easy_setopt(easy, CURLOPT_ACCEPT_ENCODING, "");  // all it knows
 
     curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS,
@@ -165,7 +168,7 @@ core::Result<void> Exchange::prepare_headers() {
         add(value.empty() ? name + ";" : name + ": " + value);
     }
     // libcurl adds these by itself unless they are there or emptied.
-    for (const char* name : {"Accept", "Content-Type", "Expect"})
+    for (const char* name : {"Accept", "Accept-Encoding", "Content-Type", "Expect"})
         if (!call_.headers.has(name)) add(std::string(name) + ":");
     curl_easy_setopt(transfer_.easy, CURLOPT_HTTPHEADER, header_list_.get());
     return {};
@@ -217,6 +220,7 @@ Task<core::Result<std::string>> Exchange::next() {
 }
 
 std::optional<std::uint64_t> Exchange::length() const {
+    if (unpacked_) return std::nullopt;
     curl_off_t length = -1;
     curl_easy_getinfo(transfer_.easy, CURLINFO_CONTENT_LENGTH_DOWNLOAD_T, &length);
     if (length < 0) return std::nullopt;
@@ -242,11 +246,28 @@ void Exchange::read_head_line(std::string_view line) {
     } else if (line.empty()) {
         // "100 Continue" and the like announce the real answer.
         head_complete_ = status_ >= 200 || status_ == 101;
+        if (head_complete_ && !call_.as_sent) read_encoding(headers_.get("content-encoding"));
         if (head_complete_) transfer_.wake();
     } else if (const auto colon = line.find(':'); colon != line.npos) {
         headers_.add(std::string(line.substr(0, colon)),
                      std::string(without_blanks(line.substr(colon + 1))));
     }
+}
+
+// Some upstreams put other words there, such as "utf-8". libcurl would take them for an error.
+void Exchange::read_encoding(std::string_view encodings) {
+    constexpr std::string_view kKnown[] = {"gzip", "x-gzip", "deflate", "br", "zstd"};
+    if (encodings.empty()) return;
+    unpacked_ = std::ranges::all_of(core::split(encodings, ','), [&](std::string_view encoding) {
+        return std::ranges::find(kKnown, core::ascii_lower(core::trim(encoding))) !=
+               std::end(kKnown);
+    });
+    if (!unpacked_) {
+        curl_easy_setopt(transfer_.easy, CURLOPT_HTTP_CONTENT_DECODING, 0L);
+        return;
+    }
+    headers_.remove("content-encoding");
+    headers_.remove("content-length");
 }
 
 std::size_t Exchange::on_data(char* data, std::size_t, std::size_t size, void* self) {

@@ -1,8 +1,8 @@
 // Sends requests to upstreams, from any task on a loop.
 //
 // The loop keeps connections open and uses them again. A request is sent exactly as the caller
-// wrote it. Redirects are not followed. A compressed answer stays compressed. A proxy is never used
-// for loopback addresses.
+// wrote it. Redirects are not followed. Some servers compress without being asked: their answers
+// are unpacked. A proxy is never used for loopback addresses.
 #pragma once
 
 #include <chrono>
@@ -27,7 +27,8 @@ struct Call {
     Headers headers;
     SharedText body = share({});
     std::optional<std::chrono::milliseconds> time_limit;  // for the whole exchange
-    bool direct = false;  // uses no proxy; for our own servers, which may be on another machine
+    bool direct = false;   // uses no proxy; for our own servers, which may be on another machine
+    bool as_sent = false;  // leaves the answer packed; for files that are compressed themselves
 };
 
 inline constexpr std::errc kUntrusted = std::errc::permission_denied;

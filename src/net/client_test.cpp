@@ -32,15 +32,14 @@ protected:
 };
 
 TEST_F(NetClient, SendsWhatItWasGivenAndNothingElse) {
-    upstream.answers({{201, "made", {{"x-a", "1"}, {"x-a", "2"}, {"content-encoding", "gzip"}}}});
+    upstream.answers({{201, "made", {{"x-a", "1"}, {"x-a", "2"}}}});
     const Headers headers{{"authorization", "Bearer k"}, {"x-empty", ""}};
     const auto answer = fetch({"POST", upstream.url("/v1/x?a=b%20c"), headers, "body"}).value();
     EXPECT_EQ(answer.first.status, 201);
     EXPECT_EQ(answer.second, "made");
     std::vector<std::string> values;
     for (const auto& [name, value] : answer.first.headers) values.push_back(name + value);
-    EXPECT_EQ(values, (std::vector<std::string>{"x-a1", "x-a2", "content-encodinggzip",
-                                                "content-length4"}));
+    EXPECT_EQ(values, (std::vector<std::string>{"x-a1", "x-a2", "content-length4"}));
 
     const auto request = upstream.requests().at(0);
     EXPECT_EQ(request.method + request.path + request.query + request.body,
@@ -50,6 +49,30 @@ TEST_F(NetClient, SendsWhatItWasGivenAndNothingElse) {
     EXPECT_EQ(names, (std::vector<std::string>{"Host: 127.0.0.1:" + std::to_string(upstream.port()),
                                                "authorization: Bearer k",
                                                "x-empty: ", "Content-Length: 4"}));
+}
+
+TEST_F(NetClient, UnpacksWhatWasCompressedWithoutBeingAsked) {
+    const std::string packed(
+        "\x1f\x8b\x08\0\0\0\0\0\x02\xff\xcb\x48\xcd\xc9\xc9\x07\0\x86\xa6\x10\x36\x05\0\0\0", 25);
+    const struct {
+        const char* encoding;
+        std::string sent;
+        bool as_sent;
+        std::string got;
+        std::size_t headers;  // that are left
+    } cases[] = {{"gzip", packed, false, "hello", 0},
+                 {"gzip", packed, true, packed, 2},
+                 {"utf-8", "hello", false, "hello", 2}};
+    for (const auto& c : cases) {
+        upstream.answers({{200, c.sent, {{"content-encoding", c.encoding}}}});
+        Call call("GET", upstream.url());
+        call.as_sent = c.as_sent;
+        const auto answer = fetch(std::move(call)).value();
+        EXPECT_EQ(answer.second, c.got) << c.encoding;
+        EXPECT_EQ(std::distance(answer.first.headers.begin(), answer.first.headers.end()),
+                  c.headers);
+        EXPECT_FALSE(upstream.requests().back().headers.has("accept-encoding"));
+    }
 }
 
 TEST_F(NetClient, KnowsEveryMethod) {

@@ -71,6 +71,7 @@ net::Task<Result<net::Response>> open(const Source& source, std::string address,
         if (!source.allows(address)) co_return core::Error{"address refused"};
         net::Call call("GET", address,
                        {{"user-agent", "RAVO-Updater/" + std::string(core::version())}});
+        call.as_sent = true;
         auto sent = net::send(std::move(call));
         auto response = co_await within(limit, std::move(sent));
         if (!response || !is_redirect(response->status)) co_return response;
