@@ -14,6 +14,18 @@ TEST(TokenUsage, IsFoundInAnswersOfEveryProtocol) {
     } cases[] = {
         {R"({"usage":{"prompt_tokens":3,"completion_tokens":2}})", TokenUsage{3, 2}},
         {R"({"usage":{"input_tokens":3,"output_tokens":2}})", TokenUsage{3, 2}},
+        {R"({"usage":{"prompt_tokens":9,"prompt_tokens_details":{"cached_tokens":5}}})",
+         TokenUsage{9, 0, false, 5}},
+        {R"({"usage":{"input_tokens":9,"input_tokens_details":{"cached_tokens":5}}})",
+         TokenUsage{9, 0, false, 5}},
+        {R"({"usage":{"prompt_tokens":9,"prompt_cache_hit_tokens":5}})",
+         TokenUsage{9, 0, false, 5}},
+        {R"({"usage":{"prompt_tokens":9,"cached_tokens":50}})", TokenUsage{9, 0, false, 9}},
+        // Messages leave the cache out of the input, but not when a relay calls them Chat.
+        {R"({"usage":{"input_tokens":1,"cache_read_input_tokens":5,"cache_creation_input_tokens":3}})",
+         TokenUsage{9, 0, false, 5}},
+        {R"({"usage":{"prompt_tokens":9,"input_tokens":0,"cache_read_input_tokens":5}})",
+         TokenUsage{9, 0, false, 5}},
         {R"({"response":{"usage":{"input_tokens":3}}})", TokenUsage{3, 0}},
         {R"({"usage":null,"message":{"usage":{"input_tokens":3}}})", TokenUsage{3, 0}},
         {R"({"usage":{"output_tokens":2,"ravo_estimated":true}})", TokenUsage{0, 2, true}},

@@ -2,6 +2,7 @@
 
 #include "core/text.hpp"
 #include "gateway/policy/upstream_url.hpp"
+#include "gateway/protocol/model_rewriter.hpp"
 #include "gateway/request/bodies.hpp"
 #include "gateway/upstream/answer_forms.hpp"
 #include "gateway/upstream/chat_body.hpp"
@@ -29,7 +30,9 @@ net::Task<core::Result<Outcome>> answer_chat(const ProxyRequest& request, const 
 
     auto body = co_await in_wanted_form(request, answer);
     if (!body) co_return Outcome(broken_answer(request, attempt, body.error()));
-    Answered answered{rename_model(std::move(*body), request.model), answer.mode, answer.report};
+    const bool hides_usage = request.wants_stream && !protocol::asks_for_usage(request.body.json());
+    Answered answered{rename_model(std::move(*body), request.model, hides_usage), answer.mode,
+                      answer.report};
     co_return Outcome(std::move(answered));
 }
 

@@ -278,6 +278,31 @@ TEST_F(ChatProxy, ClientsGetTheFormThatTheyAskedFor) {
     EXPECT_EQ(asked(), Asked(2, 2));
 }
 
+TEST_F(ChatProxy, TheTokensOfAStreamAreCountedAlsoWhenTheClientDoesNotAskForThem) {
+    const std::string word = R"(data: {"choices":[{"delta":{"content":"Hello"}}],"usage":null})";
+    const std::string usage =
+        R"(data: {"choices":[],"usage":{"prompt_tokens":5,"completion_tokens":2}})";
+    bool knows_options = true;
+    first.answers([&](const net::ScriptedUpstream::Request& request) {
+        const bool is_asked = core::contains(request.body, R"({"include_usage":true})");
+        if (is_asked && !knows_options) return answer(400, "Unknown parameter: 'stream_options'");
+        return Answer::events({word + "\n\n", is_asked ? usage + "\n\n" : "", "data: [DONE]\n\n"});
+    });
+    const auto counted = [&] { return gateway.state->traffic_stats().total_output_tokens; };
+    EXPECT_EQ(chat(kStreamed),
+              "data: {\"choices\":[{\"delta\":{\"content\":\"Hello\"}}]}\n\ndata: [DONE]\n\n");
+    EXPECT_EQ(counted(), 2u);
+    std::string asking = kStreamed;
+    asking.insert(1, R"("stream_options":{"include_usage":true},)");
+    EXPECT_EQ(chat(asking), word + "\n\n" + usage + "\n\ndata: [DONE]\n\n");
+    EXPECT_EQ(counted(), 4u);
+    EXPECT_EQ(asked(), Asked(2, 0));
+
+    knows_options = false;
+    for (int i = 0; i < 2; ++i) EXPECT_THAT(chat(kStreamed), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(3, 0)) << "the refusal is remembered";
+}
+
 TEST_F(ChatProxy, OtherPathsOfAnUpstreamAreRelayed) {
     edit(gateway.state->stores->request_rules, [](auto& file) {
         policy::upsert(

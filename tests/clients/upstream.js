@@ -5,9 +5,12 @@
 // request. A reply may hold:
 //
 //     thoughts, text, calls: [{ name, input }]   what the model thinks and says
-//     usage: { input, output }         what it costs
-//     usageIn                          where a Chat stream tells it: "last" (a chunk of its own),
-//                                      "finish" (beside finish_reason) or "every" chunk
+//     usage: { input, output, cached, written }
+//                                      what it costs, and how much of the input was in the cache or
+//                                      was written to it
+//     usageIn                          where a Chat stream tells it: "finish" (beside finish_reason)
+//                                      or "every" chunk; otherwise in a chunk of its own, and only
+//                                      when asked
 //     otherForm: true                  a stream for who wants none, and the other way round
 //     type                             the content type that it claims
 //     page                             a web page in place of an answer
@@ -119,13 +122,14 @@ export async function startUpstream(t, script, wish = () => undefined) {
             return response.end(reply.page);
         }
 
+        const tellsUsage = !body.stream || body.stream_options?.include_usage;
         const said = {
             id: `answer_${requests.length}`,
             thoughts: reply.thoughts,
             text: reply.text ?? '',
             calls: (reply.calls ?? []).map((call) => ({ id: `call_${++calls}`, ...call })),
             usage: reply.usage,
-            usageIn: reply.usageIn ?? 'last',
+            usageIn: reply.usageIn ?? (tellsUsage ? 'last' : 'nowhere'),
             model: body.model,
         };
         everSaid.push(said);
@@ -185,6 +189,7 @@ const chat = {
             prompt_tokens: usage.input,
             completion_tokens: usage.output,
             total_tokens: usage.input + usage.output,
+            ...(usage.cached && { prompt_tokens_details: { cached_tokens: usage.cached } }),
         },
     finish: ({ calls }) => (calls.length ? 'tool_calls' : 'stop'),
     call: ({ id, name, input }) => ({
@@ -235,13 +240,13 @@ const chat = {
         const chunks = deltas.map((delta) =>
             chunk(
                 [{ index: 0, delta, finish_reason: null }],
-                said.usageIn === 'every' ? { usage } : {},
+                said.usageIn === 'every' ? { usage } : said.usageIn === 'last' ? { usage: null } : {},
             ),
         );
         chunks.push(
             chunk(
                 [{ index: 0, delta: {}, finish_reason: chat.finish(said) }],
-                said.usageIn === 'last' ? {} : { usage },
+                ['finish', 'every'].includes(said.usageIn) ? { usage } : {},
             ),
         );
         if (said.usageIn === 'last') chunks.push(chunk([], { usage }));
@@ -259,6 +264,15 @@ const deltaOf = {
 const messages = {
     fault: messagesFault,
 
+    usage: ({ usage: { input = 0, output = 0, cached = 0, written = 0 } = {} }) => ({
+        input_tokens: input - cached - written,
+        output_tokens: output,
+        ...((cached || written) && {
+            cache_read_input_tokens: cached,
+            cache_creation_input_tokens: written,
+        }),
+    }),
+
     whole(said) {
         const content = said.calls.map((call) => ({ type: 'tool_use', ...call }));
         if (said.text) content.unshift({ type: 'text', text: said.text });
@@ -272,7 +286,7 @@ const messages = {
             content,
             stop_reason: said.calls.length ? 'tool_use' : 'end_turn',
             stop_sequence: null,
-            usage: { input_tokens: said.usage?.input ?? 0, output_tokens: said.usage?.output ?? 0 },
+            usage: messages.usage(said),
         };
     },
 

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/text.hpp"
+#include "core/token_usage.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -17,19 +18,12 @@ json::value chat_finish_reason(const json::value* stop_reason) {
     return reason == "refusal" ? "content_filter" : "stop";
 }
 
-// What was read from a cache or written into one is counted apart in Messages.
-json::object chat_usage(const json::object& usage) {
-    const auto count = [&](std::string_view name) {
-        return core::as_count(usage.if_contains(name)).value_or(0);
-    };
-    const std::uint64_t cached = count("cache_read_input_tokens");
-    const std::uint64_t input =
-        count("input_tokens") + cached + count("cache_creation_input_tokens");
-    const std::uint64_t output = count("output_tokens");
-    return {{"completion_tokens", output},
-            {"prompt_tokens", input},
-            {"prompt_tokens_details", {{"cached_tokens", cached}}},
-            {"total_tokens", input + output}};
+json::object chat_usage(const json::value& answer) {
+    const auto usage = core::extract_usage_from_json(answer).value_or(core::TokenUsage{});
+    return {{"completion_tokens", usage.output},
+            {"prompt_tokens", usage.input},
+            {"prompt_tokens_details", {{"cached_tokens", usage.cached}}},
+            {"total_tokens", usage.input + usage.output}};
 }
 
 json::object call_head(const json::value& block) {
@@ -67,7 +61,6 @@ core::Result<std::string> messages_json_to_chat_body(std::string_view answer,
     if (!thoughts.empty()) said["reasoning_content"] = thoughts;
     if (!calls.empty()) said["tool_calls"] = std::move(calls);
 
-    const auto* usage = core::as_object(find(&*message, "usage"));
     return core::write_sorted(json::object{
         {"choices", json::array{json::object{
                         {"finish_reason", chat_finish_reason(find(&*message, "stop_reason"))},
@@ -77,12 +70,11 @@ core::Result<std::string> messages_json_to_chat_body(std::string_view answer,
         {"id", as_text(find(&*message, "id")).value_or("chatcmpl-ravo")},
         {"model", as_text(find(&*message, "model")).value_or("")},
         {"object", "chat.completion"},
-        {"usage", chat_usage(usage ? *usage : json::object())}});
+        {"usage", chat_usage(*message)}});
 }
 
-ChatStream::ChatStream(bool with_usage, const core::Clock& clock)
-    : with_usage_(with_usage),
-      chunk_{{"created", core::unix_seconds(clock.utc())},
+ChatStream::ChatStream(const core::Clock& clock)
+    : chunk_{{"created", core::unix_seconds(clock.utc())},
              {"id", "chatcmpl-ravo"},
              {"model", ""},
              {"object", "chat.completion.chunk"}} {}
@@ -105,7 +97,8 @@ void ChatStream::read(const json::value& event) {
     const std::uint64_t block = core::as_count(find(&event, "index")).value_or(0);
     for (const auto* usage : {find(&event, "message", "usage"), find(&event, "usage")})
         if (const auto* counts = core::as_object(usage))
-            for (const auto& [name, count] : *counts) usage_[name] = count;
+            for (const auto& [name, count] : *counts)
+                if (core::as_count(&count).value_or(0) > 0) usage_[name] = count;
 
     if (type == "message_start") {
         for (const char* member : {"id", "model"})
@@ -170,12 +163,10 @@ void ChatStream::tell_arguments(std::uint64_t block, std::string_view text) {
 }
 
 void ChatStream::end() {
-    if (with_usage_) {
-        json::object chunk = chunk_;
-        chunk["choices"] = json::array();
-        chunk["usage"] = chat_usage(usage_);
-        chunks_ += format_sse_data(chunk);
-    }
+    json::object chunk = chunk_;
+    chunk["choices"] = json::array();
+    chunk["usage"] = chat_usage(json::object{{"usage", usage_}});
+    chunks_ += format_sse_data(chunk);
     chunks_ += "data: [DONE]\n\n";
     ended_ = true;
 }

@@ -2,7 +2,7 @@
 //
 // A whole answer is converted at once, an event stream while it arrives:
 //
-//     ChatStream stream(with_usage, clock);
+//     ChatStream stream(clock);
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
 //     send(stream.finish());
 #pragma once
@@ -23,8 +23,7 @@ core::Result<std::string> messages_json_to_chat_body(std::string_view answer,
 
 class ChatStream {
 public:
-    // With `with_usage`, a chunk of its own tells the usage, as Chat clients may ask for it.
-    ChatStream(bool with_usage, const core::Clock& clock);
+    explicit ChatStream(const core::Clock& clock);
 
     // The chunks that these bytes complete, ready to send; often none.
     std::string feed(std::string_view bytes);
@@ -45,10 +44,9 @@ private:
     void tell_arguments(std::uint64_t block, std::string_view text);
     void end();
 
-    const bool with_usage_;
     SseLineParser lines_;
     json::object chunk_;                   // what all chunks have in common
-    json::object usage_;                   // as the upstream counts it
+    json::object usage_;                   // the upstream's counts, under its names
     std::map<std::uint64_t, Call> calls_;  // by block
     std::string chunks_;                   // not handed out yet
     bool has_finish_reason_ = false;

@@ -18,7 +18,8 @@ constexpr const char* kMessage =
         {"type":"tool_use","id":"a","name":"f","input":{"x":1}},
         {"type":"tool_use","id":"b","name":"g","input":{}}],
         "stop_reason":"tool_use","stop_sequence":null,
-        "usage":{"input_tokens":5,"cache_read_input_tokens":90,"output_tokens":7}})";
+        "usage":{"input_tokens":5,"cache_read_input_tokens":90,"cache_creation_input_tokens":1,
+          "output_tokens":7}})";
 
 TEST(ChatAnswer, AMessageBecomesACompletion) {
     const core::FakeClock clock("1970-01-01T00:00:09Z");
@@ -28,7 +29,7 @@ TEST(ChatAnswer, AMessageBecomesACompletion) {
           "role":"assistant","content":"Let me look.","reasoning_content":"hm","tool_calls":[
             {"id":"a","type":"function","function":{"name":"f","arguments":"{\"x\":1}"}},
             {"id":"b","type":"function","function":{"name":"g","arguments":"{}"}}]}}],
-        "usage":{"prompt_tokens":95,"completion_tokens":7,"total_tokens":102,
+        "usage":{"prompt_tokens":96,"completion_tokens":7,"total_tokens":103,
           "prompt_tokens_details":{"cached_tokens":90}}})"));
     EXPECT_EQ(messages_json_to_chat_body(R"({"type":"error","error":{"message":"no"}})", clock)
                   .error()
@@ -38,7 +39,7 @@ TEST(ChatAnswer, AMessageBecomesACompletion) {
     // The stream tells the same, wherever it is cut.
     const std::string events = messages_events(parsed(kMessage).get_object());
     for (const std::size_t size : {1ul, 50ul, events.size()}) {
-        ChatStream stream(true, clock);
+        ChatStream stream(clock);
         std::string chunks;
         for (std::size_t at = 0; at < events.size(); at += size)
             chunks += stream.feed(std::string_view(events).substr(at, size));
@@ -52,17 +53,17 @@ TEST(ChatAnswer, AStreamThatStopsHalfwayIsNoAnswer) {
     const core::FakeClock clock;
     const std::string start = R"(data: {"type":"message_start","message":{"id":"m"}})"
                               "\n";
-    ChatStream cut(false, clock);
+    ChatStream cut(clock);
     cut.feed(start);
     EXPECT_FALSE(cut.finish());
 
-    ChatStream without_stop(false, clock);
+    ChatStream without_stop(clock);
     without_stop.feed(start);
     without_stop.feed(R"(data: {"type":"message_delta","delta":{"stop_reason":"max_tokens"}})"
                       "\n");
-    EXPECT_EQ(without_stop.finish().value(), "data: [DONE]\n\n");
+    EXPECT_TRUE(without_stop.finish().value().ends_with("data: [DONE]\n\n"));
 
-    ChatStream failed(false, clock);
+    ChatStream failed(clock);
     EXPECT_THAT(failed.feed(R"(data: {"type":"error","error":{"message":"Overloaded"}})"
                             "\n"),
                 HasSubstr(R"({"error":{"message":"Overloaded"}})"));

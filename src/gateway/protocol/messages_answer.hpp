@@ -6,6 +6,8 @@
 #include <string_view>
 
 #include "core/error.hpp"
+#include "core/json.hpp"
+#include "core/token_usage.hpp"
 #include "gateway/protocol/messages_request.hpp"
 
 namespace ravo::protocol {
@@ -15,6 +17,9 @@ namespace ravo::protocol {
 core::Result<std::string> chat_json_to_messages_body(std::string_view answer,
                                                      std::string_view model,
                                                      MessagesTools tools = {});
+
+// Messages count apart what came from a cache.
+json::object messages_usage(const core::TokenUsage& usage);
 
 // The error document for an upstream's error.
 std::string messages_error_body(std::string_view body);

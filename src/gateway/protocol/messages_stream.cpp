@@ -57,11 +57,7 @@ std::string MessagesStream::handle_openai_line(std::string_view line) {
     const auto chunk = core::parse_json(data);
     if (!chunk) return {};
     const auto usage = core::extract_usage_from_json(*chunk);
-    if (usage) {
-        // Some upstreams report the two counts apart, or correct them at the end.
-        if (usage->input > 0) usage_.input = usage->input;
-        if (usage->output > 0) usage_.output = usage->output;
-    }
+    if (usage) usage_.correct(*usage);
     if (finished_) return {};
 
     if (const auto error = upstream_error(*chunk)) {
@@ -190,8 +186,9 @@ std::string MessagesStream::end_message() {
     if (!started_) events = message_start_event();
     events += close_open_blocks();
 
-    json::object usage{{"output_tokens", usage_.output > 0 ? usage_.output : text_characters_}};
-    if (usage_.input > 0) usage["input_tokens"] = usage_.input;
+    if (usage_.output == 0) usage_.output = text_characters_;
+    json::object usage = messages_usage(usage_);
+    if (usage_.input == 0) usage.erase("input_tokens");
     const bool calls_tool = std::any_of(tool_calls_.begin(), tool_calls_.end(),
                                         [](const auto& call) { return call.second.block; });
     events += format_sse_data(json::object{

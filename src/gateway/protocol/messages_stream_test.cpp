@@ -74,7 +74,7 @@ private:
             for (const auto& member : event.at("delta").as_object())
                 message[member.key()] = member.value();
             for (const auto& count : event.at("usage").as_object())
-                message["usage"].at(count.key()) = count.value();
+                message["usage"].as_object()[count.key()] = count.value();
         } else if (type == "error") {
             error = event.at("error").at("message").as_string();
         }
@@ -123,12 +123,13 @@ const struct {
              R"({"tool_calls":[{"index":1,"id":"c1","function":{"name":"list","arguments":"{}"}}]})") +
          chunk(R"({"tool_calls":[{"index":0,"function":{"arguments":"th\":\"a\"}"}}]})") +
          chunk("{}", R"("tool_calls")") +
-         "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":2534,\"completion_tokens\":27}}\n\n"
+         "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":2534,\"completion_tokens\":27,"
+         "\"prompt_tokens_details\":{\"cached_tokens\":2500}}}\n\n"
          "data: [DONE]\n\n",
      R"([{"type":"thinking","thinking":"想一想","signature":""},{"type":"text","text":"好 🙂"},
          {"type":"tool_use","id":"c0","name":"read","input":{"path":"a"}},
          {"type":"tool_use","id":"c1","name":"list","input":{}}])",
-     R"({"input_tokens":2534,"output_tokens":27})"},
+     R"({"input_tokens":34,"cache_read_input_tokens":2500,"output_tokens":27})"},
     // No blank after the colon, an empty finish reason in every chunk, calls without a number,
     // usage in every chunk, and no end.
     {"data:{\"choices\":[{\"delta\":{\"reasoning\":\"so\"},\"finish_reason\":\"\"}]}\r\n\r\n"

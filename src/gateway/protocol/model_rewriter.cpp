@@ -5,40 +5,34 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/sse_lines.hpp"
+#include "gateway/protocol/tool_calls.hpp"
 #include "settings/provider.hpp"
 
 namespace ravo::protocol {
 namespace {
 
-// Nothing when there is no model to replace.
-std::optional<std::string> with_model(std::string_view text, std::string_view client_model) {
-    // Most events of some streams name no model: they are spared the parser.
-    if (!core::contains(text, "\"model\"")) return std::nullopt;
-    auto answer = core::parse_json(text);
-    json::value* model = answer ? core::find(&*answer, "model") : nullptr;
-    if (!model) return std::nullopt;
-    *model = client_model;
-    return core::write_sorted(*answer);
+constexpr const char* kStreamOptions = "stream_options";
+constexpr const char* kIncludeUsage = "include_usage";
+
+// False when there is no model to replace.
+bool replace_model(json::value& answer, std::string_view client_model) {
+    json::value* model = core::find(&answer, "model");
+    if (model) *model = client_model;
+    return model != nullptr;
 }
 
-std::string rewrite_event(std::string event, std::string_view client_model) {
-    constexpr std::string_view kData = "data:";
-    // An upstream that ignores the wish for a stream sends one JSON body.
-    if (core::trim(event).starts_with('{'))
-        return rewrite_json_model(std::move(event), client_model);
+// Upstreams that are asked for the usage tell it in a chunk of its own.
+bool tells_only_usage(const json::value& chunk) {
+    return core::as_object(core::find(&chunk, "usage")) && !first_choice(chunk) &&
+           !core::find(&chunk, "error");
+}
 
-    std::string out;
-    const auto lines = core::split(event, '\n');
-    for (const auto& line : lines) {
-        std::optional<std::string> data;
-        if (line.starts_with(kData)) data = with_model(line.substr(kData.size()), client_model);
-        if (data)
-            out.append("data: ").append(*data);
-        else
-            out.append(line);
-        if (&line != &lines.back()) out += '\n';
-    }
-    return out;
+// All other chunks then say that there is none yet.
+bool drop_empty_usage(json::value& chunk) {
+    const json::value* usage = core::find(&chunk, "usage");
+    const bool is_empty = usage && usage->is_null();
+    if (is_empty) core::erase_member(chunk.get_object(), "usage");
+    return is_empty;
 }
 
 }  // namespace
@@ -64,8 +58,22 @@ void rewrite_model(RequestEdit& request, std::string_view upstream_model,
 }
 
 std::string rewrite_json_model(std::string answer, std::string_view client_model) {
-    auto renamed = with_model(answer, client_model);
-    return renamed ? std::move(*renamed) : std::move(answer);
+    if (!core::contains(answer, "\"model\"")) return answer;
+    auto parsed = core::parse_json(answer);
+    if (!parsed || !replace_model(*parsed, client_model)) return answer;
+    return core::write_sorted(*parsed);
+}
+
+void ask_for_usage(RequestEdit& request) {
+    const json::value* given = request.find(kStreamOptions);
+    if (core::is_true(core::find(given, kIncludeUsage))) return;
+    json::object options = core::as_object(given) ? given->get_object() : json::object();
+    options[kIncludeUsage] = true;
+    request.set(kStreamOptions, std::move(options));
+}
+
+bool asks_for_usage(const json::value& request) {
+    return core::is_true(core::find(&request, kStreamOptions, kIncludeUsage));
 }
 
 std::string ModelRewriter::push(std::string_view bytes) {
@@ -90,7 +98,36 @@ std::string ModelRewriter::push(std::string_view bytes) {
 
 std::string ModelRewriter::finish() {
     line_start_ = 0;
-    return rewrite_event(std::exchange(pending_, {}), client_model_);
+    return rewrite_event(std::exchange(pending_, {}));
+}
+
+// Most events of some streams are spared the parser.
+bool ModelRewriter::is_worth_reading(std::string_view line) const {
+    return core::contains(line, "\"model\"") || (hides_usage_ && core::contains(line, "\"usage\""));
+}
+
+std::string ModelRewriter::rewrite_event(std::string event) const {
+    constexpr std::string_view kData = "data:";
+    // An upstream that ignores the wish for a stream sends one JSON body.
+    if (core::trim(event).starts_with('{'))
+        return rewrite_json_model(std::move(event), client_model_);
+
+    std::string out;
+    const auto lines = core::split(event, '\n');
+    for (const auto& line : lines) {
+        json::value chunk;
+        if (line.starts_with(kData) && is_worth_reading(line))
+            if (auto parsed = core::parse_json(line.substr(kData.size())))
+                chunk = std::move(*parsed);
+        if (hides_usage_ && tells_only_usage(chunk)) return {};
+        const bool changed = hides_usage_ && drop_empty_usage(chunk);
+        if (replace_model(chunk, client_model_) || changed)
+            out.append("data: ").append(core::write_sorted(chunk));
+        else
+            out.append(line);
+        if (&line != &lines.back()) out += '\n';
+    }
+    return out;
 }
 
 }  // namespace ravo::protocol

@@ -81,6 +81,20 @@ TEST(ModelRewriter, RewritesStreamsWhereverTheyAreCut) {
         }
 }
 
+TEST(ModelRewriter, HidesTheUsageFromClientsThatDidNotAsk) {
+    const std::string start =
+        "data: {\"choices\":[{\"delta\":{}}],\"model\":\"up\",\"usage\":null}\n\n";
+    const std::string end =
+        "data: {\"choices\":[{\"delta\":{}}],\"usage\":{\"prompt_tokens\":1}}\n\n";
+    const std::string usage = "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":1}}\n\n";
+    const std::string filter = "data: {\"choices\":[],\"prompt_filter_results\":[]}\n\n";
+    ModelRewriter hiding("me", true), telling("me");
+    EXPECT_EQ(hiding.push(filter + start + end + usage + "data: [DONE]\n\n"),
+              filter + "data: {\"choices\":[{\"delta\":{}}],\"model\":\"me\"}\n\n" + end +
+                  "data: [DONE]\n\n");
+    EXPECT_EQ(telling.push(usage), usage);
+}
+
 TEST(ModelRewriter, PassesEventsOnAsSoonAsTheyAreComplete) {
     for (const std::string end : {"\n", "\r\n"}) {
         ModelRewriter rewriter("me");

@@ -1,5 +1,7 @@
 #include "gateway/protocol/responses_answer.hpp"
 
+#include <algorithm>
+
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
@@ -42,12 +44,16 @@ std::string error_message(const json::value& answer) {
 }
 
 core::TokenUsage reported_usage(const json::value& answer) {
-    const auto* usage = find(&answer, "usage");
-    const auto count = [&](std::string_view name, std::string_view chat_name) {
-        const auto* value = find(usage, name);
-        return core::as_count(value ? value : find(usage, chat_name)).value_or(0);
+    auto reported = core::extract_usage_from_json(answer).value_or(core::TokenUsage{});
+    // Some upstreams count under both names. Those of Responses come first, unless they say 0.
+    const auto prefer = [&](std::string_view name, std::uint64_t& count) {
+        const auto other = core::as_count(find(&answer, "usage", name)).value_or(0);
+        if (other > 0) count = other;
     };
-    return {count("input_tokens", "prompt_tokens"), count("output_tokens", "completion_tokens")};
+    prefer("input_tokens", reported.input);
+    prefer("output_tokens", reported.output);
+    reported.cached = std::min(reported.cached, reported.input);
+    return reported;
 }
 
 // The calls of a message, each with an id: without one, the client could not answer it.

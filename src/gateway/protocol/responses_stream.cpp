@@ -71,7 +71,7 @@ void ResponsesStream::read(std::string_view data) {
             first_unreadable_ = {chunk.error().message, core::first_characters(data, 120)};
         return;
     }
-    if (const auto usage = core::extract_usage_from_json(*chunk)) usage_ = *usage;
+    if (const auto usage = core::extract_usage_from_json(*chunk)) usage_.correct(*usage);
     if (finished_) return;
     if (const auto error = upstream_error(*chunk)) {
         log::warning("upstream SSE returned error JSON", {{"error", *error}});

@@ -287,6 +287,9 @@ TEST(ResponsesStream, ReportsUsageButNeverItsEstimate) {
          {120, 0}},
         {R"({"usage":{"prompt_tokens":0,"completion_tokens":0}})", R"("ravo_estimated":true)", {}},
         {R"({"usage":{"prompt_tokens":5,"completion_tokens":7}})", R"("total_tokens":12)", {5, 7}},
+        {R"({"usage":{"prompt_tokens":5,"prompt_cache_hit_tokens":4,"completion_tokens":7}})",
+         R"("input_tokens_details":{"cached_tokens":4})",
+         {5, 7, false, 4}},
     };
     for (const auto& c : cases) {
         ResponsesStream stream("m", kClock, ResponseIds("1"));

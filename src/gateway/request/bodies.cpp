@@ -106,8 +106,8 @@ net::BodyPtr convert(net::BodyPtr body, Converter converter) {
     return std::make_unique<Converted>(std::move(body), std::move(converter));
 }
 
-net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model) {
-    auto rewriter = std::make_shared<protocol::ModelRewriter>(model);
+net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model, bool hides_usage) {
+    auto rewriter = std::make_shared<protocol::ModelRewriter>(model, hides_usage);
     return convert(std::move(answer),
                    {[rewriter](std::string_view piece) { return rewriter->push(piece); },
                     [rewriter](const core::Error* broken) -> core::Result<std::string> {

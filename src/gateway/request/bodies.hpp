@@ -42,7 +42,8 @@ net::BodyPtr convert(net::BodyPtr body, std::shared_ptr<Stream> stream) {
                     }});
 }
 
-// Replaces the upstream's name for the model by the client's.
-net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model);
+// Replaces the upstream's name for the model by the client's. With `hides_usage`, an event that
+// only tells the usage is left out.
+net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model, bool hides_usage = false);
 
 }  // namespace ravo::gateway

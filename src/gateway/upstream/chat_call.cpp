@@ -39,7 +39,6 @@ std::string ChatCall::write(const Dialect& dialect) {
 
 std::string ChatCall::write_messages(std::string chat_text, const Dialect& dialect) {
     const protocol::RequestBody chat(std::move(chat_text));
-    wants_usage_ = core::is_true(core::find(&chat.json(), "stream_options", "include_usage"));
     const protocol::RequestBody messages(
         json::value(protocol::chat_to_messages(chat.json(), dialect.keeps_thoughts())));
     protocol::RequestEdit edit(messages);
@@ -89,8 +88,8 @@ net::Task<core::Result<UpstreamAnswer>> ChatCall::send_as_messages(net::SharedTe
     if (!body) co_return useless(body.error());
     answer->is_events = request_.wants_stream;
     if (request_.wants_stream) {
-        answer->response.body = convert(std::move(*body), std::make_shared<protocol::ChatStream>(
-                                                              wants_usage_, request_.state.clock));
+        answer->response.body =
+            convert(std::move(*body), std::make_shared<protocol::ChatStream>(request_.state.clock));
         co_return answer;
     }
     const auto text = co_await net::read_all(**body);

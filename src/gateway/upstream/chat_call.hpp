@@ -37,7 +37,6 @@ private:
 
     const ChatQuestion question_;
     bool offers_tools_ = false;
-    bool wants_usage_ = false;  // the client, of a stream that is converted
 };
 
 }  // namespace ravo::gateway

@@ -27,11 +27,13 @@ for (const protocol of ['openai', 'anthropic']) {
 
         replies.push(
             { text: 'Let me look.', calls: [look], usage: { input: 1000, output: 20 } },
-            { text: 'It is heron.', usage: { input: 1534, output: 7 } },
+            { text: 'It is heron.', usage: { input: 1534, output: 7, cached: 1000 } },
         );
         const { result, usage } = await claude('What is the secret word in note.txt?');
         assert.equal(result, 'It is heron.');
-        assert.deepEqual([usage.input_tokens, usage.output_tokens], [2534, 27]);
+        assert.equal(usage.input_tokens, 1534);
+        assert.equal(usage.cache_read_input_tokens, 1000);
+        assert.equal(usage.output_tokens, 27);
         assert.match(
             JSON.stringify(upstream.requests[1].body.messages),
             /The secret word is heron/,
