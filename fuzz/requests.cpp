@@ -37,7 +37,7 @@ void ravo::fuzz(std::string_view input) {
     };
 
     protocol::messages_to_chat(*request, "up", 100, true);
-    protocol::chat_to_messages(*request, true);
+    protocol::chat_to_messages(*request, {});
 
     auto [chat, tools] = protocol::responses_to_chat(*request, "up", 100, true);
     core::erase_member(chat.get_object(), "tool_choice");  // it may be of an unknown kind

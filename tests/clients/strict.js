@@ -112,6 +112,8 @@ export function messagesFault(body, headers) {
     if (body.system !== undefined && blocksFault(body.system))
         return `system: ${blocksFault(body.system)}`;
     if (hasDoubles((body.tools ?? []).map((tool) => tool.name))) return 'two tools of one name';
+    if (JSON.stringify(body).split('"cache_control":').length > 5)
+        return 'A maximum of 4 blocks with cache_control may be provided.';
     return turnsFault(body.messages);
 }
 

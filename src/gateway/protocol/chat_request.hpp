@@ -4,10 +4,12 @@
 #pragma once
 
 #include "core/json.hpp"
+#include "gateway/protocol/dialect.hpp"
 
 namespace ravo::protocol {
 
-// With `keep_thoughts`, thoughts beside tool calls go back to the model, without a signature.
-json::object chat_to_messages(const json::value& chat, bool keep_thoughts);
+// The dialect tells whether thoughts beside tool calls go back to the model, without a signature,
+// and whether the upstream knows marks for its cache.
+json::object chat_to_messages(const json::value& chat, const Dialect& dialect);
 
 }  // namespace ravo::protocol

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/testing.hpp"
+#include "core/text.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -27,9 +28,19 @@ TEST(ChatRequest, BecomesAMessagesRequest) {
         {"a form that only Chat knows",
          R"({"messages":[],"response_format":{"type":"json_object"}})", R"({"messages":[]})"},
         {"what the system says stands apart",
+         R"({"messages":[{"role":"system","content":"a"},
+             {"role":"developer","content":[{"type":"text","text":"b"}]},
+             {"role":"user","content":"hi"}]})",
+         R"({"system":[{"type":"text","text":"a\n\nb"}],
+             "messages":[{"role":"user","content":[{"type":"text","text":"hi"}]}]})"},
+        {"what it says later stays in its place, so that the cache holds",
          R"({"messages":[{"role":"system","content":"a"},{"role":"user","content":"hi"},
-             {"role":"developer","content":[{"type":"text","text":"b"}]}]})",
-         R"({"system":"a\n\nb","messages":[{"role":"user","content":[{"type":"text","text":"hi"}]}]})"},
+             {"role":"assistant","content":"hello"},{"role":"developer","content":"b"},
+             {"role":"user","content":"go"}]})",
+         R"({"system":[{"type":"text","text":"a"}],
+             "messages":[{"role":"user","content":[{"type":"text","text":"hi"}]},
+               {"role":"assistant","content":[{"type":"text","text":"hello"}]},
+               {"role":"user","content":[{"type":"text","text":"b"},{"type":"text","text":"go"}]}]})"},
         {"pictures",
          R"({"messages":[{"role":"user","content":[{"type":"text","text":"look"},
              {"type":"image_url","image_url":{"url":"data:image/png;base64,AAA="}},
@@ -75,20 +86,46 @@ TEST(ChatRequest, BecomesAMessagesRequest) {
          R"({"messages":[{"role":"user","content":[{"type":"text","text":"…"}]},
              {"role":"assistant","content":[{"type":"text","text":"hello"}]}]})"},
     };
+    const Dialect without_marks{.thoughts = Dialect::Thoughts::WithCalls,
+                                .unknown = {"cache_control"}};
     for (const auto& c : cases) {
         json::value expected = parsed(c.messages);
         expected.get_object().emplace("max_tokens", 32'000);
-        EXPECT_EQ(core::write_sorted(chat_to_messages(parsed(c.chat), true)),
+        EXPECT_EQ(core::write_sorted(chat_to_messages(parsed(c.chat), without_marks)),
                   core::write_sorted(expected))
             << c.name;
     }
     EXPECT_EQ(core::write_sorted(chat_to_messages(
                   parsed(R"({"messages":[{"role":"user","content":"go"},{"role":"assistant",
                       "reasoning_content":"hm","tool_calls":[{"id":"a","function":{"name":"f"}}]}]})"),
-                  false)),
+                  {.unknown = {"cache_control"}})),
               R"({"max_tokens":32000,"messages":[{"content":[{"text":"go","type":"text"}],)"
               R"("role":"user"},{"content":[{"id":"a","input":{},"name":"f","type":"tool_use"}],)"
               R"("role":"assistant"}]})");
+}
+
+TEST(ChatRequest, MarksWhatTheUpstreamMayKeep) {
+    std::string messages = R"({"role":"system","content":"rules"},{"role":"user","content":"one"})";
+    const auto marked = [&] {
+        std::vector<std::string> texts;
+        const json::value request =
+            chat_to_messages(parsed(R"({"messages":[)" + messages + "]}"), {});
+        const auto look = [&](const json::value& blocks) {
+            for (const auto& block : blocks.get_array())
+                if (core::as_text(core::find(&block, "cache_control", "type")) == "ephemeral")
+                    texts.emplace_back(
+                        core::as_text(core::find(&block, "text")).value_or("a result"));
+        };
+        look(request.at("system"));
+        for (const auto& turn : request.at("messages").get_array()) look(turn.at("content"));
+        return core::join(texts, ", ");
+    };
+    EXPECT_EQ(marked(), "rules, one");
+    messages += R"(,{"role":"assistant","tool_calls":[{"id":"a","function":{"name":"f"}}]},
+        {"role":"tool","tool_call_id":"a","content":"1"})";
+    EXPECT_EQ(marked(), "rules, one, a result");
+    messages += R"(,{"role":"assistant","content":"done"},{"role":"user","content":"two"})";
+    EXPECT_EQ(marked(), "rules, a result, two");
 }
 
 }  // namespace

@@ -10,18 +10,12 @@ namespace ravo::protocol {
 namespace {
 
 // Members that can be left out. Error messages use these names for nothing else.
-constexpr std::string_view kDispensable[] = {"context_management",
-                                             "output_config",
-                                             "parallel_tool_calls",
-                                             "prompt_cache_key",
-                                             "reasoning_effort",
-                                             "response_format",
-                                             "safety_identifier",
-                                             "service_tier",
-                                             "stream_options",
-                                             "temperature",
-                                             "top_p",
-                                             "verbosity"};
+constexpr std::string_view kDispensable[] = {
+    "cache_control",    "context_management", "output_config",   "parallel_tool_calls",
+    "prompt_cache_key", "reasoning_effort",   "response_format", "safety_identifier",
+    "service_tier",     "stream_options",     "temperature",     "top_p",
+    "verbosity",
+};
 
 // Null when every tool call has its thoughts, or there are no messages.
 json::value with_thoughts_everywhere(const json::value* messages) {

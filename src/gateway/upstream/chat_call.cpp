@@ -6,6 +6,7 @@
 #include "gateway/protocol/chat_request.hpp"
 #include "gateway/request/bodies.hpp"
 #include "gateway/upstream/answer_forms.hpp"
+#include "settings/free_routes.hpp"
 #include "settings/provider_catalog.hpp"
 
 namespace ravo::gateway {
@@ -17,8 +18,21 @@ using settings::ProviderConfig;
 constexpr CallTexts kMessages{"messages_adapter", "proxying chat request as anthropic messages",
                               "chat as messages request error", "chat as messages upstream error"};
 
+Dialect for_messages(Dialect dialect) {
+    dialect.as_messages = true;
+    dialect.thoughts = Dialect::Thoughts::WithCalls;
+    return dialect;
+}
+
+bool may_speak_messages(const ProviderConfig& provider) {
+    return provider.protocol == settings::ProviderProtocol::Anthropic;
+}
+
 Dialect usual_dialect(const ProviderConfig& provider) {
     Dialect dialect;
+    // Anthropic has an endpoint for Chat Completions, but without a prompt cache.
+    if (may_speak_messages(provider) && settings::host_of(provider.base_url) == "api.anthropic.com")
+        return for_messages(dialect);
     const auto* vendor = settings::vendor_of(provider);
     if (vendor && vendor->wants_thoughts_back) dialect.thoughts = Dialect::Thoughts::WithCalls;
     return dialect;
@@ -40,22 +54,19 @@ std::string ChatCall::write(const Dialect& dialect) {
 std::string ChatCall::write_messages(std::string chat_text, const Dialect& dialect) {
     const protocol::RequestBody chat(std::move(chat_text));
     const protocol::RequestBody messages(
-        json::value(protocol::chat_to_messages(chat.json(), dialect.keeps_thoughts())));
+        json::value(protocol::chat_to_messages(chat.json(), dialect)));
     protocol::RequestEdit edit(messages);
     apply_rule_body_fields(edit, request_.effects, request_.request_id);
     return edit.text();
 }
 
 std::optional<Dialect> ChatCall::other_endpoint(const UpstreamAnswer& refused) {
-    const bool may_speak_messages =
-        attempt_.provider.protocol == settings::ProviderProtocol::Anthropic;
-    if (dialect_.as_messages || !may_speak_messages || !refused.has_no_endpoint()) return {};
+    if (dialect_.as_messages || !may_speak_messages(attempt_.provider) ||
+        !refused.has_no_endpoint())
+        return {};
     core::log::warning("chat/completions 不支持, fallback to anthropic messages",
                        {{"request_id", request_.request_id}, {"provider", attempt_.provider.name}});
-    Dialect messages = dialect_;
-    messages.as_messages = true;
-    messages.thoughts = Dialect::Thoughts::WithCalls;
-    return messages;
+    return for_messages(dialect_);
 }
 
 net::Task<core::Result<UpstreamAnswer>> ChatCall::send_once(net::SharedText body) {

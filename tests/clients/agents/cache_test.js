@@ -6,17 +6,16 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { startGateway, workingRules } from '../gateway.js';
-import { startUpstream } from '../upstream.js';
+import { startPromptCache } from '../prompt_cache.js';
+import { startUpstream, wishes } from '../upstream.js';
 import { openClaude } from './claude.js';
 import { openCodex } from './codex.js';
 
-// Marks for the cache move on with the conversation and are not read. A text reads the same as such
-// and as a part.
-const asRead = ({ tools, system, messages }) =>
-    JSON.stringify([tools, system, messages], (key, value) => {
-        if (key === 'cache_control') return undefined;
-        return key === 'content' && typeof value === 'string' ? [{ text: value, type: 'text' }] : value;
-    });
+// A text reads the same as such and as a part.
+const asRead = ({ tools, messages }) =>
+    JSON.stringify([tools, messages], (key, value) =>
+        key === 'content' && typeof value === 'string' ? [{ text: value, type: 'text' }] : value,
+    );
 
 function sharedStart(one, other) {
     let end = 0;
@@ -24,14 +23,24 @@ function sharedStart(one, other) {
     return end;
 }
 
-// The share of each request that the vendor had read before.
-function knownShares({ requests }) {
-    const texts = requests.map(({ body }) => asRead(body));
-    return texts.map((text, place) => {
-        const starts = texts.slice(0, place).map((before) => sharedStart(before, text));
-        return Math.max(0, ...starts) / text.length;
-    });
-}
+// The share of each request that the vendor had read before. Vendors of Chat Completions find it by
+// themselves, those of Messages at marks.
+const knownShares = {
+    openai(requests) {
+        const texts = requests.map(({ body }) => asRead(body));
+        return texts.map((text, place) => {
+            const starts = texts.slice(0, place).map((before) => sharedStart(before, text));
+            return Math.max(0, ...starts) / text.length;
+        });
+    },
+    anthropic(requests) {
+        const read = startPromptCache();
+        return requests
+            .filter(({ path }) => path === '/v1/messages')
+            .map(({ body }) => read(body))
+            .map(({ input, cached }) => cached / input);
+    },
+};
 
 const agents = {
     'Claude Code': {
@@ -48,10 +57,10 @@ const agents = {
 
 for (const [name, { open, call, again }] of Object.entries(agents)) {
     for (const protocol of ['openai', 'anthropic']) {
-        if (name === 'Codex' && protocol === 'anthropic') continue;
         test(`${name} pays once for what the vendor has read, over ${protocol}`, async (t) => {
             const replies = [];
-            const upstream = await startUpstream(t, replies);
+            const wish = protocol === 'anthropic' ? wishes['Messages only'] : undefined;
+            const upstream = await startUpstream(t, replies, wish);
             const gateway = await startGateway(t, [upstream], { protocol, rules: workingRules });
             const { run, folder } = await open(gateway);
             const note = join(folder, 'note.txt');
@@ -60,7 +69,9 @@ for (const [name, { open, call, again }] of Object.entries(agents)) {
                 replies.push({ text: 'Let me look.', calls: [call(note)] }, { text: 'Heron.' });
                 await run(...(turn ? again : []), `What is the secret word? (${turn})`);
             }
-            const shares = knownShares(upstream).map((share) => Math.round(share * 100));
+            const shares = knownShares[protocol](upstream.requests).map((share) =>
+                Math.round(share * 100),
+            );
             t.diagnostic(`known before, in percent: ${shares.join(' ')}`);
             assert.ok(Math.min(...shares.slice(2)) > 90);
         });
