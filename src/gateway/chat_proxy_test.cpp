@@ -285,7 +285,8 @@ TEST_F(ChatProxy, TheTokensOfAStreamAreCountedAlsoWhenTheClientDoesNotAskForThem
     bool knows_options = true;
     first.answers([&](const net::ScriptedUpstream::Request& request) {
         const bool is_asked = core::contains(request.body, R"({"include_usage":true})");
-        if (is_asked && !knows_options) return answer(400, "Unknown parameter: 'stream_options'");
+        if (is_asked && !knows_options)
+            return answer(400, "The parameter stream_options is invalid");
         return Answer::events({word + "\n\n", is_asked ? usage + "\n\n" : "", "data: [DONE]\n\n"});
     });
     const auto counted = [&] { return gateway.state->traffic_stats().total_output_tokens; };

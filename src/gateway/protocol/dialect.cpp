@@ -167,7 +167,9 @@ std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view ref
     Dialect without = refused;
     for (const std::string_view key : kDispensable) {
         if (!names({key})) continue;
-        auto& members = is_unknown(key, refusal) ? without.unknown : without.left_out;
+        // The gateway itself asks for the usage, always in the same words.
+        const bool lasts = key == "stream_options" || is_unknown(key, refusal);
+        auto& members = lasts ? without.unknown : without.left_out;
         members.insert(key);
         if (key == "output_config") members.insert("response_format");  // what it is made of
     }
