@@ -20,8 +20,8 @@ public:
 
 constexpr std::string_view kMonths = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec";
 
-// Fills the number up with zeros in front. Every request writes several times, so this avoids fmt,
-// which is slower.
+// Appends the number with zeros in front. Every request writes several points in time, so this
+// avoids fmt, which is slower.
 void append_number(std::string& text, std::int64_t number, std::size_t digits) {
     text.append(digits, '0');
     for (auto digit = text.rbegin(); digits > 0; --digits, ++digit, number /= 10)

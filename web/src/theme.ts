@@ -8,7 +8,7 @@ const kept = "ravo-theme";
 const chosen = () => (localStorage.getItem(kept) ?? "system") as Theme;
 
 export const theme = signal(chosen());
-// A change in one window also changes the other windows.
+// When the user chooses a theme in one window, the other windows use it, too.
 addEventListener("storage", () => (theme.value = chosen()));
 
 effect(() => {
