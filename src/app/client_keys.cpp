@@ -5,6 +5,7 @@
 #include "app/gateway_settings.hpp"
 #include "core/by_id.hpp"
 #include "core/log.hpp"
+#include "gateway/policy/stores.hpp"
 
 namespace ravo::app {
 namespace {

@@ -7,6 +7,7 @@
 
 #include "app/runtime.hpp"
 #include "core/record_views.hpp"
+#include "gateway/policy/client_keys.hpp"
 
 namespace ravo::app {
 

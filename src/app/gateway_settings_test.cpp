@@ -16,8 +16,8 @@ using testing::StartsWith;
 
 namespace {
 
-struct GatewaySettings : testing::Test {
-    GatewaySettings() {
+struct GatewaySettingsChange : testing::Test {
+    GatewaySettingsChange() {
         AppConfig config;
         config.port = net::free_port();
         config.port_fallback_ports = {net::free_port()};
@@ -50,7 +50,7 @@ struct GatewaySettings : testing::Test {
 
 }  // namespace
 
-TEST_F(GatewaySettings, ChangeWhatIsGiven) {
+TEST_F(GatewaySettingsChange, ChangeWhatIsGiven) {
     const std::string before = core::write_json(*store->config());
     const struct {
         const char *input, *failure;
@@ -89,7 +89,7 @@ TEST_F(GatewaySettings, ChangeWhatIsGiven) {
     }
 }
 
-TEST_F(GatewaySettings, AGatewayThatRunsAndItsAgentsFollow) {
+TEST_F(GatewaySettingsChange, AGatewayThatRunsAndItsAgentsFollow) {
     ASSERT_TRUE(runtime.wait(app::install_clients_env(runtime, "claude", true)));
     const std::uint16_t old_port = store->config()->port, port = net::free_port();
     EXPECT_EQ(update("port", port), "");
@@ -102,7 +102,7 @@ TEST_F(GatewaySettings, AGatewayThatRunsAndItsAgentsFollow) {
     EXPECT_EQ(runtime.stores->client_keys.copy().keys.at(0).key, "another");
 }
 
-TEST_F(GatewaySettings, NoKnownKeyOpensTheNetworkItsGateway) {
+TEST_F(GatewaySettingsChange, NoKnownKeyOpensTheNetworkItsGateway) {
     ASSERT_TRUE(runtime.gateway().start());
     const std::uint16_t port = store->config()->port;
     EXPECT_FALSE(answers(port, "127.0.0.2"));
@@ -117,7 +117,7 @@ TEST_F(GatewaySettings, NoKnownKeyOpensTheNetworkItsGateway) {
     EXPECT_EQ(store->config()->gateway_client_api_key, key);
 }
 
-TEST_F(GatewaySettings, AGatewayOnAnotherPortIsLeftAloneByOtherChanges) {
+TEST_F(GatewaySettingsChange, AGatewayOnAnotherPortIsLeftAloneByOtherChanges) {
     const net::ScriptedUpstream taken;
     ASSERT_TRUE(store->edit_config([&](AppConfig& config) { config.port = taken.port(); }));
     ASSERT_TRUE(runtime.gateway().start());
@@ -127,7 +127,7 @@ TEST_F(GatewaySettings, AGatewayOnAnotherPortIsLeftAloneByOtherChanges) {
     EXPECT_FALSE(log.has("RAVO gateway st"));
 }
 
-TEST_F(GatewaySettings, ABusyGatewayOpensAndClosesToTheNetworkOnOnePort) {
+TEST_F(GatewaySettingsChange, ABusyGatewayOpensAndClosesToTheNetworkOnOnePort) {
     ASSERT_TRUE(runtime.gateway().start());
     const std::uint16_t port = store->config()->port;
     std::jthread client([&](const std::stop_token& ended) {
@@ -141,7 +141,7 @@ TEST_F(GatewaySettings, ABusyGatewayOpensAndClosesToTheNetworkOnOnePort) {
     }
 }
 
-TEST_F(GatewaySettings, ManyChangesAtOnceAreAllKept) {
+TEST_F(GatewaySettingsChange, ManyChangesAtOnceAreAllKept) {
     ASSERT_TRUE(runtime.gateway().start());
     std::vector<std::uint16_t> ports;
     for (int i = 0; i < 5; ++i) ports.push_back(net::free_port());

@@ -4,6 +4,7 @@
 
 #include "core/text.hpp"
 #include "gateway/find_gateway.hpp"
+#include "gateway/gateway.hpp"
 #include "gateway/request/upstreams.hpp"
 #include "takeover/values.hpp"
 

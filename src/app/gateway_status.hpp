@@ -5,6 +5,7 @@
 #include <string>
 
 #include "app/runtime.hpp"
+#include "gateway/policy/traffic_stats.hpp"
 
 namespace ravo::app {
 

@@ -1,6 +1,7 @@
 #include "app/key_pools.hpp"
 
 #include "core/by_id.hpp"
+#include "gateway/policy/stores.hpp"
 
 namespace ravo::app {
 namespace {

@@ -5,6 +5,8 @@
 #include <algorithm>
 
 #include "core/log.hpp"
+#include "gateway/gateway.hpp"
+#include "gateway/policy/stores.hpp"
 #include "platform/logging.hpp"
 #include "skills/clones.hpp"
 

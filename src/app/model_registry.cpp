@@ -7,6 +7,7 @@
 #include "free/tools_probe.hpp"
 #include "gateway/entry.hpp"
 #include "gateway/model_list.hpp"
+#include "gateway/policy/stores.hpp"
 #include "net/side_by_side.hpp"
 #include "settings/base_url.hpp"
 #include "settings/provider_catalog.hpp"

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "app/runtime.hpp"
+#include "gateway/policy/model_registry.hpp"
 
 namespace ravo::app {
 

@@ -4,6 +4,8 @@
 
 #include "app/maintenance.hpp"
 #include "core/testing.hpp"
+#include "gateway/policy/model_registry.hpp"
+#include "gateway/policy/stores.hpp"
 
 using namespace ravo;
 using testing::ElementsAre;

@@ -1,5 +1,7 @@
 #include "app/request_rules.hpp"
 
+#include "gateway/policy/stores.hpp"
+
 namespace ravo::app {
 
 using core::Result;

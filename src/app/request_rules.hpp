@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "app/runtime.hpp"
+#include "gateway/policy/request_rules.hpp"
 
 namespace ravo::app {
 

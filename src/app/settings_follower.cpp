@@ -5,6 +5,7 @@
 
 #include "app/program_settings.hpp"
 #include "core/log.hpp"
+#include "gateway/gateway.hpp"
 
 namespace ravo::app {
 namespace {

@@ -10,7 +10,7 @@ using namespace ravo;
 
 namespace {
 
-struct Listener : app::ConsoleListener {
+struct ConsoleOnAPort : app::ConsoleListener {
     core::Result<std::string> start(std::uint16_t port) override {
         listens_on = port;
         return std::string("address");
@@ -35,7 +35,7 @@ struct SettingsFollower : testing::Test {
         return app::keep_following_settings(*program.runtime, std::chrono::milliseconds(5));
     }
 
-    Listener console;
+    ConsoleOnAPort console;
     app::TestProgram program;
 };
 

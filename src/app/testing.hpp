@@ -7,6 +7,7 @@
 #include "app/runtime.hpp"
 #include "core/testing.hpp"
 #include "gateway/find_gateway.hpp"
+#include "gateway/gateway.hpp"
 #include "net/testing.hpp"
 
 namespace ravo::app {

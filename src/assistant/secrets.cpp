@@ -11,6 +11,7 @@
 #include "assistant/secret_files.hpp"
 #include "core/json.hpp"
 #include "core/text.hpp"
+#include "gateway/policy/stores.hpp"
 
 namespace ravo::assistant {
 namespace {

@@ -9,7 +9,7 @@ using testing::HasSubstr;
 
 namespace {
 
-struct Pages : windowing::Shell {
+struct AssistantPages : windowing::Shell {
     void emit(std::string_view event, json::value payload) override {
         events.write([&](auto& events) {
             events.push_back(std::string(event) + " " + core::write_compact(payload));
@@ -52,7 +52,7 @@ protected:
 
     assistant::ScriptedModel model;
     const core::TempDir home{core::memory_folder()};
-    Pages pages;
+    AssistantPages pages;
     assistant::ModelRuntime runtime{model, home};
 };
 

@@ -15,10 +15,10 @@ using testing::HasSubstr;
 using Request = net::ScriptedUpstream::Request;
 
 // Clients of all three protocols ask the same, with a call of a tool behind them.
-struct Client {
+struct Question {
     const char *path, *body;
 };
-constexpr Client kClients[] = {
+constexpr Question kQuestions[] = {
     {"/v1/chat/completions",
      R"({"max_tokens":9,"messages":[{"role":"user","content":"go"},{"role":"assistant",
          "reasoning_content":"hm","tool_calls":[{"id":"c","type":"function",
@@ -37,7 +37,7 @@ constexpr Client kClients[] = {
 
 class ChatCalls : public TwoProviders {
 protected:
-    std::string ask(const Client& client) { return gateway.post(client.path, client.body).body; }
+    std::string ask(const Question& client) { return gateway.post(client.path, client.body).body; }
     // What was learned is forgotten when the settings change.
     void forget() {
         gateway.set([this](auto& config) { config.log_retention_days = ++edits_; });
@@ -58,7 +58,7 @@ TEST_F(ChatCalls, ARefusedMemberIsWrittenOtherwiseAndRemembered) {
                    ? Answer{200, kAnswer}
                    : Answer{400, "reasoning_content is missing in message 1"};
     };
-    for (const auto& client : kClients) {
+    for (const auto& client : kQuestions) {
         const core::LogCapture log;
         forget();
         first.answers(refuse_limit);
@@ -83,8 +83,8 @@ TEST_F(ChatCalls, AnUpstreamMayHaveSeveralWishes) {
         if (has(R"("max_tokens":9000)")) return Answer{400, "max_tokens must be <= 8000"};
         return has("Be brief") ? Answer{200, kAnswer} : Answer{400, "what?"};
     });
-    const Client client{"/v1/chat/completions",
-                        R"({"max_tokens":9000,"temperature":0,"messages":[{"role":"system",
+    const Question client{"/v1/chat/completions",
+                          R"({"max_tokens":9000,"temperature":0,"messages":[{"role":"system",
                             "content":"Be brief"}]})"};
     for (const auto& times : {Asked(3, 0), Asked(1, 0)}) {
         EXPECT_THAT(ask(client), HasSubstr("Hello"));
@@ -94,10 +94,10 @@ TEST_F(ChatCalls, AnUpstreamMayHaveSeveralWishes) {
 
 // What one client sent wrong must not change what others send.
 TEST_F(ChatCalls, ARefusedValueIsLeftOutOfOneRequestOnly) {
-    const Client bad{"/v1/chat/completions",
-                     R"({"temperature":1.5,"max_tokens":20,"messages":[]})"};
-    const Client good{"/v1/chat/completions",
-                      R"({"temperature":0.5,"max_tokens":20,"messages":[]})"};
+    const Question bad{"/v1/chat/completions",
+                       R"({"temperature":1.5,"max_tokens":20,"messages":[]})"};
+    const Question good{"/v1/chat/completions",
+                        R"({"temperature":0.5,"max_tokens":20,"messages":[]})"};
     for (const auto& refusal :
          {Answer{400, "temperature must be at most 1"}, Answer{500, "temperature is not supported"},
           Answer{400, "max_tokens and input exceed the context length"}}) {
@@ -122,7 +122,7 @@ TEST_F(ChatCalls, WhatAnOldAddressWantedIsNotTrueOfTheNewOne) {
         return Answer{200, kAnswer};
     });
     for (const auto& times : {Asked(2, 0), Asked(0, 1)}) {
-        EXPECT_THAT(ask(kClients[0]), HasSubstr("Hello"));
+        EXPECT_THAT(ask(kQuestions[0]), HasSubstr("Hello"));
         EXPECT_EQ(asked(), times);
     }
     EXPECT_THAT(second.requests().back().body, HasSubstr(R"("max_tokens":9)"));
@@ -135,7 +135,7 @@ TEST_F(ChatCalls, LittleMoneyLimitsOneAnswerOnly) {
                                   "up to 9000 tokens, but can only afford 2345"}
                          : Answer{200, kAnswer};
     });
-    const Client client{"/v1/chat/completions", R"({"max_tokens":9000,"messages":[]})"};
+    const Question client{"/v1/chat/completions", R"({"max_tokens":9000,"messages":[]})"};
     for (const char* limit : {R"("max_tokens":2345)", R"("max_tokens":9000)"}) {
         EXPECT_THAT(ask(client), HasSubstr("Hello"));
         EXPECT_THAT(first.requests().back().body, HasSubstr(limit));
@@ -168,8 +168,8 @@ TEST_F(ChatCalls, RewritesARequestFourTimesAtMost) {
                 return Answer{400, std::string(member) + " is not supported"};
         return Answer{200, kAnswer};
     });
-    const Client client{"/v1/chat/completions",
-                        R"({"temperature":1,"top_p":1,"verbosity":"low","service_tier":"auto",
+    const Question client{"/v1/chat/completions",
+                          R"({"temperature":1,"top_p":1,"verbosity":"low","service_tier":"auto",
                             "reasoning_effort":"low","prompt_cache_key":"a","messages":[]})"};
     EXPECT_THAT(ask(client), HasSubstr("上游拒绝了这次请求"));
     EXPECT_EQ(asked(), Asked(5, 0));
@@ -179,7 +179,7 @@ TEST_F(ChatCalls, TheSameRefusalAgainIsTheAnswerAndTeachesNothing) {
     const std::string refusal = "neither max_completion_tokens nor reasoning_content will do";
     first.answers({{400, refusal}});
     for (int i = 0; i < 2; ++i) {
-        EXPECT_THAT(ask(kClients[1]), HasSubstr("上游拒绝了这次请求"));
+        EXPECT_THAT(ask(kQuestions[1]), HasSubstr("上游拒绝了这次请求"));
         EXPECT_EQ(asked(), Asked(2, 0));
         const auto requests = first.requests();
         EXPECT_THAT(requests[requests.size() - 2].body, HasSubstr("[thinking]"));
@@ -188,14 +188,14 @@ TEST_F(ChatCalls, TheSameRefusalAgainIsTheAnswerAndTeachesNothing) {
     for (const auto& answer : {Answer{400, "what?"}, Answer{401, refusal},
                                Answer{400, "context length: leave out reasoning_content"}}) {
         first.answers({answer});
-        ask(kClients[1]);
+        ask(kQuestions[1]);
         EXPECT_EQ(asked(), Asked(1, 0)) << answer.status;
     }
 }
 
 TEST_F(ChatCalls, VendorsThatWantThoughtsGetThemAtOnce) {
     gateway.set([](auto& config) { config.providers[0].provider = "deepseek"; });
-    for (const auto& client : kClients) {
+    for (const auto& client : kQuestions) {
         EXPECT_THAT(ask(client), HasSubstr("Hello"));
         EXPECT_THAT(first.requests().back().body, HasSubstr(R"("reasoning_content":"hm")"));
     }
@@ -210,7 +210,7 @@ TEST_F(ChatCalls, AnUpstreamWithoutChatIsAskedForMessages) {
         if (core::contains(request.body, "thinking")) return Answer{400, "thinking: no signature"};
         return Answer{200, message};
     });
-    for (const auto& client : {kClients[0], kClients[2]}) {
+    for (const auto& client : {kQuestions[0], kQuestions[2]}) {
         gateway.set([&](auto& config) {
             config.providers[0].protocol = ProviderProtocol::Anthropic;
             config.log_retention_days += 1;
@@ -229,7 +229,7 @@ TEST_F(ChatCalls, AnUpstreamWithoutChatIsAskedForMessages) {
     EXPECT_EQ(gateway.state->traffic_stats().total_output_tokens, 8u);
     // A provider of the other protocol that lacks the path lacks it.
     gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::OpenAi; });
-    EXPECT_THAT(ask(kClients[0]), HasSubstr("上游拒绝了这次请求"));
+    EXPECT_THAT(ask(kQuestions[0]), HasSubstr("上游拒绝了这次请求"));
     EXPECT_EQ(asked(), Asked(1, 0));
 }
 

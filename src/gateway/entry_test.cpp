@@ -17,12 +17,12 @@ using testing::AllOf;
 using testing::HasSubstr;
 using testing::StartsWith;
 
-constexpr const char* kWhole = R"({"model":"m","messages":[]})";
-constexpr const char* kStreamed = R"({"model":"m","messages":[],"stream":true})";
-constexpr const char* kStreamedWithTools =
+constexpr const char* kChat = R"({"model":"m","messages":[]})";
+constexpr const char* kStreamedChat = R"({"model":"m","messages":[],"stream":true})";
+constexpr const char* kStreamedChatWithTools =
     R"({"model":"m","messages":[],"stream":true,"tools":[{"function":{"name":"f"}}]})";
 
-constexpr const char* kWord = "data: {\"choices\":[{\"delta\":{\"content\":\"word\"}}]}\n\n";
+constexpr const char* kFirstWord = "data: {\"choices\":[{\"delta\":{\"content\":\"word\"}}]}\n\n";
 
 class Entry : public testing::Test {
 protected:
@@ -117,10 +117,10 @@ TEST_F(Entry, RefusalsSpeakTheClientsProtocol) {
 
 TEST_F(Entry, ARequestThatComesBackGoesNoFurther) {
     upstream.answers({{.body = R"({"choices":[{"message":{"content":"hi"}}]})"}});
-    EXPECT_EQ(gateway.post("/v1/chat/completions", kWhole).status(), 200);
+    EXPECT_EQ(gateway.post("/v1/chat/completions", kChat).status(), 200);
     const std::string via(upstream.requests().at(0).headers.get("via"));
     for (const char* path : {"/v1/chat/completions", "/v1/messages", "/v1/embeddings"})
-        EXPECT_EQ(gateway.post(path, kWhole, {{"Via", "1.1 other"}, {"Via", via}}).status(), 508);
+        EXPECT_EQ(gateway.post(path, kChat, {{"Via", "1.1 other"}, {"Via", via}}).status(), 508);
     EXPECT_EQ(upstream.requests().size(), 1u);
 }
 
@@ -132,7 +132,7 @@ TEST_F(Entry, TheLogSaysWhyARequestIsNoJson) {
 }
 
 TEST_F(Entry, TokensAreNotCounted) {
-    const auto answer = gateway.post("/v1/messages/count_tokens", kWhole);
+    const auto answer = gateway.post("/v1/messages/count_tokens", kChat);
     EXPECT_EQ(answer.status(), 404);
     EXPECT_THAT(answer.body, HasSubstr(R"("type":"error")"));
     EXPECT_TRUE(upstream.requests().empty());
@@ -230,7 +230,7 @@ TEST_F(Entry, WithoutAProviderTheAnswerSaysSo) {
         EXPECT_EQ(whole.headers.get("content-type"), "application/json");
         EXPECT_THAT(whole.body,
                     AllOf(HasSubstr("小ra提示"), HasSubstr(c.whole), HasSubstr("kotai")));
-        const auto streamed = gateway.post(c.path, kStreamed);
+        const auto streamed = gateway.post(c.path, kStreamedChat);
         EXPECT_EQ(streamed.headers.get("content-type"), "text/event-stream; charset=utf-8");
         EXPECT_THAT(streamed.body, AllOf(HasSubstr("小ra提示"), HasSubstr(c.streamed)));
     }
@@ -250,11 +250,11 @@ TEST_F(Entry, AClientThatLeavesEndsItsRequest) {
         const char* request;
         const char* read;  // before the client leaves
     } cases[] = {
-        {"before the upstream answers", Answer::silence(), kWhole, ""},
-        {"while the answer is held", endless, kStreamedWithTools, "\r\n\r\n"},
-        {"while the gateway waits to ask again", busy, kWhole, ""},
-        {"in the middle of the answer", endless, kStreamed, "word"},
-        {"after the end", whole, kWhole, "\r\n0\r\n\r\n"},
+        {"before the upstream answers", Answer::silence(), kChat, ""},
+        {"while the answer is held", endless, kStreamedChatWithTools, "\r\n\r\n"},
+        {"while the gateway waits to ask again", busy, kChat, ""},
+        {"in the middle of the answer", endless, kStreamedChat, "word"},
+        {"after the end", whole, kChat, "\r\n0\r\n\r\n"},
     };
     gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
     gateway.waits.never_end = true;
@@ -317,7 +317,7 @@ TEST_F(Entry, WordsArriveWhileTheyComeAlthoughToolsAreOffered) {
 
 TEST_F(Entry, NothingIsLeftOfClientsThatWereKilled) {
     upstream.answers([](const auto&) {
-        Answer answer = Answer::events({kWord, kWord, "data: 3\n\n"});
+        Answer answer = Answer::events({kFirstWord, kFirstWord, "data: 3\n\n"});
         answer.headers.add("connection", "close");
         answer.pause = 5ms;
         return answer;
@@ -328,7 +328,7 @@ TEST_F(Entry, NothingIsLeftOfClientsThatWereKilled) {
     for (int i = 0; i < 200; ++i)
         clients.emplace_back([&, i] {
             auto client = net::Wire::to(port);
-            client.send(post_request("/v1/chat/completions", kStreamed));
+            client.send(post_request("/v1/chat/completions", kStreamedChat));
             if (i % 3 != 0) {
                 whole += client.read_to_end().ends_with("data: 3\n\n\r\n0\r\n\r\n");
                 return;
@@ -357,7 +357,7 @@ TEST_F(Entry, NothingIsLeftOfClientsThatSawTheirResponseOpen) {
     for (int i = 0; i < 200; ++i)
         clients.emplace_back([&] {
             auto client = net::Wire::to(port);
-            client.send(post_request("/v1/responses", kStreamed));
+            client.send(post_request("/v1/responses", kStreamedChat));
             opened += client.read_until("response.created").ends_with("response.created");
             client.reset();
         });

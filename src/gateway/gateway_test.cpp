@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "core/toml.hpp"
 #include "gateway/testing.hpp"
 #include "platform/lan.hpp"
 #include "platform/spawn.hpp"

@@ -13,19 +13,19 @@ using settings::AnthropicAccessMode;
 using settings::ProviderProtocol;
 using testing::HasSubstr;
 
-constexpr const char* kHello =
+constexpr const char* kMessage =
     R"({"model":"mine","max_tokens":9,"messages":[{"role":"user","content":"hi"}]})";
-constexpr const char* kStreamed =
+constexpr const char* kStreamedMessage =
     R"({"model":"mine","max_tokens":9,"stream":true,"messages":[{"role":"user","content":"hi"}]})";
 class MessagesProxy : public TwoProviders {
 protected:
-    std::string ask(std::string_view body = kHello, const net::Headers& headers = {}) {
+    std::string ask(std::string_view body = kMessage, const net::Headers& headers = {}) {
         return gateway.post("/v1/messages", body, headers).body;
     }
 };
 
 TEST_F(MessagesProxy, UpstreamsWithoutMessagesGetChatCompletions) {
-    for (const char* request : {kHello, kStreamed}) {
+    for (const char* request : {kMessage, kStreamedMessage}) {
         const std::string answer = ask(request);
         EXPECT_THAT(answer, HasSubstr(R"("model":"mine")"));
         EXPECT_THAT(answer, HasSubstr(R"("output_tokens":2)"));
@@ -43,12 +43,14 @@ TEST_F(MessagesProxy, UpstreamsMayIgnoreTheWishForAStream) {
          "\n\n"});
     for (const auto& answer : {Answer{200, kAnswer}, events}) {
         first.answers({answer});
-        EXPECT_THAT(ask(kHello), HasSubstr(R"("content":[{"text":"Hello","type":"text"}])"));
-        EXPECT_THAT(ask(kStreamed), HasSubstr(R"("delta":{"text":"Hello","type":"text_delta"})"));
+        EXPECT_THAT(ask(kMessage), HasSubstr(R"("content":[{"text":"Hello","type":"text"}])"));
+        EXPECT_THAT(ask(kStreamedMessage),
+                    HasSubstr(R"("delta":{"text":"Hello","type":"text_delta"})"));
     }
     first.answers({{200, "<html>Please log in", {{"content-type", "text/html"}}}});
     asked();
-    for (const char* request : {kHello, kStreamed}) EXPECT_THAT(ask(request), HasSubstr("Hello"));
+    for (const char* request : {kMessage, kStreamedMessage})
+        EXPECT_THAT(ask(request), HasSubstr("Hello"));
     EXPECT_EQ(asked(), Asked(2, 2)) << "a web page is no answer";
 }
 
@@ -78,9 +80,9 @@ TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
         R"(data: {"type":"message_delta","usage":{"input_tokens":100,"output_tokens":45}})"
         "\n\n";
     first.answers({Answer::events({events})});
-    EXPECT_EQ(ask(kStreamed, {{"anthropic-version", "2000-01-01"},
-                              {"anthropic-beta", "one"},
-                              {"anthropic-beta", "two"}}),
+    EXPECT_EQ(ask(kStreamedMessage, {{"anthropic-version", "2000-01-01"},
+                                     {"anthropic-beta", "one"},
+                                     {"anthropic-beta", "two"}}),
               events);
     const auto sent = first.requests().at(0);
     EXPECT_EQ(sent.path, "/v1/messages");
@@ -172,7 +174,7 @@ TEST_F(MessagesProxy, AnUpstreamThatIsOverloadedIsAskedAgain) {
     first.answers({Answer::events({"event: error\ndata: {\"type\":\"error\",\"error\":{\"type\":"
                                    "\"overloaded_error\",\"message\":\"Overloaded\"}}\n\n"}),
                    {200, R"({"type":"message","content":[{"type":"text","text":"Hello"}]})"}});
-    EXPECT_THAT(ask(kStreamed), HasSubstr("Hello"));
+    EXPECT_THAT(ask(kStreamedMessage), HasSubstr("Hello"));
     EXPECT_EQ(asked(), Asked(2, 0));
     EXPECT_EQ(gateway.waits.taken(), Waits{2000});
 }
@@ -194,7 +196,7 @@ TEST_F(MessagesProxy, FailuresAreThoseOfEveryProtocol) {
     gateway.set([](auto& config) { config.upstream_retry_budget_ms = 3000; });
     first.answers({{503, "busy"}});
     second.answers({{429, "slow down", {{"retry-after", "9"}}}});
-    EXPECT_THAT(ask(kStreamed), HasSubstr("额度不足"));
+    EXPECT_THAT(ask(kStreamedMessage), HasSubstr("额度不足"));
     EXPECT_EQ(gateway.waits.taken(), Waits{3000});
     EXPECT_EQ(first.requests().size(), 2u);
 
@@ -219,10 +221,10 @@ TEST(MessagesProxyFree, ARouteThatLeadsElsewhereLeavesTheOthers) {
 
     const Answer moved{302, "", {{"location", "/elsewhere"}}};
     upstream.answers({moved, {200, R"({"choices":[{"message":{"content":"Hello"}}]})"}});
-    EXPECT_THAT(gateway.post("/v1/messages", kHello).body, HasSubstr("Hello"));
+    EXPECT_THAT(gateway.post("/v1/messages", kMessage).body, HasSubstr("Hello"));
     EXPECT_EQ(upstream.requests().size(), 2u);
     upstream.answers({moved});
-    EXPECT_THAT(gateway.post("/v1/messages", kHello).body, HasSubstr("上游暂时不可用"));
+    EXPECT_THAT(gateway.post("/v1/messages", kMessage).body, HasSubstr("上游暂时不可用"));
     EXPECT_EQ(gateway.waits.taken(), std::vector<std::int64_t>{});
 }
 

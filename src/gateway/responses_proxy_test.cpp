@@ -14,8 +14,8 @@ using testing::HasSubstr;
 using testing::Not;
 using Paths = std::vector<std::string>;
 
-constexpr const char* kHello = R"({"model":"mine","input":"hi"})";
-constexpr const char* kStreamed = R"({"model":"mine","input":"hi","stream":true})";
+constexpr const char* kResponse = R"({"model":"mine","input":"hi"})";
+constexpr const char* kStreamedResponse = R"({"model":"mine","input":"hi","stream":true})";
 constexpr const char* kNativeAnswer =
     R"({"id":"r","model":"up","output":[{"content":[{"text":"Hello","type":"output_text"}],)"
     R"("id":"m","type":"message"}],"status":"completed",)"
@@ -30,7 +30,7 @@ protected:
             config.upstream_retry_budget_ms = 0;
         });
     }
-    std::string ask(std::string_view body = kHello) {
+    std::string ask(std::string_view body = kResponse) {
         return gateway.post("/v1/responses", body).body;
     }
     // Where the first upstream was asked since the last time.
@@ -51,7 +51,7 @@ TEST_F(ResponsesProxy, AnUpstreamThatTakesResponsesGetsThem) {
     EXPECT_EQ(ask(), kNativeAnswer);
     EXPECT_EQ(first.requests()[0].body, R"({"input":"hi","model":"up-a"})");
     // It may know only one form of answer.
-    const std::string events = ask(kStreamed);
+    const std::string events = ask(kStreamedResponse);
     EXPECT_THAT(events, HasSubstr(R"("delta":"Hello")"));
     first.answers({Answer::events({events})});
     EXPECT_EQ(ask(), kNativeAnswer);
@@ -100,7 +100,7 @@ TEST_F(ResponsesProxy, AnAnswerIsKnownByItsIdToTheClientThatGotIt) {
         const auto from = answer.find("msg_");
         return answer.substr(from, answer.find('"', from) - from);
     };
-    for (const char* question : {kHello, kStreamed}) {
+    for (const char* question : {kResponse, kStreamedResponse}) {
         const std::string id = id_in(gateway.post("/v1/responses", question, owner).body);
         EXPECT_EQ(gateway.post("/v1/responses", refer_to(id), owner).status(), 200);
         EXPECT_THAT(first.requests().back().body,
@@ -129,13 +129,13 @@ TEST_F(ResponsesProxy, CodexGetsRoomForItsAnswer) {
     };
     gateway.set([&](auto& config) { config.providers[0].base_url = first.url("/v1"); });
     first.answers({{200, kAnswer}});
-    EXPECT_EQ(limit(kHello), 32768u);
+    EXPECT_EQ(limit(kResponse), 32768u);
     EXPECT_EQ(limit(R"({"input":"hi","max_output_tokens":7})"), 7u);
     gateway.state->stores->request_rules
         .edit(
             [](auto& file) { return policy::delete_rule(file.rules, "builtin-codex-max-tokens"); })
         .value();
-    EXPECT_EQ(limit(kHello), std::nullopt);
+    EXPECT_EQ(limit(kResponse), std::nullopt);
 }
 
 TEST_F(ResponsesProxy, AModelWithoutToolsIsAskedForCommands) {
@@ -181,7 +181,7 @@ TEST_F(ResponsesProxy, AStreamOpensBeforeTheUpstreamSaysAWord) {
     thinking.end = Answer::End::Silence;
     first.answers({thinking});
     auto client = net::Wire::to(gateway.port());
-    client.send(post_request("/v1/responses", kStreamed));
+    client.send(post_request("/v1/responses", kStreamedResponse));
     EXPECT_THAT(client.read_until("event: response.in_progress"),
                 HasSubstr("event: response.created"));
     EXPECT_THAT(client.read_until("\n\n"), HasSubstr("\"sequence_number\":2"));
@@ -198,7 +198,7 @@ TEST_F(ResponsesProxy, AStreamOpensOnceForAllUpstreams) {
     for (const auto& [answer, words] :
          {std::pair{Answer{200, kAnswer}, "Hello"}, std::pair{page, "上游暂时不可用"}}) {
         second.answers({answer});
-        const std::string events = ask(kStreamed);
+        const std::string events = ask(kStreamedResponse);
         EXPECT_THAT(events, HasSubstr(words));
         const auto response = protocol::final_response(events);
         EXPECT_EQ(core::as_text(find(&response, "status")), "completed");
@@ -211,7 +211,7 @@ TEST_F(ResponsesProxy, AnOpenStreamIsNotContinuedByANativeAnswer) {
         if (request.path.ends_with("/responses")) return Answer{200, kNativeAnswer};
         return Answer::events({"data: {\"error\":{\"code\":404,\"message\":\"no model\"}}\n\n"});
     });
-    const std::string events = ask(kStreamed);
+    const std::string events = ask(kStreamedResponse);
     EXPECT_EQ(events.find("event: response.created"), events.rfind("event: response.created"));
 }
 

@@ -14,7 +14,7 @@ namespace {
 using core::LogCapture;
 using core::Result;
 using core::TempDir;
-using Store = core::SharedStore<ClientKeysFile>;
+using ClientKeysStore = core::SharedStore<ClientKeysFile>;
 
 constexpr auto kMax = std::numeric_limits<std::uint64_t>::max();
 const core::UtcTime kNow = *core::parse_time("2026-01-05T09:30:00.125Z");
@@ -27,7 +27,7 @@ ClientKey key(std::string id, std::string text) {
     return key;
 }
 
-std::string text_of(const Store& store, std::string_view id) {
+std::string text_of(const ClientKeysStore& store, std::string_view id) {
     return store.read([&](const ClientKeysFile& file) {
         const auto* key = core::find_by_id(file.keys, id);
         return key ? key->key : "none";
@@ -36,7 +36,7 @@ std::string text_of(const Store& store, std::string_view id) {
 
 TEST(ClientKeys, FileHoldsEveryFieldInOrder) {
     const TempDir dir;
-    Store store(dir.path());
+    ClientKeysStore store(dir.path());
     store.amend([](auto& file) { return ensure_primary(file.keys, " abc "); });
     EXPECT_TRUE(store.count(
         [](auto& file) { return record_request(file.keys, " abc", "codex", "127.0.0.1", kNow); }));
@@ -82,7 +82,7 @@ TEST(ClientKeys, OneIncompleteKeyMakesTheFileInvalid) {
     const TempDir dir;
     const LogCapture log;
     core::write_text(dir / "client-keys.json", R"({"keys":[{"key":"a"},{"id":"b"}]})");
-    EXPECT_TRUE(Store(dir.path()).copy().keys.empty());
+    EXPECT_TRUE(ClientKeysStore(dir.path()).copy().keys.empty());
     EXPECT_TRUE(log.has("入站密钥不是合法 JSON，按空表处理 error=missing field `key` path="));
 }
 
@@ -107,16 +107,16 @@ TEST(ClientKeys, ThereIsAlwaysAPrimaryKey) {
 
 TEST(ClientKeys, ThePrimaryKeyFollowsTheConfiguredOne) {
     const TempDir dir;
-    Store store(dir.path());
+    ClientKeysStore store(dir.path());
     store.amend([](auto& file) { return ensure_primary(file.keys, "built-in"); });
     ASSERT_TRUE(store.sync());
     EXPECT_TRUE(store.amend([](auto& file) { return ensure_primary(file.keys, "strong"); }));
     EXPECT_EQ(enabled_key_strings(store.copy().keys), std::vector<std::string>{"strong"});
     ASSERT_TRUE(store.sync());
-    EXPECT_EQ(text_of(Store(dir.path()), "local"), "strong");
+    EXPECT_EQ(text_of(ClientKeysStore(dir.path()), "local"), "strong");
 
     // Changed in the configuration file while no gateway ran.
-    Store next_run(dir.path());
+    ClientKeysStore next_run(dir.path());
     EXPECT_TRUE(next_run.amend([](auto& file) { return ensure_primary(file.keys, "stronger"); }));
     EXPECT_EQ(text_of(next_run, "local"), "stronger");
 
@@ -168,7 +168,7 @@ TEST(ClientKeys, CountsPerKeyAndPerClient) {
     EXPECT_EQ(enabled_key_strings(keys), std::vector<std::string>{"b"});
 }
 
-Result<void> add_key(Store& store, ClientKey added) {
+Result<void> add_key(ClientKeysStore& store, ClientKey added) {
     return store.edit([&](ClientKeysFile& file) -> Result<void> {
         upsert(file.keys, added);
         return {};
@@ -177,7 +177,7 @@ Result<void> add_key(Store& store, ClientKey added) {
 
 // Applies `change` to the key with that id.
 template <class Change>
-Result<void> change_key(Store& store, std::string id, Change change) {
+Result<void> change_key(ClientKeysStore& store, std::string id, Change change) {
     return store.edit([&](ClientKeysFile& file) -> Result<void> {
         change(*core::find_by_id(file.keys, id));
         return {};
@@ -186,16 +186,16 @@ Result<void> change_key(Store& store, std::string id, Change change) {
 
 TEST(ClientKeys, AResetByAnotherProgramIsNotUndoneByUnsavedUsage) {
     const TempDir dir;
-    Store gateway(dir.path());
+    ClientKeysStore gateway(dir.path());
     ASSERT_TRUE(add_key(gateway, key("k", "k")));
-    const auto use = [&](Store& store) {
+    const auto use = [&](ClientKeysStore& store) {
         store.count([](auto& file) { return record_request(file.keys, "k", "a", "", kNow); });
     };
     use(gateway);
     use(gateway);
     ASSERT_TRUE(gateway.sync());
     use(gateway);
-    Store window(dir.path());
+    ClientKeysStore window(dir.path());
     ASSERT_TRUE(change_key(window, "k", [](ClientKey& key) { key.usage = {}; }));
     ASSERT_TRUE(gateway.sync());
     EXPECT_EQ(gateway.copy().keys[0].usage, ClientKeyUsage());
@@ -210,12 +210,12 @@ TEST(ClientKeys, AResetByAnotherProgramIsNotUndoneByUnsavedUsage) {
 TEST(ClientKeys, EditsAndCountsNeverUndoEachOther) {
     constexpr int kRequests = 1000, kRounds = 9;
     const TempDir dir;
-    Store gateway(dir.path());
+    ClientKeysStore gateway(dir.path());
     ASSERT_TRUE(add_key(gateway, key("steady", "steady")));
     ASSERT_TRUE(add_key(gateway, key("reset", "reset")));
-    Store window(dir.path());
+    ClientKeysStore window(dir.path());
 
-    const auto use_keys = [](Store& store, std::string client) {
+    const auto use_keys = [](ClientKeysStore& store, std::string client) {
         for (int i = 0; i < kRequests; ++i) {
             store.count([&](auto& file) {
                 record_request(file.keys, "reset", client, "", kNow);
@@ -225,7 +225,7 @@ TEST(ClientKeys, EditsAndCountsNeverUndoEachOther) {
             std::this_thread::sleep_for(std::chrono::microseconds(50));
         }
     };
-    const auto edit_keys = [](Store& store, std::string who) {
+    const auto edit_keys = [](ClientKeysStore& store, std::string who) {
         for (int i = 0; i < kRounds; ++i) {
             const std::string id = who + std::to_string(i);
             EXPECT_TRUE(add_key(store, key(id, id)));
@@ -241,7 +241,7 @@ TEST(ClientKeys, EditsAndCountsNeverUndoEachOther) {
     };
     {
         std::vector<std::jthread> threads;
-        for (Store* store : {&gateway, &window}) {
+        for (ClientKeysStore* store : {&gateway, &window}) {
             const std::string who = store == &gateway ? "gateway" : "window";
             threads.emplace_back([=] { edit_keys(*store, who); });
             threads.emplace_back([=] { use_keys(*store, who + "'s first"); });

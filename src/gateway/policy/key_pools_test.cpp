@@ -9,9 +9,9 @@ namespace {
 
 using core::LogCapture;
 using core::TempDir;
-using Store = core::SharedStore<ApiKeyPoolsFile>;
+using KeyPoolsStore = core::SharedStore<ApiKeyPoolsFile>;
 
-constexpr auto kMax = std::numeric_limits<std::uint64_t>::max();
+constexpr auto kHighestCount = std::numeric_limits<std::uint64_t>::max();
 
 ApiKeyEntry entry(std::string id, std::string key, std::uint64_t requests = 0) {
     ApiKeyEntry entry;
@@ -30,7 +30,7 @@ TEST(KeyPools, FilesWrittenByHandAreReadAndCompleted) {
     core::write_text(dir / "api-key-pools.json",
                      R"({"pools":[{"name":"n","providerId":"p","keys":[
                          {"key":"a","quota":{"tokenLimit":5}},{"key":"b"}]}],"note":"by hand"})");
-    Store store(dir.path());
+    KeyPoolsStore store(dir.path());
     for (int i = 0; i < 2; ++i)
         store.count([](auto& file) { return record_request(file.pools, "p", "b"); });
     store.count([](auto& file) { return record_error(file.pools, "p", "a", "refused"); });
@@ -53,7 +53,7 @@ TEST(KeyPools, OneWrongPoolMakesTheFileInvalid) {
         const LogCapture log;
         core::write_text(dir / "api-key-pools.json",
                          R"({"pools":[{"name":"a","providerId":"p"},)" + pool + "]}");
-        EXPECT_TRUE(Store(dir.path()).copy().pools.empty()) << pool;
+        EXPECT_TRUE(KeyPoolsStore(dir.path()).copy().pools.empty()) << pool;
         EXPECT_TRUE(log.has("API Key 池不是合法 JSON，按空表处理")) << pool;
     }
 }
@@ -131,7 +131,7 @@ TEST(KeyPools, KeysTakeTurns) {
 
 TEST(KeyPools, CountsForTheFirstPoolOfAProvider) {
     std::vector<ApiKeyPool> pools = {pool("0", "other", {entry("", "a")}),
-                                     pool("1", "p", {entry("", " a ", kMax)}),
+                                     pool("1", "p", {entry("", " a ", kHighestCount)}),
                                      pool("2", "p", {entry("", "a"), entry("", "b")})};
     pools[1].keys[0].enabled = false;
     EXPECT_TRUE(record_request(pools, "p", "a"));
@@ -139,7 +139,7 @@ TEST(KeyPools, CountsForTheFirstPoolOfAProvider) {
     EXPECT_FALSE(record_tokens(pools, "p", "b", 5));
     EXPECT_FALSE(record_request(pools, "none", "a"));
     const KeyUsage& usage = pools[1].keys[0].usage;
-    EXPECT_EQ(usage.request_count, kMax);
+    EXPECT_EQ(usage.request_count, kHighestCount);
     EXPECT_EQ(usage.total_tokens, 5u);
 
     std::string long_text;
@@ -154,16 +154,16 @@ TEST(KeyPools, CountsForTheFirstPoolOfAProvider) {
 
 TEST(KeyPools, UsageSurvivesTheEditsOfAnotherProgram) {
     const TempDir dir;
-    Store gateway(dir.path());
-    const auto store_pool = [](Store& store, const ApiKeyPool& edited) {
+    KeyPoolsStore gateway(dir.path());
+    const auto store_pool = [](KeyPoolsStore& store, const ApiKeyPool& edited) {
         return store.edit([&](ApiKeyPoolsFile& file) -> core::Result<ApiKeyPool> {
             return upsert(file.pools, edited);
         });
     };
     ASSERT_TRUE(store_pool(gateway, pool("1", "p", {entry("a", "x"), entry("b", "y")})));
-    Store window(dir.path());
+    KeyPoolsStore window(dir.path());
     for (int i = 0; i < 3; ++i)
-        for (Store* store : {&gateway, &window})
+        for (KeyPoolsStore* store : {&gateway, &window})
             store->count([](auto& file) {
                 return record_tokens(file.pools, "p", "x", 10) &&
                        record_request(file.pools, "p", "y");

@@ -8,7 +8,7 @@ namespace ravo::policy {
 namespace {
 
 using Rules = std::vector<RequestRule>;
-using Store = core::SharedStore<RequestRulesFile>;
+using RulesStore = core::SharedStore<RequestRulesFile>;
 
 RequestRule rule(std::string id, RuleScope scope, std::vector<RuleAction> actions,
                  bool enabled = true) {
@@ -18,7 +18,7 @@ RequestRule rule(std::string id, RuleScope scope, std::vector<RuleAction> action
 TEST(RequestRules, BuiltInRulesStandUntilAFileSaysOtherwise) {
     const core::TempDir dir;
     const core::LogCapture log;
-    Store store(dir.path());
+    RulesStore store(dir.path());
     const auto remove = [&](std::string id) {
         return store.edit([&](RequestRulesFile& file) { return delete_rule(file.rules, id); });
     };
@@ -36,10 +36,10 @@ TEST(RequestRules, BuiltInRulesStandUntilAFileSaysOtherwise) {
     EXPECT_TRUE(log.lines().empty());
 
     core::write_text(dir / "request-rules.json", "{}");
-    EXPECT_TRUE(Store(dir.path()).copy().rules.empty());
+    EXPECT_TRUE(RulesStore(dir.path()).copy().rules.empty());
     core::write_text(dir / "request-rules.json",
                      R"({"rules":[{"id":"","name":"","scope":{"kind":"global"},"actions":[]}]})");
-    EXPECT_EQ(Store(dir.path()).copy().rules.size(), 2u);
+    EXPECT_EQ(RulesStore(dir.path()).copy().rules.size(), 2u);
     EXPECT_TRUE(log.has("请求改写规则不是合法 JSON，按内置默认处理 error=missing field `enabled`"));
 }
 

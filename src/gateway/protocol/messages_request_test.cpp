@@ -15,15 +15,15 @@ using core::find;
 using core::parsed;
 using testing::HasSubstr;
 
-std::string converted(std::string_view body, std::optional<std::uint64_t> limit = std::nullopt) {
+std::string as_chat(std::string_view body, std::optional<std::uint64_t> limit = std::nullopt) {
     return core::write_sorted(messages_to_chat(parsed(body), "m", limit));
 }
 
 TEST(MessagesRequest, BecomesAChatBodyWithSortedMembers) {
     EXPECT_EQ(
-        converted(R"({"model":"x","max_tokens":100,"messages":[{"role":"user","content":"hi"}]})"),
+        as_chat(R"({"model":"x","max_tokens":100,"messages":[{"role":"user","content":"hi"}]})"),
         R"({"max_tokens":100,"messages":[{"content":"hi","role":"user"}],"model":"m","stream":false})");
-    EXPECT_EQ(converted("[]", 7), R"({"max_tokens":7,"messages":[],"model":"m","stream":false})");
+    EXPECT_EQ(as_chat("[]", 7), R"({"max_tokens":7,"messages":[],"model":"m","stream":false})");
 }
 
 TEST(MessagesRequest, KeepsTheSettingsThatChatKnows) {
@@ -87,12 +87,12 @@ TEST(MessagesRequest, KeepsTheSettingsThatChatKnows) {
         const json::value more = parsed(c.expected);
         for (const auto& member : more.get_object())
             expected.get_object()[member.key()] = member.value();
-        EXPECT_EQ(parsed(converted(c.body, c.default_limit)), expected) << c.name;
+        EXPECT_EQ(parsed(as_chat(c.body, c.default_limit)), expected) << c.name;
     }
 }
 
 TEST(MessagesRequest, AReplayedConversationSuitsStrictUpstreams) {
-    EXPECT_EQ(refusal_of(parsed(converted(R"({
+    EXPECT_EQ(refusal_of(parsed(as_chat(R"({
         "system":[{"type":"text","text":"s","cache_control":{"type":"ephemeral"}}],
         "tools":[{"name":"read","input_schema":{"type":"object"}},{"type":"web_search_1"}],
         "tool_choice":{"type":"tool","name":"read"},
@@ -236,7 +236,7 @@ TEST(MessagesRequest, BlocksBecomeMessages) {
          R"([{"role":"system","content":"a"}])"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(parsed(converted(c.body)).at("messages"), parsed(c.messages)) << c.name;
+        EXPECT_EQ(parsed(as_chat(c.body)).at("messages"), parsed(c.messages)) << c.name;
 }
 
 }  // namespace

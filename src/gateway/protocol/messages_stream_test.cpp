@@ -16,7 +16,7 @@ namespace {
 using core::parsed;
 
 // What the client receives when the upstream's bytes come in pieces of `step`, up to "[DONE]".
-std::string converted(std::string_view upstream, std::size_t step = std::string::npos) {
+std::string messages_events(std::string_view upstream, std::size_t step = std::string::npos) {
     MessagesStream stream("m");
     std::string events;
     for (; !upstream.empty(); upstream.remove_prefix(std::min(step, upstream.size())))
@@ -88,8 +88,8 @@ private:
 
 TEST(MessagesStream, TellsTextAsItComes) {
     EXPECT_EQ(
-        converted(chunk(R"({"content":"Hel"})") + chunk(R"({"content":"lo"})", R"("stop")") +
-                  "data: [DONE]\n\n"),
+        messages_events(chunk(R"({"content":"Hel"})") + chunk(R"({"content":"lo"})", R"("stop")") +
+                        "data: [DONE]\n\n"),
         "event: message_start\n"
         R"(data: {"message":{"content":[],"id":"ID","model":"m","role":"assistant",)"
         R"("stop_reason":null,"stop_sequence":null,"type":"message",)"
@@ -163,7 +163,7 @@ TEST(MessagesStream, GivesTheMessageThatTheWholeAnswerGives) {
         EXPECT_EQ(expected.at("usage"), parsed(usage));
         expected.at("id") = "ID";
         for (const auto& events : {upstream, replay_chat_answer(whole).value()})
-            EXPECT_EQ(json::value(Client(converted(events)).message), expected) << events;
+            EXPECT_EQ(json::value(Client(messages_events(events)).message), expected) << events;
     }
 }
 
@@ -181,7 +181,7 @@ TEST(MessagesStream, TellsWhyTheMessageEnds) {
     };
     for (const auto& c : cases) {
         const std::string events = chunk(c.message, c.finish_reason);
-        EXPECT_EQ(Client(converted(events)).message["stop_reason"], c.stop_reason) << events;
+        EXPECT_EQ(Client(messages_events(events)).message["stop_reason"], c.stop_reason) << events;
         const auto whole = chat_json_to_messages_body(collect_chat_stream(events).value(), "m");
         EXPECT_EQ(parsed(*whole).at("stop_reason"), c.stop_reason) << events;
     }
@@ -189,9 +189,9 @@ TEST(MessagesStream, TellsWhyTheMessageEnds) {
 
 TEST(MessagesStream, IsTheSameWhereverTheBytesAreCut) {
     for (const auto& recorded : kRecorded) {
-        const std::string events = converted(recorded.upstream);
+        const std::string events = messages_events(recorded.upstream);
         for (std::size_t step = 1; step < 20; ++step)
-            EXPECT_EQ(converted(recorded.upstream, step), events) << step;
+            EXPECT_EQ(messages_events(recorded.upstream, step), events) << step;
     }
 }
 
@@ -224,12 +224,13 @@ TEST(MessagesStream, OpensBlocksWhenTheyAreKnown) {
          R"([{"type":"text","text":"a"}])"},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(Client(converted(c.upstream)).message["content"], parsed(c.content)) << c.name;
+        EXPECT_EQ(Client(messages_events(c.upstream)).message["content"], parsed(c.content))
+            << c.name;
 }
 
 TEST(MessagesStream, ClosesTextBeforeThoughts) {
     const std::string events =
-        converted(chunk(R"({"reasoning_content":"a"})") + chunk(R"({"content":"b"})"));
+        messages_events(chunk(R"({"reasoning_content":"a"})") + chunk(R"({"content":"b"})"));
     EXPECT_LT(events.find(R"({"index":1,"type":"content_block_stop"})"),
               events.find(R"({"index":0,"type":"content_block_stop"})"));
 }
@@ -237,12 +238,12 @@ TEST(MessagesStream, ClosesTextBeforeThoughts) {
 TEST(MessagesStream, EndsWithTheUpstreamsErrorAndNothingElse) {
     const core::LogCapture log;
     const std::string error = "data: {\"error\":{\"message\":\"no credit\",\"type\":\"x\"}}\n\n";
-    EXPECT_EQ(converted(error + "data: [DONE]\n\n"),
+    EXPECT_EQ(messages_events(error + "data: [DONE]\n\n"),
               "event: error\n"
               "data: {\"error\":{\"message\":\"no "
               "credit\",\"type\":\"api_error\"},\"type\":\"error\"}\n\n");
     const Client client(
-        converted(chunk(R"({"content":"a"})") + error + chunk(R"({"content":"b"})")));
+        messages_events(chunk(R"({"content":"a"})") + error + chunk(R"({"content":"b"})")));
     EXPECT_EQ(client.error, "no credit");
     EXPECT_TRUE(client.message.at("stop_reason").is_null());
     EXPECT_TRUE(log.has("upstream SSE returned error JSON error=no credit"));
@@ -251,13 +252,13 @@ TEST(MessagesStream, EndsWithTheUpstreamsErrorAndNothingElse) {
 TEST(MessagesStream, NeverEndsHalfACallAsAMessage) {
     const std::string half =
         chunk(R"({"tool_calls":[{"id":"c","function":{"name":"run","arguments":"{\"a"}}]})");
-    EXPECT_NE(Client(converted(half)).error, "");
+    EXPECT_NE(Client(messages_events(half)).error, "");
     EXPECT_FALSE(collect_chat_stream(half));
 }
 
 TEST(MessagesStream, FailsWhenThereAreTooManyCalls) {
-    EXPECT_EQ(Client(converted(stream_of_calls(500))).error, "");
-    EXPECT_EQ(Client(converted(stream_of_calls(5000))).error, kTooManyToolCalls);
+    EXPECT_EQ(Client(messages_events(stream_of_calls(500))).error, "");
+    EXPECT_EQ(Client(messages_events(stream_of_calls(5000))).error, kTooManyToolCalls);
     EXPECT_EQ(collect_chat_stream(stream_of_calls(5000)).error().message, kTooManyToolCalls);
 }
 
@@ -274,7 +275,7 @@ TEST(MessagesStream, FailsWhenTheUpstreamEndsTooEarly) {
 }
 
 TEST(MessagesStream, AnEmptyUpstreamIsAnEmptyMessage) {
-    const json::object message = Client(converted("")).message;
+    const json::object message = Client(messages_events("")).message;
     EXPECT_EQ(message.at("content"), json::array());
     EXPECT_EQ(message.at("stop_reason"), "end_turn");
 }

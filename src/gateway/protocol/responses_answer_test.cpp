@@ -10,15 +10,15 @@ namespace {
 
 using core::parsed;
 
-const core::FakeClock kClock("1970-01-01T00:00:07.900Z");
+const core::FakeClock kAnswerClock("1970-01-01T00:00:07.900Z");
 
-json::value convert(std::string_view answer, const ChatToolMeta& meta = {}) {
-    return parsed(chat_json_to_responses_body(answer, "m", meta, kClock, ResponseIds("1")));
+json::value whole_response(std::string_view answer, const ChatToolMeta& meta = {}) {
+    return parsed(chat_json_to_responses_body(answer, "m", meta, kAnswerClock, ResponseIds("1")));
 }
 
 // Of an answer with this message.
 std::string output_of(const std::string& message, const ChatToolMeta& meta = {}) {
-    const auto response = convert(
+    const auto response = whole_response(
         R"({"id":"i","choices":[{"finish_reason":"length","message":)" + message + "}]}", meta);
     EXPECT_EQ(core::as_text(&response.at("status")), "completed");
     return core::write_sorted(response.at("output"));
@@ -29,7 +29,7 @@ TEST(ResponsesAnswer, IsAWholeResponseWithSortedMembers) {
         chat_json_to_responses_body(
             R"({"choices":[{"message":{"content":[{"annotations":[],"text":"a"},{"text":"b"}]}}],
                 "usage":{"input_tokens":3,"prompt_tokens":9,"completion_tokens":18446744073709551615}})",
-            "m", {}, kClock, ResponseIds("1")),
+            "m", {}, kAnswerClock, ResponseIds("1")),
         R"({"created_at":7,"error":null,"id":"ravo-resp-1","incomplete_details":null,"model":"m","object":"response","output":[{"content":[{"annotations":[],"text":"ab","type":"output_text"}],"id":"msg_ravo_1_0","role":"assistant","status":"completed","type":"message"}],"output_text":"ab","parallel_tool_calls":false,"status":"completed","store":false,"tool_choice":"auto","usage":{"input_tokens":3,"input_tokens_details":{"cached_tokens":0},"output_tokens":18446744073709551615,"output_tokens_details":{"reasoning_tokens":0},"total_tokens":18446744073709551615}})");
 }
 
@@ -83,7 +83,7 @@ TEST(ResponsesAnswer, AnUnusableAnswerIsAFailure) {
         {R"({"choices":[]})", "上游返回空 choices / 无有效内容"},
     };
     for (const auto& c : cases) {
-        const auto response = convert(c.answer);
+        const auto response = whole_response(c.answer);
         EXPECT_EQ(core::as_text(&response.at("status")), "failed");
         EXPECT_EQ(core::as_text(&response.at("id")), "ravo-resp-error");
         EXPECT_EQ(core::write_sorted(response.at("error")),

@@ -18,7 +18,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-const core::FakeClock kClock("1970-01-01T00:00:00.001Z");
+const core::FakeClock kStreamClock("1970-01-01T00:00:00.001Z");
 
 ChatToolMeta declared(bool command_mode = false) {
     ChatToolMeta meta = declare_tools(
@@ -38,9 +38,9 @@ std::string chunks(std::initializer_list<const char*> choices) {
 }
 
 // Up to "[DONE]", which most upstreams send.
-std::string convert(std::string_view upstream, std::size_t step = std::string::npos,
-                    const ChatToolMeta& meta = declared()) {
-    ResponsesStream stream("m", kClock, ResponseIds("1"));
+std::string response_events(std::string_view upstream, std::size_t step = std::string::npos,
+                            const ChatToolMeta& meta = declared()) {
+    ResponsesStream stream("m", kStreamClock, ResponseIds("1"));
     stream.offer(meta);
     std::string events = stream.start();
     for (; !upstream.empty(); upstream.remove_prefix(std::min(step, upstream.size())))
@@ -59,7 +59,7 @@ TEST(ResponsesStream, TellsTextAsOfficialClientsReadIt) {
         "data: {\"choices\":[{\"delta\":{},\"finish_reason\":\"stop\"}]}\n\n"
         "data: {\"choices\":[],\"usage\":{\"prompt_tokens\":3,\"completion_tokens\":1}}\n\n"
         "data: [DONE]\n\n";
-    EXPECT_EQ(convert(upstream), R"(event: response.created
+    EXPECT_EQ(response_events(upstream), R"(event: response.created
 data: {"response":{"created_at":0,"id":"ravo-resp-1","model":"m","object":"response","output":[],"status":"in_progress"},"sequence_number":1,"type":"response.created"}
 
 event: response.in_progress
@@ -163,7 +163,7 @@ void expect_one_open_item(std::string_view events) {
 
 TEST(ResponsesStream, EveryTranscriptEndsInItsOutputHoweverItIsCut) {
     for (const auto& transcript : kTranscripts) {
-        const std::string events = convert(transcript.upstream);
+        const std::string events = response_events(transcript.upstream);
         expect_one_open_item(events);
         const std::string output = output_of(final_response(events));
         std::size_t at = 0;
@@ -172,12 +172,12 @@ TEST(ResponsesStream, EveryTranscriptEndsInItsOutputHoweverItIsCut) {
             EXPECT_NE(at, std::string::npos) << transcript.name << ": " << part << "\n" << output;
         }
         for (const std::size_t step : {1, 7, 64})
-            EXPECT_EQ(convert(transcript.upstream, step), events) << transcript.name;
+            EXPECT_EQ(response_events(transcript.upstream, step), events) << transcript.name;
     }
 }
 
 TEST(ResponsesStream, KeepsTheOrderInWhichTheModelSpoke) {
-    const std::string events = convert(chunks(
+    const std::string events = response_events(chunks(
         {R"({"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"f","arguments":"{}"}}]}})",
          R"({"delta":{"content":"And"}})",
          R"({"delta":{"tool_calls":[{"index":1,"id":"b","function":{"name":"f","arguments":"{}"}}]}})",
@@ -200,9 +200,10 @@ TEST(ResponsesStream, EndsInTheSameResponseAsAWholeAnswer) {
     for (const auto& transcript : kTranscripts) {
         const auto whole = collect_chat_stream(transcript.upstream);
         ASSERT_TRUE(whole) << transcript.name;
-        const auto body = parsed(chat_json_to_responses_body(*whole, "m", declared(), kClock));
+        const auto body =
+            parsed(chat_json_to_responses_body(*whole, "m", declared(), kStreamClock));
         for (const auto& upstream : {transcript.upstream, *replay_chat_answer(*whole)}) {
-            const auto streamed = final_response(convert(upstream));
+            const auto streamed = final_response(response_events(upstream));
             EXPECT_EQ(streamed.at("status"), body.at("status"));
             EXPECT_EQ(without_item_ids(streamed.at("output")), without_item_ids(body.at("output")))
                 << transcript.name;
@@ -214,12 +215,12 @@ TEST(ResponsesStream, NamesACallThatTheUpstreamDoesNot) {
     const std::string upstream =
         chunks({R"({"delta":{"tool_calls":[{"function":{"arguments":"{\"input\":\"p\"}"}}]}})"}) +
         "data: [DONE]\n\n";
-    EXPECT_THAT(output_of(final_response(convert(upstream))),
+    EXPECT_THAT(output_of(final_response(response_events(upstream))),
                 HasSubstr(R"("call_id":"call_ravo_1_0","id":"fc_ravo_1_0","name":"unknown_tool")"));
 
     ChatToolMeta one_custom = declared();
     one_custom.tools.erase("goals__create");
-    EXPECT_THAT(output_of(final_response(convert(upstream, 9, one_custom))),
+    EXPECT_THAT(output_of(final_response(response_events(upstream, 9, one_custom))),
                 HasSubstr(R"("input":"p","name":"apply_patch")"));
 }
 
@@ -242,7 +243,7 @@ TEST(ResponsesStream, NeverCallsHalfAnAnswerCompleted) {
         {text + "data: {\"error\":\"overloaded\"}\n\n" + text, "failed"},
     };
     for (const auto& c : cases) {
-        ResponsesStream stream("m", kClock, ResponseIds("1"));
+        ResponsesStream stream("m", kStreamClock, ResponseIds("1"));
         stream.offer(declared());
         std::string events = stream.start();
         events += stream.feed(c.upstream);
@@ -268,7 +269,7 @@ TEST(ResponsesStream, FailsWhenThereIsNothingToKeep) {
         {"data: {\"message\":\"no\"}", "no"},
     };
     for (const auto& c : cases) {
-        const std::string events = convert(c.upstream);
+        const std::string events = response_events(c.upstream);
         EXPECT_THAT(events, HasSubstr("event: response.failed\ndata: "));
         EXPECT_EQ(
             core::write_sorted(final_response(events)),
@@ -292,14 +293,14 @@ TEST(ResponsesStream, ReportsUsageButNeverItsEstimate) {
          {5, 7, false, 4}},
     };
     for (const auto& c : cases) {
-        ResponsesStream stream("m", kClock, ResponseIds("1"));
+        ResponsesStream stream("m", kStreamClock, ResponseIds("1"));
         std::string events = stream.feed(chunks({R"({"delta":{"content":"Hello"}})"}) +
                                          "data: " + c.usage + "\ndata: [DONE]\n");
         EXPECT_THAT(events, HasSubstr(c.shown));
         EXPECT_EQ(stream.usage(), c.reported);
     }
     // Some report it when all is said.
-    ResponsesStream stream("m", kClock, ResponseIds("1"));
+    ResponsesStream stream("m", kStreamClock, ResponseIds("1"));
     stream.feed("data: [DONE]\n");
     EXPECT_EQ(stream.feed("data: {\"usage\":{\"completion_tokens\":7}}\n"), "");
     EXPECT_EQ(stream.usage(), (core::TokenUsage{0, 7}));
@@ -309,7 +310,7 @@ TEST(ResponsesStream, RunsTheCommandsThatAModelWithoutToolsWrites) {
     const std::string upstream = chunks(
         {R"({"delta":{"content":"Look: [[RAVO_CMD]]{\"name\":\"exec_command\","}})",
          R"({"delta":{"content":"\"arguments\":{\"command\":\"ls\"}}[[/RAVO_CMD]]"},"finish_reason":"stop"})"});
-    const std::string events = convert(upstream, 10, declared(true));
+    const std::string events = response_events(upstream, 10, declared(true));
     EXPECT_THAT(events, HasSubstr(R"("delta":"\n)" + std::string(kCommandModeNotice)));
     EXPECT_THAT(events, HasSubstr(R"("delta":"{\"cmd\":\"ls\"}")"));
     const auto streamed = final_response(events);
@@ -317,7 +318,7 @@ TEST(ResponsesStream, RunsTheCommandsThatAModelWithoutToolsWrites) {
     EXPECT_THAT(output_of(streamed),
                 HasSubstr(R"({"arguments":"{\"cmd\":\"ls\"}","call_id":"ravo-resp-1_cmd_0",)"));
 
-    const std::string thought = convert(
+    const std::string thought = response_events(
         chunks({R"({"delta":{"reasoning_content":"```bash\ntouch x\n``` would be wrong"}})"}), 10,
         declared(true));
     EXPECT_THAT(output_of(final_response(thought)), Not(HasSubstr("function_call")));
