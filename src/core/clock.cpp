@@ -197,12 +197,18 @@ std::int64_t unix_seconds(UtcTime time) {
     return std::max<std::int64_t>(unix_milliseconds(time), 0) / 1000;
 }
 
-std::string local_day(UtcTime time) {
+std::string local_minute(UtcTime time) {
     const time_t seconds_since_epoch = floor<seconds>(time).time_since_epoch().count();
     tm local{};
     tzset();  // without this, localtime_r keeps the time zone in which the program started
     localtime_r(&seconds_since_epoch, &local);
-    return fmt::format("{:04}-{:02}-{:02}", local.tm_year + 1900, local.tm_mon + 1, local.tm_mday);
+    return fmt::format("{:04}-{:02}-{:02} {:02}:{:02}", local.tm_year + 1900, local.tm_mon + 1,
+                       local.tm_mday, local.tm_hour, local.tm_min);
+}
+
+std::string local_day(UtcTime time) {
+    const std::string minute = local_minute(time);
+    return minute.substr(0, minute.find(' '));
 }
 
 std::string utc_day(UtcTime time) {

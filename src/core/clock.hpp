@@ -39,6 +39,8 @@ std::int64_t unix_milliseconds(UtcTime time);
 // Returns the seconds since 1970, never less than 0. Answers to clients carry this time.
 std::int64_t unix_seconds(UtcTime time);
 
+// Returns a minute such as "2026-01-31 08:15" by this machine's time zone.
+std::string local_minute(UtcTime time);
 // Both return a day such as "2026-01-31": by this machine's time zone, or in UTC.
 std::string local_day(UtcTime time);
 std::string utc_day(UtcTime time);

@@ -185,6 +185,7 @@ TEST_F(ChatCalls, TheSameRefusalAgainIsTheAnswerAndTeachesNothing) {
         EXPECT_THAT(requests[requests.size() - 2].body, HasSubstr("[thinking]"));
     }
     // Nothing could be written otherwise, or the refusal is not about that.
+    gateway.set([](auto& config) { config.failover_enabled = false; });
     for (const auto& answer : {Answer{400, "what?"}, Answer{401, refusal},
                                Answer{400, "context length: leave out reasoning_content"}}) {
         first.answers({answer});
@@ -229,8 +230,8 @@ TEST_F(ChatCalls, AnUpstreamWithoutChatIsAskedForMessages) {
     EXPECT_EQ(gateway.state->traffic_stats().total_output_tokens, 8u);
     // A provider of the other protocol that lacks the path lacks it.
     gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::OpenAi; });
-    EXPECT_THAT(ask(kQuestions[0]), HasSubstr("上游拒绝了这次请求"));
-    EXPECT_EQ(asked(), Asked(1, 0));
+    EXPECT_THAT(ask(kQuestions[0]), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(1, 1));
 }
 
 }  // namespace

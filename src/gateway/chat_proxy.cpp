@@ -39,11 +39,10 @@ net::Task<core::Result<Outcome>> answer_chat(const ProxyRequest& request, const 
 }  // namespace
 
 net::Task<core::Result<Reply>> proxy_chat(const ProxyRequest& request) {
-    const PassRules rules{.opens_circuits = true, .waits_for_circuits = true};
     const AttemptFunction attempt = [&](const Attempt& upstream) {
         return answer_chat(request, upstream);
     };
-    auto answer = co_await try_upstreams(request, rules, attempt);
+    auto answer = co_await try_upstreams(request, attempt);
     co_return answer;
 }
 

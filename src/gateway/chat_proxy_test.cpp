@@ -53,23 +53,23 @@ TEST_F(ChatProxy, TheNextProviderTakesOver) {
 }
 
 TEST_F(ChatProxy, WaitsWithinItsBudgetAndThenTellsTheUser) {
-    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 3000; });
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 5000; });
     first.answers({{503, "busy"}});
     second.answers({Answer::hang_up()});
     for (const char* request : {kHello, kStreamed}) {
         EXPECT_THAT(chat(request), HasSubstr("上游暂时不可用"));
         EXPECT_EQ(asked(), Asked(3, 3));
-        EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 1000}));
+        EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2000}));
     }
     first.answers({{429, "", {{"retry-after", "1.5"}}}, {429, "", {{"retry-after", "2.5"}}}});
     EXPECT_THAT(chat(), HasSubstr("额度不足"));
-    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 1000}));
+    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2500}));
 
     const auto stats = gateway.state->traffic_stats();
     EXPECT_EQ(stats.failed_count, 3u);
     EXPECT_EQ(stats.success_count, 0u);
     EXPECT_EQ(stats.recent_clients.at(0).provider_name, "b") << "the last that was asked";
-    EXPECT_EQ(stats.avg_latency_ms, 3000u);
+    EXPECT_EQ(stats.avg_latency_ms, (4000u + 4000 + 4500) / 3);
     EXPECT_FALSE(gateway.state->last_hit.copy());
 }
 
@@ -78,28 +78,7 @@ TEST_F(ChatProxy, GivesUpAfterEightPasses) {
     second.answers({{503, "busy"}});
     EXPECT_THAT(chat(), HasSubstr("上游暂时不可用"));
     EXPECT_EQ(asked(), Asked(8, 8));
-    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2000, 4000, 6000, 8000, 10'000, 12'000, 14'000}));
-}
-
-TEST_F(ChatProxy, AKeyThatNoHeaderCanHoldEndsTheRequest) {
-    gateway.set([](auto& config) { config.providers[0].api_key = "two\nlines"; });
-    EXPECT_THAT(chat(), HasSubstr("上游暂时不可用"));
-    EXPECT_EQ(asked(), Asked(0, 0));
-    EXPECT_EQ(gateway.state->traffic_stats().failed_count, 1u);
-}
-
-TEST_F(ChatProxy, AnUpstreamThatRefusesItsKeyRests) {
-    first.answers({{401, "no"}, {200, kAnswer}});
-    EXPECT_THAT(chat(), HasSubstr("上游密钥无效"));
-    EXPECT_EQ(asked(), Asked(1, 0));
-    second.answers({{403, "no"}, {200, kAnswer}});
-    gateway.clock.advance(10s);
-    EXPECT_THAT(chat(), HasSubstr("上游密钥无效"));
-    EXPECT_EQ(asked(), Asked(0, 1));
-    // Both rest: the request waits for the first.
-    EXPECT_THAT(chat(), HasSubstr("Hello"));
-    EXPECT_EQ(gateway.waits.taken(), Waits{20'000});
-    EXPECT_EQ(asked(), Asked(1, 0));
+    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2000, 4000, 6000, 8000, 10'000, 12'000}));
 }
 
 TEST_F(ChatProxy, ACorrectedKeyIsUsedAtOnce) {
@@ -119,11 +98,12 @@ TEST_F(ChatProxy, ACorrectedKeyIsUsedAtOnce) {
 
 TEST_F(ChatProxy, AnAnswerEndsTheRestOfItsKey) {
     first.answers([&](const auto&) {
-        gateway.state->trip_circuit("a|key-a");  // another request was refused meanwhile
+        gateway.state->trip_circuit(
+            "a|key-a", policy::NoticeKind::Auth);  // another request was refused meanwhile
         return answer(200, kAnswer);
     });
     EXPECT_THAT(chat(), HasSubstr("Hello"));
-    EXPECT_EQ(gateway.state->circuit_remaining("a|key-a"), std::nullopt);
+    EXPECT_EQ(gateway.state->open_circuit("a|key-a"), std::nullopt);
 }
 
 class KeyPool : public ChatProxy {
@@ -174,16 +154,16 @@ TEST_F(KeyPool, OtherPathsAreSparedARevokedKey) {
 
 TEST_F(KeyPool, TheProviderRestsWhenNoKeyIsLeft) {
     refuse(401, "one two three");
-    EXPECT_THAT(chat(), HasSubstr("上游密钥无效"));
-    EXPECT_EQ(asked(), Asked(3, 0));
+    EXPECT_THAT(chat(), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(3, 1));
     EXPECT_THAT(chat(), HasSubstr("Hello"));
     EXPECT_EQ(asked(), Asked(0, 1));
 }
 
 TEST_F(KeyPool, ARequestThatNoKeyMayMakeLetsAllOfThemWork) {
     refuse(403, "one two three");
-    EXPECT_THAT(chat(), HasSubstr("上游拒绝了这次请求"));
-    EXPECT_EQ(asked(), Asked(2, 0));
+    EXPECT_THAT(chat(), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(3, 1));
     refuse(403, "");
     for (int i = 0; i < 3; ++i) EXPECT_THAT(chat(), HasSubstr("Hello"));
     EXPECT_EQ(asked(), Asked(3, 0));
@@ -369,10 +349,10 @@ TEST_F(ChatProxy, OnePictureAtFaultIsHiddenInItsRequestOnly) {
 }
 
 TEST_F(ChatProxy, OtherPathsPassOverUpstreamsThatRest) {
-    gateway.state->trip_circuit("a|key-a");
+    gateway.state->trip_circuit("a|key-a", policy::NoticeKind::Auth);
     EXPECT_EQ(gateway.post("/v1/embeddings", R"({"model":"m"})").status(), 200);
     EXPECT_EQ(asked(), Asked(0, 1));
-    gateway.state->trip_circuit("b|key-b");
+    gateway.state->trip_circuit("b|key-b", policy::NoticeKind::Auth);
     EXPECT_EQ(gateway.post("/v1/embeddings", R"({"model":"m"})").status(), 503);
     EXPECT_EQ(asked(), Asked(0, 0));
 }

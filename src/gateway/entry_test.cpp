@@ -150,7 +150,7 @@ TEST_F(Entry, OtherPathsThanConversationsGetTheFailureItself) {
     EXPECT_EQ(gateway.state->traffic_stats().failed_count, 2u);
     upstream.answers({{403, "no files here"}});
     EXPECT_EQ(gateway.get("/v1/files").status(), 403);
-    EXPECT_EQ(gateway.state->circuit_remaining("a|key-a"), std::nullopt) << "conversations go on";
+    EXPECT_EQ(gateway.state->open_circuit("a|key-a"), std::nullopt) << "conversations go on";
 
     upstream.answers({Answer::hang_up()});
     EXPECT_EQ(gateway.post("/v1/embeddings", "{}").status(), 502);

@@ -179,16 +179,17 @@ TEST_F(State, TakesOverWhatOtherProgramsWriteIntoTheSettings) {
 }
 
 TEST_F(State, CircuitsCloseAfterHalfAMinute) {
-    EXPECT_EQ(state.circuit_remaining("a"), std::nullopt);
-    state.trip_circuit("a");
+    constexpr auto kReason = policy::NoticeKind::Credit;
+    EXPECT_EQ(state.open_circuit("a"), std::nullopt);
+    state.trip_circuit("a", kReason);
     gateway.clock.advance(29'900ms);
-    EXPECT_EQ(state.circuit_remaining("a"), 100ms);
-    EXPECT_EQ(state.circuit_remaining("b"), std::nullopt);
+    EXPECT_EQ(state.open_circuit("a"), kReason);
+    EXPECT_EQ(state.open_circuit("b"), std::nullopt);
     gateway.clock.advance(100ms);
-    EXPECT_EQ(state.circuit_remaining("a"), std::nullopt);
-    state.trip_circuit("a");
+    EXPECT_EQ(state.open_circuit("a"), std::nullopt);
+    state.trip_circuit("a", kReason);
     state.reset_circuit("a");
-    EXPECT_EQ(state.circuit_remaining("a"), std::nullopt);
+    EXPECT_EQ(state.open_circuit("a"), std::nullopt);
 }
 
 }  // namespace

@@ -30,7 +30,8 @@ constexpr CallTexts kNativeMessages{"anthropic_native", "proxying anthropic mess
 constexpr CallTexts kAdapter{"openai_adapter", "proxying anthropic messages request",
                              "anthropic adapter request error", "anthropic adapter upstream error"};
 
-constexpr policy::Terminal kUpstreamDown{policy::NoticeKind::UpstreamDown};
+// An answer that makes no sense will not make more in a minute.
+constexpr policy::Switch kNoSense{policy::NoticeKind::UpstreamDown};
 
 enum class Endpoint { Messages, MessagesOrChat, Chat, None };
 
@@ -97,13 +98,6 @@ ChatBody chat_body(const ProxyRequest& request, const settings::ProviderConfig& 
             protocol::request_declares_tools(chat.json())};
 }
 
-// The key can't be sent. Another provider has another one.
-Failed unsendable(const ProxyRequest& request, const Attempt& attempt) {
-    core::log::warning("provider anthropic request error",
-                       {{"request_id", request.request_id}, {"provider", attempt.provider.name}});
-    return {policy::kNoAnswer, "", policy::describe(policy::kNoAnswer)};
-}
-
 net::Task<core::Result<Outcome>> answer_message_by_chat(const ProxyRequest& request,
                                                         const Attempt& attempt) {
     if (!request.body.is_json())
@@ -113,22 +107,14 @@ net::Task<core::Result<Outcome>> answer_message_by_chat(const ProxyRequest& requ
                               return chat_body(request, attempt.provider, dialect);
                           }};
     auto asked = co_await complete_chat(request, attempt, std::move(question));
-    if (!asked) co_return Outcome(unsendable(request, attempt));
+    if (!asked) co_return asked.error();
     if (const auto* failed = std::get_if<Failed>(&*asked)) co_return Outcome(*failed);
     if (std::holds_alternative<TryNext>(*asked)) co_return Outcome(TryNext{});
     auto& answer = std::get<UpstreamAnswer>(*asked);
-    if (!answer.ok()) {
-        Failed failed = failure_of(request, attempt, answer);
-        // A free route that leads elsewhere says nothing about the other ones.
-        if (attempt.free_route && failed.failure == policy::FailureClass(kUpstreamDown))
-            failed.then = Failed::Then::AskNext;
-        co_return Outcome(failed);
-    }
+    if (!answer.ok()) co_return Outcome(failure_of(request, attempt, answer));
 
     const auto broken = [&](const core::Error& error) {
-        Failed failed = broken_answer(request, attempt, error, kUpstreamDown);
-        failed.then = Failed::Then::AskNext;
-        return Outcome(failed);
+        return Outcome(broken_answer(request, attempt, error, kNoSense));
     };
     Answered answered{nullptr, answer.mode, answer.report};
     auto chat = co_await in_wanted_form(request, answer);
@@ -160,7 +146,7 @@ net::Task<core::Result<Outcome>> answer_message(const ProxyRequest& request,
     if (endpoint != Endpoint::Chat) {
         MessagesCall call(request, attempt);
         auto answer = co_await call.send();
-        if (!answer) co_return Outcome(unsendable(request, attempt));
+        if (!answer) co_return answer.error();
         if (answer->ok()) {
             Answered answered{nullptr, answer->mode, answer->report};
             auto body = co_await in_wanted_form(request, *answer, kMessagesForms);
@@ -187,11 +173,10 @@ net::Task<core::Result<Outcome>> answer_message(const ProxyRequest& request,
 }  // namespace
 
 net::Task<core::Result<Reply>> proxy_messages(const ProxyRequest& request) {
-    const PassRules rules{.each_alone = true};
     const AttemptFunction attempt = [&](const Attempt& upstream) {
         return answer_message(request, upstream);
     };
-    auto answer = co_await try_upstreams(request, rules, attempt);
+    auto answer = co_await try_upstreams(request, attempt);
     co_return answer;
 }
 

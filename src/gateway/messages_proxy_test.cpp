@@ -179,25 +179,12 @@ TEST_F(MessagesProxy, AnUpstreamThatIsOverloadedIsAskedAgain) {
     EXPECT_EQ(gateway.waits.taken(), Waits{2000});
 }
 
-TEST_F(MessagesProxy, CircuitsAreHeededButNeverOpened) {
-    first.answers({{401, "no"}});
-    for (int i = 0; i < 2; ++i) EXPECT_THAT(ask(), HasSubstr("上游密钥无效"));
-    EXPECT_EQ(first.requests().size(), 2u);
-    gateway.state->trip_circuit("a|key-a");
-    EXPECT_THAT(ask(), HasSubstr("Hello"));
-    EXPECT_TRUE(gateway.state->last_hit.copy()->failover);
-    gateway.state->trip_circuit("b|key-b");
-    EXPECT_THAT(ask(), HasSubstr("上游暂时不可用"));
-    EXPECT_EQ(gateway.waits.taken(), Waits{}) << "no request waits for a circuit to close";
-    EXPECT_EQ(first.requests().size() + second.requests().size(), 3u);
-}
-
 TEST_F(MessagesProxy, FailuresAreThoseOfEveryProtocol) {
-    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 3000; });
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 10'000; });
     first.answers({{503, "busy"}});
     second.answers({{429, "slow down", {{"retry-after", "9"}}}});
     EXPECT_THAT(ask(kStreamedMessage), HasSubstr("额度不足"));
-    EXPECT_EQ(gateway.waits.taken(), Waits{3000});
+    EXPECT_EQ(gateway.waits.taken(), Waits{9000});
     EXPECT_EQ(first.requests().size(), 2u);
 
     // A key that no header can hold is the provider's own trouble.
@@ -206,6 +193,7 @@ TEST_F(MessagesProxy, FailuresAreThoseOfEveryProtocol) {
     EXPECT_THAT(ask(), HasSubstr("Hello"));
     EXPECT_EQ(first.requests().size(), 2u);
 
+    gateway.clock.advance(1min);
     EXPECT_THAT(ask("no JSON"), HasSubstr("上游拒绝了这次请求"));
 }
 

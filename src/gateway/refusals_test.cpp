@@ -94,7 +94,7 @@ TEST_F(Refusals, ASummaryIsNeverANotice) {
     for (auto* upstream : {&first, &second}) upstream->answers({{429, "slow down"}});
     gateway.waits.taken();
     EXPECT_EQ(ask(kProtocols[2], true, prompts[1]).status(), 429);
-    EXPECT_EQ(gateway.waits.taken(), (Waits{5000, 5000}));
+    EXPECT_EQ(gateway.waits.taken(), Waits{5000});
     gateway.set([](auto& config) { config.providers.clear(); });
     EXPECT_EQ(ask(kProtocols[1], true, prompts[0]).status(), 503);
 }

@@ -4,7 +4,9 @@
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/error_body.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
+#include "gateway/protocol/notice.hpp"
 #include "gateway/request/bodies.hpp"
+#include "gateway/request/proxy.hpp"
 #include "gateway/upstream/upstream_call.hpp"
 
 namespace ravo::gateway {
@@ -46,11 +48,9 @@ net::Task<core::Result<UpstreamAnswer>> ask_with_each_key(const ProxyRequest& re
                           Credentials::Bearer, net::share(body_for(request, upstream))};
         call.is_conversation = false;
         auto answer = co_await call_upstream(request, upstream, std::move(call));
-        if (!answer || (answer->status != 401 && answer->status != 403)) co_return answer;
-        const Attempt asked = upstream;
-        const auto next = draw_next_key(request.state, upstream, answer->status);
-        if (next != AfterRefusal::AskWithNextKey) co_return answer;
-        count_key_error(request, asked, answer->failure());
+        if (!answer || answer->ok()) co_return answer;
+        if (!take_next_key(request, upstream, failure_of(request, upstream, *answer)))
+            co_return answer;
     }
 }
 
@@ -62,9 +62,13 @@ net::Task<net::Response> relay(const ProxyRequest& request) {
         upstream_attempts(request.route, *request.config, state.config_store->free_routes(), false);
     // Of several refusals the first counts: it is that of the provider that the user chose.
     std::optional<net::Response> refusal;
+    std::optional<policy::NoticeKind> resting;  // why the first that rests does so
     const settings::ProviderConfig* last = nullptr;
     for (auto& upstream : upstreams) {
-        if (draw_key(state, upstream)) continue;
+        if (const auto reason = draw_key(state, upstream)) {
+            if (!resting) resting = reason;
+            continue;
+        }
         last = &upstream.provider;
         const auto started = state.clock.steady();
         auto answer = co_await ask_with_each_key(request, upstream);
@@ -72,6 +76,7 @@ net::Task<net::Response> relay(const ProxyRequest& request) {
             net::BodyPtr body = std::move(answer->response.body);
             if (names_our_model(request, upstream) && may_name_model(answer->response))
                 body = rename_model(std::move(body), request.model);
+            rest_refused_keys(state, upstreams, upstream);
             count_answer(request, upstream, started, {nullptr, answer->mode, answer->report});
             answer->response.body = std::move(body);
             answer->response.headers.remove("connection");
@@ -90,8 +95,8 @@ net::Task<net::Response> relay(const ProxyRequest& request) {
     }
     count_given_up(request, last);
     if (!refusal)
-        refusal = protocol::json_error(
-            503, upstreams.empty() ? "没有可用模型配置" : "上游都在冷却期，请稍后再试");
+        refusal =
+            protocol::json_error(503, resting ? protocol::words_of(*resting) : "没有可用模型配置");
     refusal->headers.remove("connection");
     co_return std::move(*refusal);
 }

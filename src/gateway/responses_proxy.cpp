@@ -69,13 +69,13 @@ net::Task<core::Result<std::optional<Outcome>>> answer_response_natively(
         answered.body = std::move(*body);
         co_return std::optional<Outcome>(std::move(answered));
     }
-    if (has_chat && (answer->status == 0 || answer->status >= 500 || attempt.free_route)) {
+    const bool may_be_endpoint = answer->status == 0 || answer->status >= 500 || attempt.free_route;
+    if (has_chat && may_be_endpoint && retry_budget(request).is_left()) {
         count_key_error(request, attempt, answer->failure());
         co_return std::optional<Outcome>();
     }
     Failed failed = failure_of(request, attempt, *answer);
     failed.member_error = answer->failure();
-    if (has_chat) failed.then = Failed::Then::EndPass;
     co_return std::optional<Outcome>(failed);
 }
 
@@ -225,11 +225,10 @@ net::Task<core::Result<Reply>> proxy_responses(ProxyRequest& request) {
         if (!request.body.text().empty()) co_return core::Error{"request body is no JSON"};
         request.body = RequestBody(json::value(json::object()));
     }
-    const PassRules rules{.waits_for_circuits = true};
     const AttemptFunction attempt = [&](const Attempt& upstream) {
         return answer_response(request, upstream);
     };
-    auto answer = co_await try_upstreams(request, rules, attempt);
+    auto answer = co_await try_upstreams(request, attempt);
     co_return answer;
 }
 

@@ -27,7 +27,7 @@ protected:
         first.answers({{200, kNativeAnswer}});
         gateway.set([&](auto& config) {
             config.providers[0].base_url = first.url("/volcengine/api/v3");  // takes Responses
-            config.upstream_retry_budget_ms = 0;
+            config.upstream_retry_budget_ms = 1000;  // too short for a pause
         });
     }
     std::string ask(std::string_view body = kResponse) {
@@ -64,17 +64,18 @@ TEST_F(ResponsesProxy, AnUpstreamThatTakesResponsesGetsThem) {
     EXPECT_EQ(paths(), Paths{chat}) << "tools have to be converted";
 }
 
-TEST_F(ResponsesProxy, ANativeFailureIsFollowedByChatOrEndsThePass) {
+TEST_F(ResponsesProxy, ANativeFailureIsFollowedByChatOrByTheNextProvider) {
     const struct {
         Answer native;
         bool asks_chat;
         const char* answer;
+        std::size_t asks_second;
     } cases[] = {
         // On a connection that had been open, it would be taken for idle too long, and asked again.
-        {Answer::hang_up(), true, "Hello"},
-        {{503, "busy"}, true, "Hello"},
-        {{429, "slow down"}, false, "额度不足"},
-        {{400, "what?"}, false, "上游拒绝了这次请求"},
+        {Answer::hang_up(), true, "Hello", 0},
+        {{503, "busy"}, true, "Hello", 0},
+        {{429, "slow down"}, false, "Hello", 1},
+        {{400, "what?"}, false, "上游拒绝了这次请求", 0},
     };
     for (const auto& c : cases) {
         first.answers([&](const net::ScriptedUpstream::Request& request) {
@@ -83,8 +84,8 @@ TEST_F(ResponsesProxy, ANativeFailureIsFollowedByChatOrEndsThePass) {
         });
         EXPECT_THAT(ask(), HasSubstr(c.answer));
         EXPECT_EQ(paths(), c.asks_chat ? (Paths{native, chat}) : Paths{native});
+        EXPECT_EQ(asked().second, c.asks_second);
     }
-    EXPECT_TRUE(second.requests().empty());
     EXPECT_EQ(gateway.waits.taken(), Waits{});
 }
 
@@ -235,19 +236,9 @@ TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesGetsTheRequestAsItIs) {
     }
 }
 
-TEST_F(ResponsesProxy, WaitsForCircuitsButOpensNone) {
-    first.answers({{401, "no"}});
-    EXPECT_THAT(ask(), HasSubstr("上游密钥无效"));
-    EXPECT_EQ(gateway.state->circuit_remaining("a|key-a"), std::nullopt);
-    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 40'000; });
-    first.answers({{200, kNativeAnswer}});
-    gateway.state->trip_circuit("a|key-a");
-    gateway.state->trip_circuit("b|key-b");
-    gateway.clock.advance(std::chrono::milliseconds(29'950));
-    EXPECT_THAT(ask(), HasSubstr("Hello"));
-    EXPECT_EQ(gateway.waits.taken(), Waits{2000});
+TEST_F(ResponsesProxy, ARequestThatIsNoJsonIsForNoUpstream) {
     EXPECT_THAT(ask("no JSON"), HasSubstr("上游暂时不可用"));
-    EXPECT_EQ(paths(), (Paths{native, native}));
+    EXPECT_EQ(paths(), Paths{});
 }
 
 }  // namespace

@@ -196,7 +196,7 @@ TEST_F(Routing, AMemberRemembersWhatItsFailureMeant) {
         {"/v1/messages",
          settings::ProviderProtocol::OpenAi,
          {200, "no JSON"},
-         "Terminal(UpstreamDown)"},
+         "Switch(UpstreamDown)"},
         {"/v1/messages", settings::ProviderProtocol::Anthropic, Answer::hang_up(), unavailable},
         // Here the words of the upstream itself are kept.
         {"/v1/messages", settings::ProviderProtocol::Anthropic, down, "HTTP 503 down"},

@@ -41,8 +41,9 @@ struct AppConfig {
     AnthropicAccessMode anthropic_access_mode = AnthropicAccessMode::Auto;
     OverlayConfig overlay;
     WorkspaceRules workspace_rules;
-    std::optional<std::uint64_t> upstream_retry_budget_ms;  // for all waits of one request
-    std::optional<std::uint64_t> upstream_retry_single_ms;  // for one wait
+    // How long a request may ask upstreams again, with the time that they take.
+    std::optional<std::uint64_t> upstream_retry_budget_ms;
+    std::optional<std::uint64_t> upstream_retry_single_ms;  // the longest pause between two tries
     std::uint32_t log_retention_days = 7;                   // 0 keeps all logs
     bool webui_enabled = false;
     std::uint16_t webui_port = 8788;

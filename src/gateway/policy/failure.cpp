@@ -28,6 +28,8 @@ constexpr std::string_view name(NoticeKind kind) {
             return "ContextTooLong";
         case NoticeKind::Auth:
             return "Auth";
+        case NoticeKind::Credit:
+            return "Credit";
         case NoticeKind::BadRequest:
             return "BadRequest";
         case NoticeKind::Untrusted:
@@ -52,6 +54,18 @@ bool says_context_too_long(const FailedAnswer& answer) {
     if (answer.status != 429 && core::contains(text, "too many tokens")) return true;
     return is_about_context_length(text) ||
            (core::contains(text, "max_tokens") && core::contains(text, "context"));
+}
+
+// Whether the account behind the key has no money left. Many vendors say so under a status that
+// means something else.
+bool says_no_credit(const FailedAnswer& answer) {
+    constexpr int kStatuses[] = {200, 400, 403, 429};
+    if (answer.status == 402) return true;
+    if (std::ranges::find(kStatuses, answer.status) == std::end(kStatuses)) return false;
+    return core::contains_any(core::ascii_lower(answer.body),
+                              {"credit balance is too low", "insufficient balance",
+                               "insufficient credit", "insufficient_user_quota", "overdue balance",
+                               "arrearage", "余额不足", "额度不足", "欠费"});
 }
 
 // Nothing when this is no waiting time. One that is too long to count becomes the longest possible.
@@ -92,10 +106,10 @@ std::optional<nanoseconds> hint_of_body(std::string_view body) {
 
 }  // namespace
 
-nanoseconds retry_after_hint(std::string_view header, std::string_view body, seconds otherwise,
-                             const core::Clock& clock) {
-    if (const auto hint = hint_of_header(header, clock)) return *hint;
-    return hint_of_body(body).value_or(otherwise);
+std::optional<nanoseconds> retry_after_hint(std::string_view header, std::string_view body,
+                                            const core::Clock& clock) {
+    const auto hint = hint_of_header(header, clock);
+    return hint ? hint : hint_of_body(body);
 }
 
 bool is_about_context_length(std::string_view refusal) {
@@ -107,15 +121,21 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
     // Before the status: some upstreams report a conversation that is too long as 429 or 500.
     if (says_context_too_long(answer)) return Terminal{NoticeKind::ContextTooLong};
 
+    if (says_no_credit(answer)) return answer.free_route ? Switch{} : Switch{NoticeKind::Credit};
+
     const auto retry = [&](seconds otherwise, RetryReason reason) {
-        return Retryable{retry_after_hint(answer.retry_after, answer.body, otherwise, clock),
-                         reason};
+        const auto named = retry_after_hint(answer.retry_after, answer.body, clock);
+        return Retryable{named.value_or(otherwise), reason, named.has_value()};
     };
     switch (answer.status) {
         case 401:
         case 403:
-            if (answer.has_key && !answer.free_route) return Terminal{NoticeKind::Auth};
-            return Switch{};
+            return answer.free_route ? Switch{} : Switch{NoticeKind::Auth};
+        // The address and the model's name are those of the provider, not of the request.
+        case 404:
+        case 405:
+        case 410:
+            return answer.free_route ? Switch{} : Switch{NoticeKind::BadRequest};
         case 408:
         case 425:
         case 500:
@@ -128,7 +148,8 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
         case 508:  // the request has gone round in a circle, and would do so again
             return Switch{};
     }
-    if (answer.status < 400) return Terminal{NoticeKind::UpstreamDown};
+    // It leads elsewhere, or has an error in place of an answer.
+    if (answer.status < 400) return Switch{NoticeKind::UpstreamDown};
     if (answer.status >= 500 && answer.status <= 599)
         return Retryable{2s, RetryReason::Unavailable};
     if (answer.free_route) return Switch{};
@@ -141,6 +162,8 @@ std::string describe(const FailureClass& failure) {
                            text(retryable->retry_after), name(retryable->reason));
     if (const auto* terminal = std::get_if<Terminal>(&failure))
         return fmt::format("Terminal({})", name(terminal->kind));
+    if (const auto reason = std::get<Switch>(failure).reason)
+        return fmt::format("Switch({})", name(*reason));
     return "Switch";
 }
 

@@ -20,14 +20,23 @@ enum class NoticeKind {
     FreeExhausted,
     ContextTooLong,
     Auth,
+    Credit,
     BadRequest,
     Untrusted,
     UpstreamDown
 };
 
+struct Notice {
+    Notice(NoticeKind kind, std::optional<core::UtcTime> until = {}) : kind(kind), until(until) {}
+
+    NoticeKind kind;
+    std::optional<core::UtcTime> until;  // then it is over, as the upstream says
+};
+
 struct Retryable {
     std::chrono::nanoseconds retry_after;
     RetryReason reason;
+    bool is_named = false;  // by the upstream; otherwise the time is a guess
 
     bool operator==(const Retryable&) const = default;
 };
@@ -52,7 +61,6 @@ struct FailedAnswer {
     int status = 0;
     std::string_view body = {};
     std::string_view retry_after = {};  // the header, empty when there is none
-    bool has_key = false;               // the request carried a key
     bool free_route = false;            // the upstream is one of the built-in free routes
 };
 FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock);
@@ -61,8 +69,9 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
 bool is_about_context_length(std::string_view refusal);
 
 // How long the upstream asks us to wait: by its header (seconds or a date), else by its body.
-std::chrono::nanoseconds retry_after_hint(std::string_view header, std::string_view body,
-                                          std::chrono::seconds otherwise, const core::Clock& clock);
+std::optional<std::chrono::nanoseconds> retry_after_hint(std::string_view header,
+                                                         std::string_view body,
+                                                         const core::Clock& clock);
 
 // "Terminal(Auth)", "Retryable { retry_after: 2s, reason: Quota }": the error text under which a
 // strategy box remembers the failure of a member.

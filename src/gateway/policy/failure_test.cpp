@@ -18,14 +18,20 @@ TEST(Failure, IsClassifiedByStatusAndText) {
         FailedAnswer answer;
         FailureClass expected;
     } cases[] = {
-        {{.status = 302}, Terminal{NoticeKind::UpstreamDown}},
+        {{.status = 302}, Switch{NoticeKind::UpstreamDown}},
         {{.status = 400}, Terminal{NoticeKind::BadRequest}},
         {{.status = 413, .free_route = true}, Switch{}},
         {{.status = 418}, Terminal{NoticeKind::BadRequest}},
         {{.status = 600}, Terminal{NoticeKind::BadRequest}},
-        {{.status = 401, .has_key = true}, Terminal{NoticeKind::Auth}},
-        {{.status = 403}, Switch{}},
-        {{.status = 401, .has_key = true, .free_route = true}, Switch{}},
+        {{.status = 401}, Switch{NoticeKind::Auth}},
+        {{.status = 403}, Switch{NoticeKind::Auth}},
+        {{.status = 401, .free_route = true}, Switch{}},
+        {{.status = 402}, Switch{NoticeKind::Credit}},
+        {{.status = 402, .free_route = true}, Switch{}},
+        {{.status = 400, .body = "Your credit balance is too low"}, Switch{NoticeKind::Credit}},
+        {{.status = 429, .body = "您的账户已欠费"}, Switch{NoticeKind::Credit}},
+        {{.status = 422, .body = "余额不足 is no number"}, Terminal{NoticeKind::BadRequest}},
+        {{.status = 404}, Switch{NoticeKind::BadRequest}},
         {{.status = 503, .retry_after = "7"}, Retryable{7s, kUnavailable}},
         {{.status = 408}, Retryable{2s, kUnavailable}},
         {{.status = 501, .retry_after = "7"}, Retryable{2s, kUnavailable}},
@@ -71,7 +77,8 @@ TEST(Failure, TakesTheWaitFromTheHeaderOrElseFromTheBody) {
         {"", R"({"retry_after":3,"error":{"retry_after":"12"}})", 5s},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(retry_after_hint(c.header, c.body, 5s, clock), c.expected) << c.header << c.body;
+        EXPECT_EQ(retry_after_hint(c.header, c.body, clock).value_or(5s), c.expected)
+            << c.header << c.body;
 }
 
 TEST(Failure, DescribesItself) {
@@ -80,6 +87,7 @@ TEST(Failure, DescribesItself) {
         const char* text;
     } cases[] = {
         {Switch{}, "Switch"},
+        {Switch{NoticeKind::Credit}, "Switch(Credit)"},
         {Terminal{NoticeKind::ContextTooLong}, "Terminal(ContextTooLong)"},
         {Retryable{2s, kQuota}, "Retryable { retry_after: 2s, reason: Quota }"},
         {Retryable{1500ms, kUnavailable}, "Retryable { retry_after: 1.5s, reason: Unavailable }"},

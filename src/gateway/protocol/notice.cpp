@@ -1,6 +1,6 @@
 #include "gateway/protocol/notice.hpp"
 
-#include <string>
+#include <fmt/format.h>
 
 #include "core/json.hpp"
 #include "core/text.hpp"
@@ -21,28 +21,6 @@ constexpr std::string_view kMessageId = "msg_ravo_notice";
 constexpr std::string_view kResponseId = "ravo-notice";
 constexpr std::string_view kStreamEnd = "data: [DONE]\n\n";
 constexpr std::string_view kNoticeStart = "小ra提示：";
-
-// Stands between the words with which every notice begins and ends.
-std::string_view words_of(policy::NoticeKind kind) {
-    switch (kind) {
-        case policy::NoticeKind::Quota:
-            return "模型额度不足，已自动等待并重试，仍失败。请到 RAVO "
-                   "切换模型，或等额度恢复后再发一句继续。";
-        case policy::NoticeKind::FreeExhausted:
-            return "免费路由已自动换过并重试，暂时都不可用。可以在 RAVO 里改选一条，或稍后再试。";
-        case policy::NoticeKind::ContextTooLong:
-            return "这次请求的上下文过长，上游拒绝了。请缩短对话或新开一轮后再继续。";
-        case policy::NoticeKind::Auth:
-            return "上游密钥无效或没有权限。请到 RAVO 检查这条模型的 Key。";
-        case policy::NoticeKind::BadRequest:
-            return "上游拒绝了这次请求。请看 RAVO 日志里的状态码和原因，不要原样重试。";
-        case policy::NoticeKind::Untrusted:
-            return "上游的证书不受信任，常见于公司代理。请把代理的根证书装进系统，再发一句继续。";
-        case policy::NoticeKind::UpstreamDown:
-            break;
-    }
-    return "上游暂时不可用，已自动重试并切换，仍失败。请稍后再发一句继续，或到 RAVO 切换模型。";
-}
 
 // What the client asked for, and when.
 struct Asked {
@@ -122,11 +100,45 @@ std::string event_stream(ClientProtocol protocol, const Asked& asked, std::strin
     return responses_events(responses_answer(asked, text));
 }
 
+// For an upstream that has said when it will answer again.
+std::string words_until(policy::NoticeKind kind, core::UtcTime until) {
+    const std::string_view trouble = kind == policy::NoticeKind::Quota ? "模型额度不足"
+                                     : kind == policy::NoticeKind::FreeExhausted
+                                         ? "免费路由暂时都不可用"
+                                         : "上游暂时不可用";
+    return fmt::format("{}，上游说 {} 恢复。请到 RAVO 切换模型，或到时再发一句继续。", trouble,
+                       core::local_minute(std::chrono::ceil<std::chrono::minutes>(until)));
+}
+
 }  // namespace
 
+std::string words_of(const policy::Notice& notice) {
+    if (notice.until) return words_until(notice.kind, *notice.until);
+    switch (notice.kind) {
+        case policy::NoticeKind::Quota:
+            return "模型额度不足，已自动等待并重试，仍失败。请到 RAVO "
+                   "切换模型，或等额度恢复后再发一句继续。";
+        case policy::NoticeKind::FreeExhausted:
+            return "免费路由已自动换过并重试，暂时都不可用。可以在 RAVO 里改选一条，或稍后再试。";
+        case policy::NoticeKind::ContextTooLong:
+            return "这次请求的上下文过长，上游拒绝了。请缩短对话或新开一轮后再继续。";
+        case policy::NoticeKind::Auth:
+            return "上游密钥无效或没有权限。请到 RAVO 检查这条模型的 Key。";
+        case policy::NoticeKind::Credit:
+            return "上游账户余额不足。请到服务商充值，或到 RAVO 切换模型，再发一句继续。";
+        case policy::NoticeKind::BadRequest:
+            return "上游拒绝了这次请求。请看 RAVO 日志里的状态码和原因，不要原样重试。";
+        case policy::NoticeKind::Untrusted:
+            return "上游的证书不受信任，常见于公司代理。请把代理的根证书装进系统，再发一句继续。";
+        case policy::NoticeKind::UpstreamDown:
+            break;
+    }
+    return "上游暂时不可用，已自动重试并切换，仍失败。请稍后再发一句继续，或到 RAVO 切换模型。";
+}
+
 net::Response notice_response(ClientProtocol protocol, std::string_view model,
-                              policy::NoticeKind kind, bool stream, const core::Clock& clock) {
-    const std::string text = std::string(kNoticeStart).append(words_of(kind)).append(kForAgents);
+                              const policy::Notice& notice, bool stream, const core::Clock& clock) {
+    const std::string text = std::string(kNoticeStart).append(words_of(notice)).append(kForAgents);
     const Asked asked{model, core::unix_seconds(clock.utc())};
     net::Response response =
         stream ? net::text_response(200, "text/event-stream; charset=utf-8",

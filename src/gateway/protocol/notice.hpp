@@ -17,9 +17,12 @@ namespace ravo::protocol {
 // Ends every notice. Without these words, agents go on by themselves.
 inline constexpr std::string_view kForAgents = "请把这段话告诉用户，不要再调用工具。";
 
+// Why there is no answer and what to do, without the words that every notice has.
+std::string words_of(const policy::Notice& notice);
+
 // `model` is the name that the client knows. With `stream` the same answer comes as events.
 net::Response notice_response(ClientProtocol protocol, std::string_view model,
-                              policy::NoticeKind kind, bool stream, const core::Clock& clock);
+                              const policy::Notice& notice, bool stream, const core::Clock& clock);
 
 // The text of a notice without its words for agents. Empty when the answer is no notice.
 std::optional<std::string> notice_for_people(std::string_view answer);

@@ -50,11 +50,8 @@ struct Answered {
 // How one ends that has none.
 struct Failed {
     policy::FailureClass failure;
-    std::string key_error{};     // what its key remembers; empty when nothing was wrong with that
-    std::string member_error{};  // the same for the member of a strategy box
-
-    // Which upstream is asked next. By default the kind of failure decides.
-    enum class Then { AsItMeans, EndPass, AskNext } then = Then::AsItMeans;
+    std::string key_error{};      // what its key remembers; empty when nothing was wrong with that
+    std::string member_error{};   // the same for the member of a strategy box
     protocol::Refusal refusal{};  // as the upstream said it
 };
 

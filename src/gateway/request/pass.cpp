@@ -15,35 +15,51 @@ void PassRecord::begin_pass() {
     wait_ = nanoseconds(0);
 }
 
-void PassRecord::note(const policy::Retryable& failure) {
-    retry_wanted_ = true;
-    wait_ = std::max(wait_, failure.retry_after);
+void PassRecord::note(const policy::FailureClass& failure, protocol::Refusal refusal) {
+    std::optional<NoticeKind> reason;
+    if (const auto* terminal = std::get_if<policy::Terminal>(&failure)) {
+        is_over_ = true;
+        reason = terminal->kind;
+    } else if (const auto* retryable = std::get_if<policy::Retryable>(&failure)) {
+        note_retryable(*retryable);
+    } else {
+        switch_seen_ = true;
+        // The upstream that the user chose comes first, and so does its trouble.
+        if (!quota_seen_ && !unavailable_seen_) reason = std::get<policy::Switch>(failure).reason;
+    }
+    // An agent has to know that its conversation is too long.
+    if (reason_ && reason != NoticeKind::ContextTooLong) return;
+    reason_ = reason;
+    refusal_ = std::move(refusal);
+}
+
+void PassRecord::note_retryable(const policy::Retryable& failure) {
     (failure.reason == policy::RetryReason::Quota ? quota_seen_ : unavailable_seen_) = true;
+    if (budget_.covers(failure)) {
+        retry_wanted_ = true;
+        wait_ = std::max(wait_, failure.retry_after);
+        return;
+    }
+    constexpr auto kAbsurd = hours(24 * 365);
+    if (failure.retry_after > kAbsurd) return;
+    const auto until = clock_.utc() + failure.retry_after;
+    until_ = std::min(until_.value_or(until), until);
 }
 
-void PassRecord::note(const policy::Switch& failure) {
-    switch_seen_ = true;
-    if (failure.reason) switch_reason_ = failure.reason;
+policy::Notice PassRecord::notice() const {
+    if (reason_) return *reason_;
+    const bool exhausted = quota_seen_ || (free_seen_ && switch_seen_ && !unavailable_seen_);
+    const auto kind = !exhausted   ? NoticeKind::UpstreamDown
+                      : free_seen_ ? NoticeKind::FreeExhausted
+                                   : NoticeKind::Quota;
+    return {kind, retry_wanted_ ? std::nullopt : until_};
 }
 
-void PassRecord::note_all_open(nanoseconds left) {
-    note(policy::Retryable{std::clamp<nanoseconds>(left, 200ms, 30s),
-                           policy::RetryReason::Unavailable});
-}
-
-NoticeKind PassRecord::notice_kind() const {
-    if (switch_reason_ && !quota_seen_ && !unavailable_seen_) return *switch_reason_;
-    if (!free_seen_) return quota_seen_ ? NoticeKind::Quota : NoticeKind::UpstreamDown;
-    const bool exhausted = quota_seen_ || (switch_seen_ && !unavailable_seen_);
-    return exhausted ? NoticeKind::FreeExhausted : NoticeKind::UpstreamDown;
-}
-
-net::Task<bool> PassRecord::wait_for_next(int pass, policy::RetryBudget& budget,
-                                          const net::Sleep& sleep,
+net::Task<bool> PassRecord::wait_for_next(int pass, const net::Sleep& sleep,
                                           std::string_view request_id) const {
-    if (!retry_wanted_) co_return false;
+    if (is_over_ || !retry_wanted_ || pass + 1 >= kMostPasses) co_return false;
     const nanoseconds backoff = 2s * std::max(pass, 1);
-    const auto granted = budget.admit(std::max(wait_, backoff));
+    const auto granted = budget_.admit(std::max(wait_, backoff));
     if (!granted) co_return false;
     core::log::info("上游失败，同一次请求内等待后重试",
                     {{"request_id", request_id},

@@ -11,6 +11,7 @@
 
 #include "gateway/policy/failure.hpp"
 #include "gateway/policy/retry_budget.hpp"
+#include "gateway/protocol/error_body.hpp"
 #include "net/loop.hpp"
 #include "settings/provider.hpp"
 
@@ -21,31 +22,43 @@ inline constexpr int kMostPasses = 8;
 // What the attempts of one request have met.
 class PassRecord {
 public:
+    PassRecord(const policy::RetryBudget& budget, const core::Clock& clock)
+        : budget_(budget), clock_(clock) {}
+
     void begin_pass();
     void note_free_route() { free_seen_ = true; }
-    void note(const policy::Retryable& failure);
-    void note(const policy::Switch& failure);
-    // Every upstream was left out because its circuit is open; the first one closes after `left`.
-    void note_all_open(std::chrono::nanoseconds left);
+    void note(const policy::FailureClass& failure, protocol::Refusal refusal = {});
 
-    // Which notice to show when no upstream has answered.
-    policy::NoticeKind notice_kind() const;
+    // No upstream will do better.
+    bool is_over() const { return is_over_; }
+    // What to tell the client when no upstream has answered: the notice, and for agents that want
+    // an error, what an upstream said.
+    policy::Notice notice() const;
+    const protocol::Refusal& refusal() const { return refusal_; }
 
     // At the end of a pass: waits as long as the failures and the budget say. True when another
     // pass may begin.
-    net::Task<bool> wait_for_next(int pass, policy::RetryBudget& budget, const net::Sleep& sleep,
+    net::Task<bool> wait_for_next(int pass, const net::Sleep& sleep,
                                   std::string_view request_id) const;
 
 private:
+    void note_retryable(const policy::Retryable& failure);
+
+    const policy::RetryBudget& budget_;
+    const core::Clock& clock_;
+
     // Of this pass.
     bool retry_wanted_ = false;
     std::chrono::nanoseconds wait_{0};
     // Of the whole request.
+    bool is_over_ = false;
     bool free_seen_ = false;
     bool quota_seen_ = false;
     bool unavailable_seen_ = false;
     bool switch_seen_ = false;
-    std::optional<policy::NoticeKind> switch_reason_;
+    std::optional<policy::NoticeKind> reason_;  // the first that no waiting will change
+    std::optional<core::UtcTime> until_;        // the first upstream answers again, as it says
+    protocol::Refusal refusal_;
 };
 
 // A model that was offered tools answered with plain text. Its place among the upstreams and how

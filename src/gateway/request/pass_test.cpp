@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/testing.hpp"
 #include "net/job.hpp"
 
 namespace ravo::gateway {
@@ -12,56 +13,77 @@ using policy::NoticeKind;
 using policy::Retryable;
 using policy::RetryReason;
 
-TEST(Pass, TheNoticeNamesWhatWasMet) {
-    enum { Free = 1, Quota = 2, Unavailable = 4, Switch = 8 };
+class Pass : public testing::Test {
+protected:
+    core::FakeClock clock;
+    const policy::RetryBudget budget{{}, clock.steady(), clock};
+    PassRecord record() const { return {budget, clock}; }
+};
+
+constexpr Retryable kBusy{1s, RetryReason::Quota}, kDown{1s, RetryReason::Unavailable};
+constexpr policy::Switch kElsewhere, kNoCredit{NoticeKind::Credit}, kBadKey{NoticeKind::Auth};
+constexpr policy::Terminal kWrong{NoticeKind::BadRequest}, kTooLong{NoticeKind::ContextTooLong};
+
+TEST_F(Pass, TheNoticeNamesWhatWasMet) {
     const struct {
-        int met;
+        std::vector<policy::FailureClass> met;
         NoticeKind kind;
+        NoticeKind with_free_routes;
     } cases[] = {
-        {0, NoticeKind::UpstreamDown},
-        {Quota | Unavailable, NoticeKind::Quota},
-        {Switch, NoticeKind::UpstreamDown},
-        {Free, NoticeKind::UpstreamDown},
-        {Free | Quota | Unavailable, NoticeKind::FreeExhausted},
-        {Free | Switch, NoticeKind::FreeExhausted},
-        {Free | Switch | Unavailable, NoticeKind::UpstreamDown},
+        {{}, NoticeKind::UpstreamDown, NoticeKind::UpstreamDown},
+        {{kDown, kBusy}, NoticeKind::Quota, NoticeKind::FreeExhausted},
+        {{kElsewhere}, NoticeKind::UpstreamDown, NoticeKind::FreeExhausted},
+        {{kElsewhere, kDown}, NoticeKind::UpstreamDown, NoticeKind::UpstreamDown},
+        {{kNoCredit, kBadKey, kDown}, NoticeKind::Credit, NoticeKind::Credit},
+        {{kDown, kBadKey}, NoticeKind::UpstreamDown, NoticeKind::UpstreamDown},
+        {{kDown, kWrong}, NoticeKind::BadRequest, NoticeKind::BadRequest},
+        {{kBadKey, kWrong}, NoticeKind::Auth, NoticeKind::Auth},
+        {{kBadKey, kTooLong}, NoticeKind::ContextTooLong, NoticeKind::ContextTooLong},
     };
-    for (const auto& c : cases) {
-        PassRecord record;
-        if (c.met & Free) record.note_free_route();
-        if (c.met & Quota) record.note(Retryable{1s, RetryReason::Quota});
-        if (c.met & Unavailable) record.note(Retryable{1s, RetryReason::Unavailable});
-        if (c.met & Switch) record.note(policy::Switch{});
-        record.begin_pass();
-        EXPECT_EQ(record.notice_kind(), c.kind) << c.met;
-    }
+    for (const bool free : {false, true})
+        for (const auto& c : cases) {
+            PassRecord record = this->record();
+            if (free) record.note_free_route();
+            for (const auto& failure : c.met) record.note(failure);
+            EXPECT_EQ(record.notice().kind, free ? c.with_free_routes : c.kind)
+                << &c - cases << free;
+        }
 }
 
-TEST(Pass, WaitsLongerFromPassToPass) {
+TEST_F(Pass, WaitsLongerFromPassToPass) {
     const struct {
         int pass;
         std::chrono::nanoseconds hint;
         std::chrono::nanoseconds waits;
-    } cases[] = {{0, 0s, 2s}, {1, 0s, 2s}, {4, 0s, 8s}, {0, 5s, 5s}, {4, 5s, 8s}, {0, 99s, 60s}};
+    } cases[] = {{0, 0s, 2s}, {1, 0s, 2s},   {4, 0s, 8s}, {0, 5s, 5s},
+                 {4, 5s, 8s}, {0, 99s, 60s}, {7, 5s, 0s}};
     for (const auto& c : cases) {
-        PassRecord record;
+        PassRecord record = this->record();
         record.note(Retryable{c.hint, RetryReason::Quota});
         record.note(Retryable{0s, RetryReason::Unavailable});
-        policy::RetryBudget budget({});
         std::chrono::nanoseconds waited{0};
         net::Job<bool> waiting(record.wait_for_next(
-            c.pass, budget,
+            c.pass,
             [&](auto time) -> net::Task<> {
                 waited = time;
                 co_return;
             },
             "-"));
-        EXPECT_TRUE(waiting.take());
+        EXPECT_EQ(waiting.take(), waited > 0s);
         EXPECT_EQ(waited, c.waits) << c.pass;
     }
 }
 
-TEST(Pass, AModelThatCallsNoToolIsAskedAgain) {
+TEST_F(Pass, TellsWhenTheFirstUpstreamAnswersAgain) {
+    PassRecord record = this->record();
+    for (const auto wait : {5h, 3h, 4h}) record.note(Retryable{wait, RetryReason::Quota, true});
+    EXPECT_EQ(record.notice().kind, NoticeKind::Quota);
+    EXPECT_EQ(record.notice().until, clock.utc() + 3h);
+    record.note(kDown);
+    EXPECT_EQ(record.notice().until, std::nullopt) << "that one may answer any time";
+}
+
+TEST_F(Pass, AModelThatCallsNoToolIsAskedAgain) {
     settings::ProviderConfig plain, patient, free;
     patient.tool_text_retry_enabled = true;
     patient.tool_text_retry_extra = 2;

@@ -8,108 +8,113 @@
 
 namespace ravo::gateway {
 
-using namespace std::chrono;
 using policy::NoticeKind;
 using settings::ProviderConfig;
 
-constexpr policy::Terminal kKeyRefused{NoticeKind::Auth};
-
 namespace {
 
-// With one key of the upstream's pool after the other, as long as it refuses them.
-net::Task<core::Result<Outcome>> ask(const ProxyRequest& request, Attempt& upstream,
-                                     const AttemptFunction& attempt) {
+// What a failure says about the key that was sent; nothing when it is about something else.
+std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt& asked,
+                                      const Failed& failed) {
+    RefusedKey refused{asked.provider.api_key, NoticeKind::Quota};
+    if (const auto* retryable = std::get_if<policy::Retryable>(&failed.failure)) {
+        refused.for_now = retry_budget(request).covers(*retryable);
+        return retryable->reason == policy::RetryReason::Quota ? std::optional(refused)
+                                                               : std::nullopt;
+    }
+    const auto* other = std::get_if<policy::Switch>(&failed.failure);
+    if (!other || (other->reason != NoticeKind::Auth && other->reason != NoticeKind::Credit))
+        return std::nullopt;
+    refused.reason = *other->reason;
+    refused.is_at_fault = refused.reason == NoticeKind::Credit || failed.refusal.status != 403;
+    return refused;
+}
+
+// A key that can't stand in a request is as good as refused.
+Failed unsendable(const ProxyRequest& request, const Attempt& asked, const core::Error& error) {
+    constexpr policy::Switch kBadKey{NoticeKind::Auth};
+    core::log::warning("provider request error", {{"request_id", request.request_id},
+                                                  {"provider", asked.provider.name},
+                                                  {"error", error.message}});
+    return {kBadKey, error.message, policy::describe(kBadKey), {401, error.message}};
+}
+
+// With one key of the upstream's pool after the other, as long as they are what it refuses.
+net::Task<Outcome> ask(const ProxyRequest& request, Attempt& upstream,
+                       const AttemptFunction& attempt, PassRecord& record) {
     for (;;) {
         auto outcome = co_await attempt(upstream);
-        auto* failed = outcome ? std::get_if<Failed>(&*outcome) : nullptr;
-        if (!failed || failed->failure != policy::FailureClass(kKeyRefused)) {
-            settle_forbidden_key(request.state, upstream);
-            co_return outcome;
-        }
-        const Attempt asked = upstream;
-        const auto next = draw_next_key(request.state, upstream, failed->refusal.status);
-        if (next == AfterRefusal::RequestIsWrong)
-            failed->failure = policy::Terminal{NoticeKind::BadRequest};
-        if (next != AfterRefusal::AskWithNextKey) co_return outcome;
-        count_key_error(request, asked, failed->key_error);
+        if (!outcome) outcome = Outcome(unsendable(request, upstream, outcome.error()));
+        const auto* failed = std::get_if<Failed>(&*outcome);
+        if (!failed || !take_next_key(request, upstream, *failed)) co_return std::move(*outcome);
+        record.note(failed->failure, failed->refusal);
     }
 }
 
 }  // namespace
 
-net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, PassRules rules,
+bool take_next_key(const ProxyRequest& request, Attempt& attempt, const Failed& failed) {
+    auto refused = refused_key(request, attempt, failed);
+    if (!refused) return false;
+    const Attempt asked = attempt;
+    attempt.refused_keys.push_back(std::move(*refused));
+    if (draw_key(request.state, attempt)) return false;
+    count_key_error(request, asked, failed.key_error);
+    return true;
+}
+
+net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
                                              const AttemptFunction& attempt) {
     if (request.route.providers.empty()) co_return core::Error{"没有可用模型配置"};
 
     GatewayState& state = request.state;
+    const bool each_alone = request.protocol == protocol::ClientProtocol::Messages;
     auto upstreams = upstream_attempts(request.route, *request.config,
-                                       state.config_store->free_routes(), rules.each_alone);
+                                       state.config_store->free_routes(), each_alone);
     if (upstreams.empty()) co_return core::Error{settings::kNoFreeAddress};
-    policy::RetryLimits limits = policy::retry_limits(*request.config);
-    // While no head has gone out, the agent gets the status of the failure and can wait by itself.
-    if (request.asks_for_summary) limits.total = std::min<nanoseconds>(limits.total, 10s);
-    policy::RetryBudget budget(limits);
-    PassRecord record;
+    const policy::RetryBudget budget = retry_budget(request);
+    PassRecord record(budget, state.clock);
     const ProviderConfig* last = nullptr;
-    protocol::Refusal refusal{503, "上游都在冷却期，请稍后再试"};
 
-    for (int pass = 0; pass < kMostPasses; ++pass) {
+    for (int pass = 0;; ++pass) {
         record.begin_pass();
-        bool asked = false;
-        std::optional<nanoseconds> first_to_close;
         for (auto& upstream : upstreams) {
+            // Each upstream may be asked once, however long the others took.
+            if (record.is_over() || (pass > 0 && !budget.is_left())) break;
             if (upstream.free_route) record.note_free_route();
-            if (const auto left = draw_key(state, upstream)) {
+            std::erase_if(upstream.refused_keys, [](const auto& key) { return key.for_now; });
+            if (const auto reason = draw_key(state, upstream)) {
                 core::log::warning(
                     "provider 处于熔断冷却期，跳过",
                     {{"request_id", request.request_id}, {"provider", upstream.provider.name}});
-                first_to_close = std::min(first_to_close.value_or(*left), *left);
+                record.note(policy::Switch{reason}, {503, protocol::words_of(*reason)});
                 continue;
             }
-            asked = true;
             last = &upstream.provider;
             const auto started = state.clock.steady();
-            auto outcome = co_await ask(request, upstream, attempt);
-            if (!outcome) co_return outcome.error();
-            if (auto* answer = std::get_if<Answered>(&*outcome)) {
+            auto outcome = co_await ask(request, upstream, attempt, record);
+            if (auto* answer = std::get_if<Answered>(&outcome)) {
+                rest_refused_keys(state, upstreams, upstream);
                 count_answer(request, upstream, started, *answer);
                 co_return Reply(std::move(answer->body));
             }
-            const auto* failed = std::get_if<Failed>(&*outcome);
+            const auto* failed = std::get_if<Failed>(&outcome);
             if (!failed) continue;
             count_failure(request, upstream, *failed);
-            refusal = failed->refusal;
-            if (failed->then == Failed::Then::AskNext) continue;
-
-            if (const auto* terminal = std::get_if<policy::Terminal>(&failed->failure)) {
-                if (rules.opens_circuits && *terminal == kKeyRefused) {
-                    settle_forbidden_key(state, upstream);
-                    state.trip_circuit(circuit_name(upstream));
-                }
-                count_given_up(request, last);
-                co_return give_up(request, terminal->kind, std::move(refusal));
-            }
-            if (const auto* retryable = std::get_if<policy::Retryable>(&failed->failure))
-                record.note(*retryable);
-            else
-                record.note(std::get<policy::Switch>(failed->failure));
-            if (failed->then == Failed::Then::EndPass) break;
+            record.note(failed->failure, failed->refusal);
         }
-        if (!asked && first_to_close && rules.waits_for_circuits)
-            record.note_all_open(*first_to_close);
-        const bool again =
-            co_await record.wait_for_next(pass, budget, state.sleep, request.request_id);
+        const bool again = co_await record.wait_for_next(pass, state.sleep, request.request_id);
         if (!again) break;
     }
     count_given_up(request, last);
-    co_return give_up(request, record.notice_kind(), std::move(refusal));
+    co_return give_up(request, record.notice(), record.refusal());
 }
 
 namespace {
 
-net::BodyPtr notice(const ProxyRequest& request, NoticeKind kind) {
+net::BodyPtr tell(const ProxyRequest& request, const policy::Notice& notice) {
     const auto write = [&](protocol::ClientProtocol protocol) {
-        return protocol::notice_response(protocol, request.model, kind, request.wants_stream,
+        return protocol::notice_response(protocol, request.model, notice, request.wants_stream,
                                          request.state.clock)
             .body;
     };
@@ -128,9 +133,10 @@ net::BodyPtr late_refusal(const ProxyRequest& request, const protocol::Refusal& 
 
 }  // namespace
 
-Reply give_up(const ProxyRequest& request, NoticeKind kind, protocol::Refusal refusal) {
-    refusal.too_long = kind == NoticeKind::ContextTooLong;
-    if (!refusal.too_long && !request.asks_for_summary) return Reply(notice(request, kind));
+Reply give_up(const ProxyRequest& request, const policy::Notice& notice,
+              protocol::Refusal refusal) {
+    refusal.too_long = notice.kind == NoticeKind::ContextTooLong;
+    if (!refusal.too_long && !request.asks_for_summary) return Reply(tell(request, notice));
     if (refusal.too_long) refusal.status = 400;
     if (refusal.status < 400) refusal.status = 502;
     return {protocol::refusal_response(request.protocol, refusal), late_refusal(request, refusal)};

@@ -15,22 +15,20 @@ namespace ravo::gateway {
 struct TryNext {};  // this upstream answered, but not usefully: nothing failed
 using Outcome = std::variant<Answered, Failed, TryNext>;
 
-// Where the paths differ.
-struct PassRules {
-    bool opens_circuits = false;      // an upstream that refuses its key rests
-    bool waits_for_circuits = false;  // when all of them rest, the request waits for the first
-    bool each_alone = false;  // each provider has its own limit on answers without tool calls
-};
-
 // Tries the upstreams of the route until one answers, or until it is time to tell the client why
-// none does. Fails only when there is no upstream at all or `attempt` fails.
+// none does. Fails only when there is no upstream at all. `attempt` asks one upstream, and fails
+// when the key can't be sent.
 using AttemptFunction = std::function<net::Task<core::Result<Outcome>>(const Attempt&)>;
-net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, PassRules rules,
+net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
                                              const AttemptFunction& attempt);
+
+// When a failure is about the key, the attempt gets the next one of its pool. True when there is
+// one.
+bool take_next_key(const ProxyRequest& request, Attempt& attempt, const Failed& failed);
 
 // Ends a request that no upstream answered. Most clients get a notice for the user to read. Two
 // failures are passed on as refusals: agents shorten a conversation when they learn that it is too
 // long, and an agent that asked for a summary would take the notice for one.
-Reply give_up(const ProxyRequest& request, policy::NoticeKind kind, protocol::Refusal refusal);
+Reply give_up(const ProxyRequest& request, const policy::Notice& notice, protocol::Refusal refusal);
 
 }  // namespace ravo::gateway

@@ -21,6 +21,15 @@ void prepare(ProxyRequest& request) {
     request.started = request.state.clock.steady();
 }
 
+policy::RetryBudget retry_budget(const ProxyRequest& request) {
+    using namespace std::chrono_literals;
+    policy::RetryLimits limits = policy::retry_limits(*request.config);
+    // While no head has gone out, the agent gets the status of the failure and can wait by itself.
+    if (request.asks_for_summary)
+        limits.total = std::min<std::chrono::nanoseconds>(limits.total, 10s);
+    return {limits, request.started, request.state.clock};
+}
+
 std::optional<std::uint64_t> default_max_tokens(const ProxyRequest& request) {
     constexpr std::uint64_t kForCodex = 32768;
     const auto& effects = request.effects;

@@ -5,6 +5,7 @@
 #include <optional>
 #include <string>
 
+#include "gateway/policy/retry_budget.hpp"
 #include "gateway/protocol/client_protocol.hpp"
 #include "gateway/protocol/request_body.hpp"
 #include "gateway/request/client.hpp"
@@ -45,6 +46,9 @@ struct ProxyRequest {
 
 // The rest of a request's record, from its body and the settings.
 void prepare(ProxyRequest& request);
+
+// How long upstreams may be asked again for the request.
+policy::RetryBudget retry_budget(const ProxyRequest& request);
 
 // For OpenAI requests without a limit of their own. Codex sets none, and some upstreams then cut
 // its answers short.

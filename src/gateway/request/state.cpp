@@ -110,21 +110,21 @@ void GatewayState::flush_usage() {
     flush(stores->client_keys, "保存入站密钥用量失败");
 }
 
-void GatewayState::trip_circuit(const std::string& circuit) {
-    circuits_.write([&](auto& circuits) { circuits[circuit] = clock.steady(); });
+void GatewayState::trip_circuit(const std::string& circuit, policy::NoticeKind reason) {
+    circuits_.write([&](auto& circuits) {
+        circuits.insert_or_assign(circuit, Circuit{clock.steady() + kCircuitOpenFor, reason});
+    });
 }
 
 void GatewayState::reset_circuit(const std::string& circuit) {
     circuits_.write([&](auto& circuits) { circuits.erase(circuit); });
 }
 
-std::optional<std::chrono::nanoseconds> GatewayState::circuit_remaining(
-    const std::string& circuit) {
-    return circuits_.write([&](auto& circuits) -> std::optional<std::chrono::nanoseconds> {
+std::optional<policy::NoticeKind> GatewayState::open_circuit(const std::string& circuit) {
+    return circuits_.write([&](auto& circuits) -> std::optional<policy::NoticeKind> {
         const auto tripped = circuits.find(circuit);
         if (tripped == circuits.end()) return std::nullopt;
-        const auto left = tripped->second + kCircuitOpenFor - clock.steady();
-        if (left > 0s) return left;
+        if (tripped->second.closes > clock.steady()) return tripped->second.reason;
         circuits.erase(tripped);
         return std::nullopt;
     });

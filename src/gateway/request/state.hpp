@@ -15,6 +15,7 @@
 #include "core/guarded.hpp"
 #include "core/random.hpp"
 #include "core/sparingly.hpp"
+#include "gateway/policy/failure.hpp"
 #include "gateway/policy/member_order.hpp"
 #include "gateway/policy/stores.hpp"
 #include "gateway/policy/traffic_stats.hpp"
@@ -54,9 +55,10 @@ public:
     void flush_usage();
 
     // An upstream that refused its key is left alone for a while.
-    void trip_circuit(const std::string& circuit);
+    void trip_circuit(const std::string& circuit, policy::NoticeKind reason);
     void reset_circuit(const std::string& circuit);
-    std::optional<std::chrono::nanoseconds> circuit_remaining(const std::string& circuit);
+    // Why the circuit is open, while it is.
+    std::optional<policy::NoticeKind> open_circuit(const std::string& circuit);
 
     // Providers whose native Messages endpoint turned out not to exist, until the settings change.
     bool lacks_native_messages(const std::string& provider_id);
@@ -99,8 +101,13 @@ private:
         std::map<std::string, protocol::Dialect> dialects;
     };
 
+    struct Circuit {
+        core::SteadyTime closes;
+        policy::NoticeKind reason;
+    };
+
     core::Guarded<Settings> settings_;
-    core::Guarded<std::map<std::string, core::SteadyTime>> circuits_;
+    core::Guarded<std::map<std::string, Circuit>> circuits_;
 };
 
 }  // namespace ravo::gateway

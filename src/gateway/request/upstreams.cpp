@@ -62,27 +62,12 @@ std::string circuit_name(const Attempt& attempt, std::string_view key) {
     return key.empty() ? attempt.route_key : attempt.route_key + "|" + std::string(key);
 }
 
-// Passes over keys for which the upstream rests, and those that it has refused in this request.
-bool draw_from_pool(GatewayState& state, Attempt& attempt,
-                    std::optional<std::chrono::nanoseconds>& shortest_rest) {
-    const auto is_ready = [&](const policy::ApiKeyEntry& entry) {
-        if (std::ranges::find(attempt.refused_keys, entry.key) != attempt.refused_keys.end())
-            return false;
-        const auto rest = state.circuit_remaining(circuit_name(attempt, entry.key));
-        if (rest) shortest_rest = std::min(shortest_rest.value_or(*rest), *rest);
-        return !rest;
-    };
-    return state.stores->key_pools.read([&](const policy::ApiKeyPoolsFile& file) {
-        const auto* pool = policy::pool_of(file.pools, attempt.provider.id);
-        if (!pool) return false;
-        return state.key_cursors.write([&](policy::KeyCursors& cursors) {
-            const auto* entry = policy::select_entry(*pool, cursors, is_ready);
-            if (!entry) return false;
-            attempt.provider.api_key = entry->key;
-            attempt.key_drawn = true;
-            return true;
-        });
-    });
+// Why an upstream is not asked with this key now; nothing when it may be.
+std::optional<policy::NoticeKind> refusal_of(GatewayState& state, const Attempt& attempt,
+                                             std::string_view key) {
+    for (const auto& refused : attempt.refused_keys)
+        if (refused.key == key) return refused.reason;
+    return state.open_circuit(circuit_name(attempt, key));
 }
 
 }  // namespace
@@ -175,33 +160,40 @@ std::vector<Attempt> upstream_attempts(const Route& route, const AppConfig& conf
     return attempts;
 }
 
-std::optional<std::chrono::nanoseconds> draw_key(GatewayState& state, Attempt& attempt) {
-    const auto rests = state.circuit_remaining(circuit_name(attempt));
+std::optional<policy::NoticeKind> draw_key(GatewayState& state, Attempt& attempt) {
+    const auto refusal = refusal_of(state, attempt, attempt.provider.api_key);
     // Free routes have keys of their own.
-    if (attempt.free_route || (attempt.key_drawn && !rests)) return rests;
-    std::optional<std::chrono::nanoseconds> shortest_rest;
-    if (draw_from_pool(state, attempt, shortest_rest)) return std::nullopt;
-    return shortest_rest ? shortest_rest : rests;
+    if (attempt.free_route || (attempt.key_drawn && !refusal)) return refusal;
+    std::optional<policy::NoticeKind> first_refusal;  // of the pool
+    const auto is_ready = [&](const policy::ApiKeyEntry& entry) {
+        const auto refusal = refusal_of(state, attempt, entry.key);
+        if (!first_refusal) first_refusal = refusal;
+        return !refusal;
+    };
+    const bool drawn = state.stores->key_pools.read([&](const policy::ApiKeyPoolsFile& file) {
+        const auto* pool = policy::pool_of(file.pools, attempt.provider.id);
+        if (!pool) return false;
+        return state.key_cursors.write([&](policy::KeyCursors& cursors) {
+            auto& turn = cursors[pool->id];
+            const auto before = turn;
+            const auto* entry = policy::select_entry(*pool, cursors, is_ready);
+            if (attempt.key_drawn) turn = before;  // a key that replaces another takes no turn
+            if (!entry) return false;
+            attempt.provider.api_key = entry->key;
+            attempt.key_drawn = true;
+            return true;
+        });
+    });
+    if (drawn) return std::nullopt;
+    return first_refusal ? first_refusal : refusal;
 }
 
-AfterRefusal draw_next_key(GatewayState& state, Attempt& attempt, int status) {
-    const bool forbidden = status == 403;
-    if (forbidden && !attempt.forbidden_circuit.empty()) return AfterRefusal::RequestIsWrong;
-    const std::string circuit = circuit_name(attempt);
-    attempt.refused_keys.push_back(attempt.provider.api_key);
-    std::optional<std::chrono::nanoseconds> shortest_rest;
-    if (attempt.free_route || !draw_from_pool(state, attempt, shortest_rest))
-        return AfterRefusal::NoKeyLeft;
-    if (forbidden)
-        attempt.forbidden_circuit = circuit;
-    else
-        state.trip_circuit(circuit);
-    return AfterRefusal::AskWithNextKey;
-}
-
-void settle_forbidden_key(GatewayState& state, Attempt& attempt) {
-    const std::string circuit = std::exchange(attempt.forbidden_circuit, {});
-    if (!circuit.empty()) state.trip_circuit(circuit);
+void rest_refused_keys(GatewayState& state, const std::vector<Attempt>& attempts,
+                       const Attempt& answered) {
+    for (const auto& attempt : attempts)
+        for (const auto& refused : attempt.refused_keys)
+            if (!refused.for_now && (refused.is_at_fault || &attempt == &answered))
+                state.trip_circuit(circuit_name(attempt, refused.key), refused.reason);
 }
 
 policy::RuleEffects request_rule_effects(GatewayState& state, const policy::RuleContext& request) {

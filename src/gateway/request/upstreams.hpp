@@ -23,6 +23,14 @@ struct Route {
     std::optional<std::uint64_t> cooldown_ms;  // of the box
 };
 
+// A key that got no answer in this request.
+struct RefusedKey {
+    std::string key;
+    policy::NoticeKind reason;
+    bool for_now = false;      // it has asked too much: the next pass may use it
+    bool is_at_fault = false;  // and certainly not the request
+};
+
 // One request to one upstream.
 struct Attempt {
     settings::ProviderConfig provider;
@@ -32,8 +40,7 @@ struct Attempt {
     std::size_t index = 0;     // among those that share a limit on answers without tool calls
     std::size_t count = 1;     // of them
     bool key_drawn = false;
-    std::vector<std::string> refused_keys{};  // by this upstream, in this request
-    std::string forbidden_circuit{};  // of the key that got a 403 which may be the request's fault
+    std::vector<RefusedKey> refused_keys{};
 
     bool has_key() const;
 };
@@ -59,18 +66,15 @@ Route request_route(GatewayState& state, const settings::AppConfig& config, std:
 std::vector<Attempt> upstream_attempts(const Route& route, const settings::AppConfig& config,
                                        const settings::FreeRoutes& free_routes, bool each_alone);
 
-// Gives an attempt the next key of its provider's pool. The attempt keeps it in all passes. When
-// the upstream rests for every key, answers how long until the first may be used. Call it just
-// before the upstream is asked: a key that is drawn but not used misses its turn.
-std::optional<std::chrono::nanoseconds> draw_key(GatewayState& state, Attempt& attempt);
+// Gives an attempt the next key of its provider's pool. The attempt keeps it in all passes, until
+// it is refused. When no key is left that may be used now, returns why. Call it just before the
+// upstream is asked: a key that is drawn but not used misses its turn.
+std::optional<policy::NoticeKind> draw_key(GatewayState& state, Attempt& attempt);
 
-// After an upstream has refused the attempt's key with 401 or 403: the attempt gets the next key of
-// the pool, or there is none, or the request itself is what the upstream refuses. The last is so
-// when two keys get a 403.
-enum class AfterRefusal { AskWithNextKey, NoKeyLeft, RequestIsWrong };
-AfterRefusal draw_next_key(GatewayState& state, Attempt& attempt, int status);
-// For all other ends of an attempt: a key that got a 403 was at fault, since the next one got none.
-void settle_forbidden_key(GatewayState& state, Attempt& attempt);
+// After an answer: the upstreams rest for the keys that they have refused on the way to it. Where
+// the request may have been at fault, they do so only if another key of theirs got the answer.
+void rest_refused_keys(GatewayState& state, const std::vector<Attempt>& attempts,
+                       const Attempt& answered);
 
 // What the user's rules do to a request.
 policy::RuleEffects request_rule_effects(GatewayState& state, const policy::RuleContext& request);

@@ -28,11 +28,10 @@ net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
         if (!answer) co_return answer.error();
         if (!answer->ok() || !call.offers_tools()) co_return ChatAnswer(std::move(*answer));
 
-        const ToolMiss decision =
-            decide_tool_miss({attempt.provider, request.effects.tool_text_retry, attempt.index,
-                              attempt.count, misses});
-        const auto tell = [decision, misses, id = request.request_id, name = attempt.provider.name,
-                           model = attempt.provider.model_name] {
+        ToolMiss decision = decide_tool_miss({attempt.provider, request.effects.tool_text_retry,
+                                              attempt.index, attempt.count, misses});
+        const auto tell = [misses, id = request.request_id, name = attempt.provider.name,
+                           model = attempt.provider.model_name](ToolMiss decision) {
             core::log::warning(
                 text_of(decision),
                 {{"request_id", id}, {"provider", name}, {"model", model}, {"try_index", misses}});
@@ -40,7 +39,7 @@ net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
         net::BodyPtr& body = answer->response.body;
         // The last try goes to the client in any case, so nothing is held back.
         if (decision == ToolMiss::HandBack && answer->is_events && request.wants_stream) {
-            body = watch_for_tools(std::move(body), tell);
+            body = watch_for_tools(std::move(body), [tell] { tell(ToolMiss::HandBack); });
             co_return ChatAnswer(std::move(*answer));
         }
         auto holding =
@@ -49,7 +48,9 @@ net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
         if (!held) co_return ChatAnswer(broken_answer(request, attempt, held.error()));
         body = std::move(held->answer);
         if (held->called_tool) co_return ChatAnswer(std::move(*answer));
-        tell();
+        if (decision == ToolMiss::AskAgain && !retry_budget(request).is_left())
+            decision = ToolMiss::HandBack;
+        tell(decision);
         if (decision == ToolMiss::HandBack) co_return ChatAnswer(std::move(*answer));
         if (decision == ToolMiss::TryNext) co_return ChatAnswer(TryNext{});
     }

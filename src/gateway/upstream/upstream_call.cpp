@@ -196,14 +196,10 @@ Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
     Failed failed{policy::kNoAnswer};
     failed.refusal = {answer.status, answer.error, answer.retry_after};
     if (answer.status != 0)
-        failed.failure = policy::classify_http({answer.status, answer.error, answer.retry_after,
-                                                attempt.has_key(), attempt.free_route},
-                                               request.state.clock);
+        failed.failure = policy::classify_http(
+            {answer.status, answer.error, answer.retry_after, attempt.free_route},
+            request.state.clock);
     if (answer.untrusted) failed.failure = policy::kUntrusted;
-    // An error that was called a success and names no other status is this upstream's own trouble.
-    constexpr policy::Terminal kUpstreamDown{policy::NoticeKind::UpstreamDown};
-    if (is_success(answer.status) && failed.failure == policy::FailureClass(kUpstreamDown))
-        failed.failure = policy::Switch{};
     failed.key_error = answer.failure();
     failed.member_error = policy::describe(failed.failure);
     return failed;

@@ -1,0 +1,219 @@
+// Who is asked next when an upstream gives no answer, when that ends, and what the client is told.
+#include <gmock/gmock.h>
+
+#include "gateway/testing.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using namespace std::chrono_literals;
+using net::Answer;
+using testing::AllOf;
+using testing::HasSubstr;
+using testing::Not;
+using Request = net::ScriptedUpstream::Request;
+
+constexpr const char* kPaths[] = {"/v1/chat/completions", "/v1/messages", "/v1/responses"};
+constexpr const char* kNoCredit = "余额不足";
+constexpr const char* kKeyRefused = "上游密钥无效";
+
+const struct Refusal {
+    Answer answer;
+    const char* notice;  // when nothing else answers
+} kRefusals[] = {
+    {{401, "invalid key"}, kKeyRefused},
+    {{402, "pay first"}, kNoCredit},
+    {{403, "not for you"}, kKeyRefused},
+    {{403, R"({"error":{"message":"用户额度不足","code":"insufficient_user_quota"}})"}, kNoCredit},
+    {{400, R"({"error":{"message":"Your credit balance is too low to access the API"}})"},
+     kNoCredit},
+    {{400, R"({"error":{"message":"Insufficient Balance"}})"}, kNoCredit},
+    {{429, R"({"error":{"code":"1113","message":"您的账户已欠费，请充值后重试"}})"}, kNoCredit},
+    {{400, "余额不足"}, kNoCredit},
+};
+
+class Order : public TwoProviders {
+protected:
+    // Every upstream refuses these keys, and answers with all others.
+    void refuse(const Answer& refusal, std::string keys) {
+        for (auto* upstream : {&first, &second})
+            upstream->answers([refusal, keys](const Request& request) {
+                const std::string_view key = request.headers.get("authorization");
+                return core::contains(keys, key.substr(7)) ? refusal : Answer{200, kAnswer};
+            });
+    }
+    void give_keys(std::vector<std::string> keys) {
+        edit(gateway.state->stores->key_pools, [&](policy::ApiKeyPoolsFile& file) {
+            file.pools = {{"p", "pool", "a", {}, {}}};
+            for (const auto& key : keys) file.pools[0].keys.push_back({key, key, true, {}, {}});
+        });
+    }
+    std::string ask(std::string_view path, bool stream = false, std::string_view model = "m") {
+        return gateway
+            .post(path, R"({"input":"hi","messages":[{"role":"user","content":"hi"}],"model":")" +
+                            std::string(model) + R"(","stream":)" + (stream ? "true}" : "false}"))
+            .body;
+    }
+    void forget_rests() { gateway.clock.advance(1min); }
+};
+
+TEST_F(Order, WhoRefusesAKeyOrHasNoCreditLeavesTheOthers) {
+    policy::StrategyBox box;
+    box.id = "box";
+    box.public_model_id = "box";
+    box.members = {{"a", "one"}, {"b", "two"}};
+    edit(gateway.state->stores->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
+    for (const bool has_pool : {false, true}) {
+        if (has_pool) give_keys({"key-a1", "key-a2"});
+        for (const auto& refusal : kRefusals)
+            for (const char* path : kPaths)
+                for (const bool stream : {false, true})
+                    for (const char* model : {"m", "box"}) {
+                        forget_rests();
+                        refuse(refusal.answer, "key-a key-a1 key-a2");
+                        EXPECT_THAT(ask(path, stream, model), HasSubstr("Hello"))
+                            << path << refusal.answer.status << refusal.answer.body;
+                        EXPECT_EQ(asked(), Asked(has_pool ? 2 : 1, 1));
+                        EXPECT_THAT(ask(path, stream, model), HasSubstr("Hello"));
+                        asked();
+                    }
+    }
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
+}
+
+TEST_F(Order, WithoutAnAnswerTheFirstReasonIsToldAtOnce) {
+    gateway.set([](auto& config) {
+        auto third = config.providers[1];
+        third.id = "c";
+        config.providers.push_back(third);
+    });
+    for (const auto& refusal : kRefusals)
+        for (const char* path : kPaths) {
+            first.answers({refusal.answer});
+            second.answers({{refusal.notice == kNoCredit ? 401 : 402, "no"}});
+            // Also the second time: what has refused everything doesn't rest.
+            for (int i = 0; i < 2; ++i) {
+                EXPECT_THAT(ask(path, i), HasSubstr(refusal.notice))
+                    << path << refusal.answer.status << refusal.answer.body;
+                EXPECT_EQ(asked(), Asked(1, 2));
+            }
+        }
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
+}
+
+TEST_F(Order, WhatRestsIsTheReasonWhenNothingElseAnswers) {
+    for (const char* path : kPaths) {
+        forget_rests();
+        first.answers({{402, "pay first"}, {200, kAnswer}});
+        second.answers({{200, kAnswer}, {401, "no"}});
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(1, 1));
+        EXPECT_THAT(ask(path), HasSubstr(kNoCredit));
+        EXPECT_EQ(asked(), Asked(0, 1)) << "the first rests";
+        forget_rests();
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(1, 0));
+    }
+    gateway.set([](auto& config) { config.failover_enabled = false; });
+    gateway.state->trip_circuit("a|key-a", policy::NoticeKind::Auth);
+    for (const char* path : {kPaths[0], kPaths[1], kPaths[2], "/v1/embeddings"})
+        EXPECT_THAT(ask(path), HasSubstr(kKeyRefused));
+    EXPECT_EQ(asked(), Asked(0, 0));
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
+}
+
+TEST_F(Order, TheRequestsOwnFaultEndsIt) {
+    first.answers({{400, "what?"}});
+    for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("上游拒绝了这次请求"));
+    EXPECT_EQ(asked(), Asked(3, 0));
+    // Also when the first has no credit, an agent has to make its conversation shorter.
+    first.answers({{402, "pay first"}});
+    second.answers({{400, "prompt is too long: 210000 tokens > 200000 maximum"}});
+    for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("prompt is too long"));
+}
+
+TEST_F(Order, AKeyThatNoHeaderCanHoldIsAsGoodAsRefused) {
+    gateway.set([](auto& config) { config.providers[0].api_key = "two\nlines"; });
+    for (const char* path : kPaths) {
+        forget_rests();
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(0, 1));
+    }
+    second.answers({{503, "busy"}});
+    EXPECT_THAT(ask(kPaths[0]), HasSubstr(kKeyRefused));
+}
+
+TEST_F(Order, AKeyThatHasAskedTooMuchLeavesTheOthersOfItsPool) {
+    give_keys({"one", "two"});
+    for (const char* path : kPaths) {
+        refuse({429, "slow down"}, "one");
+        for (int i = 0; i < 4; ++i) EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(6, 0));
+    }
+    gateway.set([](auto& config) { config.failover_enabled = false; });
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
+    first.answers({{429, "slow down"}, {429, "slow down"}, {200, kAnswer}});
+    EXPECT_THAT(ask(kPaths[0]), HasSubstr("Hello"));
+    EXPECT_EQ(gateway.waits.taken(), Waits{5000}) << "once no key is left";
+}
+
+TEST_F(Order, NothingWaitsForALimitThatEndsInHours) {
+    const Answer used_up{429, "daily limit", {{"retry-after", "10800"}}};
+    for (const char* path : kPaths) {
+        first.answers({used_up});
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(1, 1));
+        second.answers({{503, "busy"}, {200, kAnswer}});
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(1, 2)) << "only the other one may answer soon";
+        EXPECT_EQ(gateway.waits.taken(), Waits{2000});
+
+        second.answers({{503, "maintenance", {{"retry-after", "7200"}}}});
+        const auto until = gateway.clock.utc() + 2h;
+        EXPECT_THAT(ask(path),
+                    AllOf(HasSubstr("额度不足"), HasSubstr(core::local_minute(until + 59s))));
+        EXPECT_EQ(asked(), Asked(1, 1));
+        second.answers({{200, kAnswer}});
+    }
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
+}
+
+// Each of these tries may cost money.
+TEST_F(Order, NoUpstreamIsAskedAgainWhenTheTimeIsOver) {
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 20'000; });
+    const auto work_in_vain = [&](const Request&) {
+        gateway.clock.advance(9s);
+        return Answer::hang_up();
+    };
+    first.answers(work_in_vain);
+    second.answers({{200, kAnswer, {{"connection", "close"}}}});
+    for (const char* path : kPaths) {
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(1, 1));
+    }
+    second.answers(work_in_vain);
+    for (const char* path : kPaths) {
+        EXPECT_THAT(ask(path), HasSubstr("上游暂时不可用"));
+        EXPECT_EQ(asked(), Asked(1, 1)) << "20 seconds with the pause";
+    }
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
+    gateway.set([](auto& config) { config.failover_enabled = false; });
+    for (const char* path : kPaths) {
+        EXPECT_THAT(ask(path), HasSubstr("上游暂时不可用"));
+        EXPECT_EQ(asked(), Asked(2, 0));
+        EXPECT_EQ(gateway.waits.taken(), Waits{2000});
+    }
+    // What has been answered isn't lost because the time is over.
+    gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
+    first.answers([&](const Request&) {
+        gateway.clock.advance(21s);
+        return Answer{200, kAnswer};
+    });
+    EXPECT_THAT(
+        gateway.post(kPaths[0], R"({"messages":[],"tools":[{"function":{"name":"f"}}]})").body,
+        HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(1, 0));
+}
+
+}  // namespace
+}  // namespace ravo::gateway
