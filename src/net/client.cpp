@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "core/text.hpp"
+#include "net/job.hpp"
 #include "net/loop_parts.hpp"
 
 namespace ravo::net {
@@ -22,6 +23,9 @@ constexpr std::size_t kLongestHead = 256 * 1024;
 // larger portions.
 constexpr std::size_t kUsualPortion = 64 * 1024;
 constexpr long kLargePortion = 256 * 1024;
+// A kept connection that was closed unseen shows it at once. One that closes later was still open,
+// and the server may have worked on the request.
+constexpr auto kClosedUnseen = 1s;
 // What is kept of an answer while its reader is busy; beyond it the upstream has to wait.
 constexpr std::size_t kBuffered = 256 * 1024;
 
@@ -95,12 +99,20 @@ private:
     core::Error failure_text() const;
     void read_head_line(std::string_view line);
     void read_encoding(std::string_view encodings);
+    void watch_silence(std::chrono::nanoseconds time);
+    static int on_request(void* self, char*, char*, int, int);
     static std::size_t on_head_line(char* data, std::size_t, std::size_t size, void* self);
     static std::size_t on_data(char* data, std::size_t, std::size_t size, void* self);
 
     Call call_;
     std::unique_ptr<curl_slist, FreeList> header_list_;
     std::array<char, CURL_ERROR_SIZE> error_text_{};
+
+    using Clock = std::chrono::steady_clock;
+    std::optional<Clock::time_point> sent_;
+    Clock::time_point heard_ = Clock::now();  // since then, the reader waits for the next byte
+    std::optional<Timer> silence_;
+    bool is_silent_ = false;  // for too long
 
     int status_ = 0;
     Headers headers_;
@@ -139,6 +151,8 @@ core::Result<void> Exchange::prepare() {
     if (call_.time_limit)
         curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS,
                          std::max(1L, long(call_.time_limit->count())));  // 0 would be none
+    curl_easy_setopt(easy, CURLOPT_PREREQDATA, this);
+    curl_easy_setopt(easy, CURLOPT_PREREQFUNCTION, &Exchange::on_request);
     curl_easy_setopt(easy, CURLOPT_TCP_KEEPALIVE, 1L);
     curl_easy_setopt(easy, CURLOPT_TCP_KEEPIDLE, kSilentSeconds);
     curl_easy_setopt(easy, CURLOPT_TCP_KEEPINTVL, kAskEverySeconds);
@@ -192,8 +206,10 @@ void Exchange::prepare_method() {
 }
 
 core::Error Exchange::failure_text() const {
-    const auto result = transfer_.result;
+    if (is_silent_) return failure(std::errc::timed_out, "timed out: the server has gone silent");
+    auto result = transfer_.result;
     const char* text = error_text_[0] ? error_text_.data() : curl_easy_strerror(result);
+    if (result == CURLE_ABORTED_BY_CALLBACK) text = curl_easy_strerror(result = CURLE_GOT_NOTHING);
     const bool hung_up =
         head_size_ == 0 &&
         (result == CURLE_GOT_NOTHING || result == CURLE_SEND_ERROR || result == CURLE_RECV_ERROR);
@@ -202,7 +218,8 @@ core::Error Exchange::failure_text() const {
 
 Task<core::Result<Response>> Exchange::head() {
     transfer_.start();
-    while (!head_complete_ && !transfer_.finished) co_await transfer_.changed;
+    if (call_.silence_limit) watch_silence(*call_.silence_limit);
+    while (!head_complete_ && !transfer_.finished && !is_silent_) co_await transfer_.changed;
     if (!head_complete_) co_return failure_text();
     // The answer may take minutes, and long conversations need not stay in memory that long.
     curl_off_t sent = 0;
@@ -212,9 +229,10 @@ Task<core::Result<Response>> Exchange::head() {
 }
 
 Task<core::Result<std::string>> Exchange::next() {
-    while (received_.empty() && !transfer_.finished) co_await transfer_.changed;
-    if (received_.empty() && transfer_.result != CURLE_OK) co_return failure_text();
+    while (received_.empty() && !transfer_.finished && !is_silent_) co_await transfer_.changed;
+    if (received_.empty() && (is_silent_ || transfer_.result != CURLE_OK)) co_return failure_text();
     std::string piece = std::exchange(received_, {});
+    heard_ = Clock::now();
     if (std::exchange(paused_, false)) curl_easy_pause(transfer_.easy, CURLPAUSE_CONT);
     co_return piece;
 }
@@ -227,9 +245,31 @@ std::optional<std::uint64_t> Exchange::length() const {
     return length;
 }
 
+// libcurl sends a request again when a kept connection closes before it brings an answer. A server
+// that has worked on the request could charge for it twice.
+int Exchange::on_request(void* self, char*, char*, int, int) {
+    auto& sent = static_cast<Exchange*>(self)->sent_;
+    const auto now = Clock::now();
+    if (sent && now - *sent > kClosedUnseen) return CURL_PREREQFUNC_ABORT;
+    sent = now;
+    return CURL_PREREQFUNC_OK;
+}
+
+// Ends the exchange when nothing has come for too long. A busy reader is no silent server.
+void Exchange::watch_silence(std::chrono::nanoseconds time) {
+    silence_.emplace(time, [this] {
+        if (!received_.empty()) heard_ = Clock::now();
+        const auto left = *call_.silence_limit - (Clock::now() - heard_);
+        if (left.count() > 0) return watch_silence(left);
+        is_silent_ = true;
+        transfer_.changed.open();
+    });
+}
+
 std::size_t Exchange::on_head_line(char* data, std::size_t, std::size_t size, void* self) {
     auto& exchange = *static_cast<Exchange*>(self);
     exchange.head_size_ += size;
+    exchange.heard_ = Clock::now();
     if (exchange.head_size_ > kLongestHead) return 0;  // ends the exchange
     exchange.read_head_line({data, size});
     return size;
@@ -277,6 +317,7 @@ std::size_t Exchange::on_data(char* data, std::size_t, std::size_t size, void* s
         return CURL_WRITEFUNC_PAUSE;
     }
     exchange.received_.append(data, size);
+    exchange.heard_ = Clock::now();
     exchange.transfer_.wake();
     return size;
 }

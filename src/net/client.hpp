@@ -27,6 +27,7 @@ struct Call {
     Headers headers;
     SharedText body = share({});
     std::optional<std::chrono::milliseconds> time_limit;  // for the whole exchange
+    std::optional<std::chrono::seconds> silence_limit;    // for the time without a byte
     bool direct = false;   // uses no proxy; for our own servers, which may be on another machine
     bool as_sent = false;  // leaves the answer packed; for files that are compressed themselves
 };

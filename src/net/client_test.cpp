@@ -154,6 +154,37 @@ TEST_F(NetClient, TellsFailuresApart) {
     }
 }
 
+TEST_F(NetClient, OnlySilenceHasALimit) {
+    const auto fetch_patiently = [&] {
+        Call call("GET", upstream.url());
+        call.silence_limit = 1s;
+        return fetch(std::move(call));
+    };
+    upstream.answers({Answer::silence()});
+    EXPECT_EQ(fetch_patiently().error().code, std::errc::timed_out);
+    upstream.answers({{.pieces = {"a", "b", "c"}, .pause = 700ms}});
+    EXPECT_EQ(fetch_patiently().value().second, "abc");
+}
+
+TEST_F(NetClient, ARequestIsNotSentAgainToAServerThatHasWorkedOnIt) {
+    Loops loop{1};  // with one connection
+    const auto ask = [&] {
+        return loop.run([&]() -> Task<bool> {
+            auto response = co_await send({"POST", upstream.url(), {}, "work"});
+            if (!response) co_return false;
+            co_return (co_await read_all(*response->body)).has_value();
+        });
+    };
+    Answer worked = Answer::hang_up();
+    worked.pause = 1100ms;
+    upstream.answers({{}, Answer::hang_up(), {}, worked, {}});
+    EXPECT_TRUE(ask());
+    EXPECT_TRUE(ask()) << "the connection may have been closed unseen";
+    EXPECT_EQ(upstream.requests().size(), 3u);
+    EXPECT_FALSE(ask());
+    EXPECT_EQ(upstream.requests().size(), 4u);
+}
+
 TEST_F(NetClient, ABodyThatBreaksOffGivesWhatCameFirst) {
     upstream.answers({{.pieces = {"first"}, .end = Answer::End::Cut}});
     const auto [piece, rest] = loops.run([&]() -> Task<std::pair<std::string, bool>> {

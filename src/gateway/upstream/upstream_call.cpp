@@ -13,6 +13,7 @@
 namespace ravo::gateway {
 
 namespace log = core::log;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -118,6 +119,8 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
     net::SharedText question;
     if (call.is_conversation && !request.wants_stream) question = call.body;
     upstream.body = std::move(call.body);
+    // The official clients wait as long. Here they can't give up: they get signs of life.
+    if (call.is_conversation) upstream.silence_limit = 10min;
     count_asked(request, attempt);
     auto response = co_await net::send(std::move(upstream));
 
