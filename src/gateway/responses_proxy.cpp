@@ -66,7 +66,9 @@ net::Task<core::Result<std::optional<Outcome>>> answer_response_natively(
         Answered answered{nullptr, kNativeMode, answer->report};
         auto body = co_await in_wanted_form(request, *answer, kResponsesForms);
         if (!body) co_return std::optional<Outcome>(broken_answer(request, attempt, body.error()));
-        answered.body = std::move(*body);
+        answered.body = request.wants_stream
+                            ? request.streamed_response->tell_natively(std::move(*body))
+                            : std::move(*body);
         co_return std::optional<Outcome>(std::move(answered));
     }
     const bool may_be_endpoint = answer->status == 0 || answer->status >= 500 || attempt.free_route;
@@ -191,14 +193,10 @@ bool has_no_chat(const Outcome& outcome) {
 
 net::Task<core::Result<Outcome>> answer_response(const ProxyRequest& request,
                                                  const Attempt& attempt) {
-    // A native answer would open a second response in the same stream.
-    const auto is_open = [&] {
-        return request.streamed_response && request.streamed_response->is_open();
-    };
     const bool has_chat = !request.state.known_dialect(attempt.provider, kResponsesAlone);
-    const bool native =
-        !is_open() && (!has_chat || (!request.declares_tools &&
-                                     policy::provider_supports_native_responses(attempt.provider)));
+    const bool is_open = request.streamed_response && request.streamed_response->is_open();
+    const bool native = !has_chat || (!is_open && !request.declares_tools &&
+                                      policy::provider_supports_native_responses(attempt.provider));
     core::log::info("codex responses routing", {{"request_id", request.request_id},
                                                 {"provider", attempt.provider.name},
                                                 {"base_url", attempt.provider.base_url},
@@ -211,9 +209,8 @@ net::Task<core::Result<Outcome>> answer_response(const ProxyRequest& request,
         if (!outcome) co_return outcome.error();
         if (*outcome) co_return std::move(**outcome);
     }
-    if (!has_chat) co_return Outcome(TryNext{});
     auto outcome = co_await answer_response_by_chat(request, attempt);
-    if (outcome && !native && !is_open() && has_no_chat(*outcome))
+    if (outcome && !native && has_no_chat(*outcome))
         outcome = co_await answer_without_chat(request, attempt, std::move(*outcome));
     co_return outcome;
 }

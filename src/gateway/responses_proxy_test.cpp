@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "gateway/protocol/responses_forms.hpp"
 #include "gateway/protocol/testing.hpp"
 #include "gateway/testing.hpp"
 
@@ -206,14 +207,23 @@ TEST_F(ResponsesProxy, AStreamOpensOnceForAllUpstreams) {
     }
 }
 
-TEST_F(ResponsesProxy, AnOpenStreamIsNotContinuedByANativeAnswer) {
+TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesContinuesAnOpenStream) {
     gateway.set([&](auto& config) { config.providers[0].base_url = first.url("/v1"); });
-    first.answers([](const net::ScriptedUpstream::Request& request) {
-        if (request.path.ends_with("/responses")) return Answer{200, kNativeAnswer};
-        return Answer::events({"data: {\"error\":{\"code\":404,\"message\":\"no model\"}}\n\n"});
-    });
-    const std::string events = ask(kStreamedResponse);
-    EXPECT_EQ(events.find("event: response.created"), events.rfind("event: response.created"));
+    first.answers({Answer::events({"data: {\"error\":{\"message\":\"busy\"}}\n\n"})});
+    const auto events = protocol::replay_responses_answer(kNativeAnswer).value();
+    for (const Answer& native : {Answer{200, kNativeAnswer}, Answer::events({events})}) {
+        second.answers([&](const net::ScriptedUpstream::Request& request) {
+            return request.path.ends_with("/responses") ? native : Answer{404, "no such path"};
+        });
+        for (const std::size_t requests : {2, 1}) {  // once it is known for that
+            const std::string told = ask(kStreamedResponse);
+            EXPECT_EQ(asked(), Asked(1, requests));
+            EXPECT_THAT(told, HasSubstr(R"("delta":"Hello")"));
+            const auto response = protocol::final_response(told);
+            EXPECT_EQ(core::as_text(find(&response, "status")), "completed");
+        }
+        gateway.set([&](auto& config) { ++config.log_retention_days; });  // forgets
+    }
 }
 
 TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesGetsTheRequestAsItIs) {

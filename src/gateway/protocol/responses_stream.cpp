@@ -47,7 +47,7 @@ core::Result<std::string> ResponsesStream::finish() {
     report_unreadable();
     if (!finished_ && !has_finish_reason_) return core::Error{"上游事件流提前结束"};
     end();
-    report();
+    if (!is_native_) report();
     return take_events();
 }
 
@@ -63,6 +63,7 @@ std::string ResponsesStream::fail(json::object error) {
 
 void ResponsesStream::read(std::string_view data) {
     if (data.empty()) return;
+    if (is_native_) return pass_on(data);
     if (data == "[DONE]") return end();
     if (samples_.size() < kMostSamples) samples_.push_back(sample_of(data));
     const auto chunk = core::parse_json(data);
@@ -78,6 +79,25 @@ void ResponsesStream::read(std::string_view data) {
         return fail_whole(*error);
     }
     if (const auto* choice = first_choice(*chunk)) read_choice(*choice);
+}
+
+// Leaves out the events that would open another response.
+void ResponsesStream::pass_on(std::string_view data) {
+    constexpr std::string_view kOpening[] = {"response.created", "response.queued",
+                                             "response.in_progress"};
+    constexpr std::string_view kLast[] = {"response.completed", "response.incomplete",
+                                          "response.failed"};
+    auto event = core::parse_json(data);
+    const auto type = event ? as_text(find(&*event, "type")) : std::nullopt;
+    if (!type || finished_ || std::ranges::find(kOpening, *type) != std::end(kOpening)) return;
+    finished_ = std::ranges::find(kLast, *type) != std::end(kLast);
+    json::value* response = core::find(&*event, "response");
+    if (auto* whole = response ? response->if_object() : nullptr) {
+        (*whole)["id"] = ids_.response();
+        (*whole)["model"] = model_;
+    }
+    send(std::move(event->get_object()));
+    if (finished_) events_ += "data: [DONE]\n\n";
 }
 
 void ResponsesStream::read_choice(const json::value& choice) {

@@ -40,6 +40,8 @@ public:
     std::string start();
     // The tools that the model may call, as the upstream was told of them.
     void offer(ChatToolMeta tools) { tools_ = std::move(tools); }
+    // From now on, the bytes are events of Responses, which continue this one.
+    void expect_responses() { is_native_ = true; }
     // The events that these bytes complete, ready to send; often none.
     std::string feed(std::string_view bytes);
     // The events still due when the upstream has ended. Fails when that was too early.
@@ -70,6 +72,7 @@ private:
     };
 
     void read(std::string_view data);
+    void pass_on(std::string_view data);
     void read_choice(const json::value& choice);
     void read_tool_call(const json::value& fragment);
 
@@ -122,6 +125,7 @@ private:
     std::uint32_t next_output_index_ = 0;
     bool has_finish_reason_ = false;
     bool finished_ = false;  // from here on, only the usage may still follow
+    bool is_native_ = false;
 
     std::vector<std::string> samples_;  // of what came, to explain an empty answer
     std::uint64_t unreadable_ = 0;      // events

@@ -19,6 +19,12 @@ net::BodyPtr StreamedResponse::tell(net::BodyPtr chat, protocol::ChatToolMeta to
     return convert(std::move(chat), stream_);
 }
 
+net::BodyPtr StreamedResponse::tell_natively(net::BodyPtr events) {
+    if (!is_open_) return events;
+    stream_->expect_responses();
+    return convert(std::move(events), stream_);
+}
+
 std::string StreamedResponse::fail(const protocol::Refusal& refusal) {
     const std::string start = is_open_ ? "" : stream_->start();
     return start + stream_->fail(protocol::refusal_error(refusal));

@@ -22,6 +22,8 @@ public:
     bool is_open() const { return is_open_; }
     // The rest of the response, converted from an event stream of Chat Completions. Call it once.
     net::BodyPtr tell(net::BodyPtr chat, protocol::ChatToolMeta tools = {});
+    // The same for an event stream of Responses. One that opens the response goes out as it is.
+    net::BodyPtr tell_natively(net::BodyPtr events);
 
     // The events that end the response with this error.
     std::string fail(const protocol::Refusal& refusal);
