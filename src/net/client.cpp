@@ -245,13 +245,15 @@ std::optional<std::uint64_t> Exchange::length() const {
     return length;
 }
 
-// libcurl sends a request again when a kept connection closes before it brings an answer. A server
-// that has worked on the request could charge for it twice.
+// libcurl sends a request again when a kept connection ends before it brings an answer. A server
+// that has worked on the request could charge for it twice. One that never confirmed it has not.
 int Exchange::on_request(void* self, char*, char*, int, int) {
-    auto& sent = static_cast<Exchange*>(self)->sent_;
+    auto& exchange = *static_cast<Exchange*>(self);
     const auto now = Clock::now();
-    if (sent && now - *sent > kClosedUnseen) return CURL_PREREQFUNC_ABORT;
-    sent = now;
+    const bool unconfirmed = core::contains(exchange.error_text_.data(), "timed out");
+    if (exchange.sent_ && now - *exchange.sent_ > kClosedUnseen && !unconfirmed)
+        return CURL_PREREQFUNC_ABORT;
+    exchange.sent_ = now;
     return CURL_PREREQFUNC_OK;
 }
 

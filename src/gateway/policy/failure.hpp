@@ -26,17 +26,18 @@ enum class NoticeKind {
     UpstreamDown
 };
 
+// What a notice tells the user.
 struct Notice {
     Notice(NoticeKind kind, std::optional<core::UtcTime> until = {}) : kind(kind), until(until) {}
 
     NoticeKind kind;
-    std::optional<core::UtcTime> until;  // then it is over, as the upstream says
+    std::optional<core::UtcTime> until;  // from then on, the upstream wants to answer again
 };
 
 struct Retryable {
     std::chrono::nanoseconds retry_after;
     RetryReason reason;
-    bool is_named = false;  // by the upstream; otherwise the time is a guess
+    bool is_named = false;  // the upstream named the time; otherwise it is a guess
 
     bool operator==(const Retryable&) const = default;
 };

@@ -20,7 +20,9 @@ RetryLimits retry_limits(const settings::AppConfig& config) {
 }
 
 bool RetryBudget::covers(const Retryable& failure) const {
-    return !failure.is_named || failure.retry_after < left();
+    if (!failure.is_named) return true;
+    return failure.retry_after < left() &&
+           failure.retry_after / (kMostPasses - 1) <= limits_.single;
 }
 
 std::optional<nanoseconds> RetryBudget::admit(nanoseconds wanted) const {

@@ -13,6 +13,9 @@
 
 namespace ravo::policy {
 
+// A request tries all its upstreams so often at most.
+inline constexpr int kMostPasses = 8;
+
 struct RetryLimits {
     std::chrono::nanoseconds total = std::chrono::seconds(480);
     std::chrono::nanoseconds single = std::chrono::seconds(60);  // the longest pause
@@ -28,7 +31,8 @@ public:
 
     // False when no upstream may be asked again.
     bool is_left() const { return left() > std::chrono::nanoseconds(0); }
-    // False when the upstream itself says that it won't answer before the limit: no use in waiting.
+    // False when the upstream names a time that all pauses together can't reach. There is no use in
+    // waiting then.
     bool covers(const Retryable& failure) const;
     // Grants `wanted`, but no more than the single limit. Empty when the time would be over by
     // then: the client gets its answer at once.

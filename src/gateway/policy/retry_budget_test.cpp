@@ -48,6 +48,9 @@ TEST(RetryBudget, CoversWaitsThatAnUpstreamNames) {
     EXPECT_TRUE(covers(10s, false)) << "a guess";
     clock.advance(8s);
     EXPECT_FALSE(covers(3s, true));
+    const RetryBudget impatient({480s, 2s}, clock.steady(), clock);
+    EXPECT_TRUE(impatient.covers({14s, RetryReason::Quota, true}));
+    EXPECT_FALSE(impatient.covers({15s, RetryReason::Quota, true}));
 }
 
 TEST(RetryBudget, TakesItsLimitsFromTheSettings) {

@@ -57,7 +57,7 @@ policy::Notice PassRecord::notice() const {
 
 net::Task<bool> PassRecord::wait_for_next(int pass, const net::Sleep& sleep,
                                           std::string_view request_id) const {
-    if (is_over_ || !retry_wanted_ || pass + 1 >= kMostPasses) co_return false;
+    if (is_over_ || !retry_wanted_ || pass + 1 >= policy::kMostPasses) co_return false;
     const nanoseconds backoff = 2s * std::max(pass, 1);
     const auto granted = budget_.admit(std::max(wait_, backoff));
     if (!granted) co_return false;

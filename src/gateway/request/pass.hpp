@@ -17,8 +17,6 @@
 
 namespace ravo::gateway {
 
-inline constexpr int kMostPasses = 8;
-
 // What the attempts of one request have met.
 class PassRecord {
 public:
@@ -29,7 +27,7 @@ public:
     void note_free_route() { free_seen_ = true; }
     void note(const policy::FailureClass& failure, protocol::Refusal refusal = {});
 
-    // No upstream will do better.
+    // True when no other upstream will do better.
     bool is_over() const { return is_over_; }
     // What to tell the client when no upstream has answered: the notice, and for agents that want
     // an error, what an upstream said.
@@ -56,8 +54,8 @@ private:
     bool quota_seen_ = false;
     bool unavailable_seen_ = false;
     bool switch_seen_ = false;
-    std::optional<policy::NoticeKind> reason_;  // the first that no waiting will change
-    std::optional<core::UtcTime> until_;        // the first upstream answers again, as it says
+    std::optional<policy::NoticeKind> reason_;  // the first reason that no wait will change
+    std::optional<core::UtcTime> until_;        // the earliest time that an upstream has named
     protocol::Refusal refusal_;
 };
 

@@ -13,24 +13,21 @@ using settings::ProviderConfig;
 
 namespace {
 
-// What a failure says about the key that was sent; nothing when it is about something else.
+// What a failure says about the key that was sent. Empty when it is about something else.
 std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt& asked,
                                       const Failed& failed) {
-    RefusedKey refused{asked.provider.api_key, NoticeKind::Quota};
-    if (const auto* retryable = std::get_if<policy::Retryable>(&failed.failure)) {
-        refused.for_now = retry_budget(request).covers(*retryable);
-        return retryable->reason == policy::RetryReason::Quota ? std::optional(refused)
-                                                               : std::nullopt;
-    }
+    const std::string& key = asked.provider.api_key;
+    const auto* busy = std::get_if<policy::Retryable>(&failed.failure);
+    if (busy && busy->reason == policy::RetryReason::Quota)
+        return RefusedKey{key, NoticeKind::Quota, retry_budget(request).covers(*busy)};
     const auto* other = std::get_if<policy::Switch>(&failed.failure);
-    if (!other || (other->reason != NoticeKind::Auth && other->reason != NoticeKind::Credit))
-        return std::nullopt;
-    refused.reason = *other->reason;
-    refused.is_at_fault = refused.reason == NoticeKind::Credit || failed.refusal.status != 403;
-    return refused;
+    const auto reason = other ? other->reason : std::nullopt;
+    if (reason != NoticeKind::Auth && reason != NoticeKind::Credit) return std::nullopt;
+    const bool may_be_the_request = reason == NoticeKind::Auth && failed.refusal.status == 403;
+    return RefusedKey{key, *reason, false, !may_be_the_request};
 }
 
-// A key that can't stand in a request is as good as refused.
+// A key that no header can hold counts as refused.
 Failed unsendable(const ProxyRequest& request, const Attempt& asked, const core::Error& error) {
     constexpr policy::Switch kBadKey{NoticeKind::Auth};
     core::log::warning("provider request error", {{"request_id", request.request_id},
@@ -39,7 +36,7 @@ Failed unsendable(const ProxyRequest& request, const Attempt& asked, const core:
     return {kBadKey, error.message, policy::describe(kBadKey), {401, error.message}};
 }
 
-// With one key of the upstream's pool after the other, as long as they are what it refuses.
+// Asks one upstream. When it refuses the key, the next one of its pool has its turn.
 net::Task<Outcome> ask(const ProxyRequest& request, Attempt& upstream,
                        const AttemptFunction& attempt, PassRecord& record) {
     for (;;) {

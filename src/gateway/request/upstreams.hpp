@@ -23,12 +23,12 @@ struct Route {
     std::optional<std::uint64_t> cooldown_ms;  // of the box
 };
 
-// A key that got no answer in this request.
+// A key that an upstream has refused while it was asked for one request.
 struct RefusedKey {
     std::string key;
     policy::NoticeKind reason;
-    bool for_now = false;      // it has asked too much: the next pass may use it
-    bool is_at_fault = false;  // and certainly not the request
+    bool for_now = false;      // the next pass may use the key again
+    bool is_at_fault = false;  // no other request would get an answer with the key
 };
 
 // One request to one upstream.
@@ -66,13 +66,14 @@ Route request_route(GatewayState& state, const settings::AppConfig& config, std:
 std::vector<Attempt> upstream_attempts(const Route& route, const settings::AppConfig& config,
                                        const settings::FreeRoutes& free_routes, bool each_alone);
 
-// Gives an attempt the next key of its provider's pool. The attempt keeps it in all passes, until
-// it is refused. When no key is left that may be used now, returns why. Call it just before the
-// upstream is asked: a key that is drawn but not used misses its turn.
+// Gives an attempt the next key of its provider's pool. The attempt keeps the key in all passes,
+// until the upstream refuses it. Returns a reason when there is no key that may be used now. Call
+// it just before the upstream is asked: a key that is drawn but not used misses its turn.
 std::optional<policy::NoticeKind> draw_key(GatewayState& state, Attempt& attempt);
 
-// After an answer: the upstreams rest for the keys that they have refused on the way to it. Where
-// the request may have been at fault, they do so only if another key of theirs got the answer.
+// Call it when an attempt has an answer. The upstreams then rest for all keys that they refused
+// before. If the request may have been at fault, the key rests only when another key of the same
+// upstream got the answer.
 void rest_refused_keys(GatewayState& state, const std::vector<Attempt>& attempts,
                        const Attempt& answered);
 
