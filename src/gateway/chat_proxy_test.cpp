@@ -129,7 +129,7 @@ protected:
 };
 
 TEST_F(KeyPool, ARevokedKeyIsNoticedByNoClient) {
-    for (const int status : {401, 403}) {
+    for (const int status : {401, 402, 403}) {
         refuse(status, "two");
         gateway.clock.advance(1h);
         for (int i = 0; i < 50; ++i) {

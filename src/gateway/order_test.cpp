@@ -38,8 +38,9 @@ protected:
     void refuse(const Answer& refusal, std::string keys) {
         for (auto* upstream : {&first, &second})
             upstream->answers([refusal, keys](const Request& request) {
-                const std::string_view key = request.headers.get("authorization");
-                return core::contains(keys, key.substr(7)) ? refusal : Answer{200, kAnswer};
+                std::string_view key = request.headers.get("x-api-key");
+                if (key.empty()) key = request.headers.get("authorization").substr(7);
+                return core::contains(keys, key) ? refusal : Answer{200, kAnswer};
             });
     }
     void give_keys(std::vector<std::string> keys) {
@@ -63,7 +64,11 @@ TEST_F(Order, WhoRefusesAKeyOrHasNoCreditLeavesTheOthers) {
     box.public_model_id = "box";
     box.members = {{"a", "one"}, {"b", "two"}};
     edit(gateway.state->stores->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
-    for (const bool has_pool : {false, true}) {
+    using settings::ProviderProtocol;
+    for (const auto& [protocol, has_pool] : {std::pair{ProviderProtocol::OpenAi, false},
+                                             {ProviderProtocol::Anthropic, false},
+                                             {ProviderProtocol::OpenAi, true}}) {
+        gateway.set([&](auto& config) { config.providers[0].protocol = protocol; });
         if (has_pool) give_keys({"key-a1", "key-a2"});
         for (const auto& refusal : kRefusals)
             for (const char* path : kPaths)

@@ -40,7 +40,7 @@ public:
     std::string start();
     // The tools that the model may call, as the upstream was told of them.
     void offer(ChatToolMeta tools) { tools_ = std::move(tools); }
-    // From now on, the bytes are events of Responses, which continue this one.
+    // Call it when the bytes that follow are events of Responses. They continue this response.
     void expect_responses() { is_native_ = true; }
     // The events that these bytes complete, ready to send; often none.
     std::string feed(std::string_view bytes);
