@@ -1,5 +1,6 @@
 #include "gateway/responses_proxy.hpp"
 
+#include "core/letters.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/policy/upstream_url.hpp"
@@ -140,7 +141,8 @@ net::Task<core::Result<Outcome>> answer_response_by_chat(const ProxyRequest& req
             if (!text) co_return Outcome(broken_answer(request, attempt, text.error()));
             whole = std::move(*text);
             const auto json = core::parse_json(whole);
-            if (json && protocol::is_openai_compat_error_body(*json)) refusal = whole;
+            if (json && protocol::is_openai_compat_error_body(*json))
+                refusal = core::unescape_letters(whole);
         }
 
         if (conversation.offers_tools && protocol::tools_unsupported_hint(refusal)) {

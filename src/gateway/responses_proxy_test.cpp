@@ -155,6 +155,16 @@ TEST_F(ResponsesProxy, AModelWithoutToolsIsAskedForCommands) {
             return Answer{status, R"({"error":{"message":")" + refusal + "\"}}"};
         };
     };
+    const auto refuse_in_escapes = [](const net::ScriptedUpstream::Request& request) {
+        return parsed(request.body).get_object().contains("tools")
+                   ? Answer{400, R"({"error":{"message":"\u8be5\u6a21\u578b\u4e0d\u652f\u6301)"
+                                 R"(\u5de5\u5177\u8c03\u7528"}})"}
+                   : Answer{200, kAnswer};
+    };
+    first.answers(refuse_in_escapes);
+    EXPECT_THAT(ask(R"({"input":"hi","tools":[{"type":"function","name":"shell"}]})"),
+                HasSubstr("Hello"));
+    EXPECT_EQ(paths(), (Paths{chat, chat}));
     for (const int status : {400, 200}) {
         first.answers(refuse_tools(status));
         EXPECT_THAT(ask(R"({"input":"hi","tools":[{"type":"function","name":"shell"}]})"),

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "core/letters.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
@@ -182,7 +183,8 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
         co_return answer;
     }
     const std::string error = co_await net::read_beginning(*response->body, kLongestError);
-    answer.error = core::mask_secret_in(core::to_utf8(error), provider.api_key);
+    answer.error =
+        core::mask_secret_in(core::unescape_letters(core::to_utf8(error)), provider.api_key);
     log::warning(answer.status < 500 ? call.texts.refused : call.texts.down,
                  {{"request_id", request.request_id},
                   {"provider", provider.name},
