@@ -52,6 +52,26 @@ TEST(Failure, IsClassifiedByStatusAndText) {
             << c.answer.status << c.answer.body;
 }
 
+TEST(Failure, AConversationIsTooLongInTheWordsOfManyVendors) {
+    const core::FakeClock clock;
+    for (const char* words :
+         {"Invalid request: Your request exceeded model token limit: 262144 (requested: 263456)",
+          "The input token count (1196265) exceeds the maximum number of tokens allowed (1048575).",
+          "This model's maximum prompt length is 131072 but the request contains 537812 tokens.",
+          "Please reduce the length of the messages or completion.",
+          "the request exceeds the available context size, try increasing it",
+          "prompt token count of 140000 exceeds the limit of 128000",
+          "Input is too long for requested model.", R"({"type":"request_too_large"})",
+          "Prompt 超长", "Range of input length should be [1, 129024]"}) {
+        EXPECT_EQ(classify_http({.status = 400, .body = words}, clock),
+                  FailureClass(Terminal{NoticeKind::ContextTooLong}))
+            << words;
+        EXPECT_EQ(classify_http({.status = 429, .body = words}, clock),
+                  FailureClass(Retryable{5s, kQuota}))
+            << words;
+    }
+}
+
 TEST(Failure, TakesTheWaitFromTheHeaderOrElseFromTheBody) {
     const core::FakeClock clock("2026-01-05T09:30:00.250Z");
     const std::string body = R"({"retry_after":3})";
