@@ -41,6 +41,10 @@ json::value media_part_of(const json::value& part) {
     return nullptr;
 }
 
+json::value text_part_of(std::string_view text) {
+    return json::object{{"text", text}, {"type", "text"}};
+}
+
 // Texts that follow each other become one.
 json::value normalize_message_content(const json::value* content) {
     if (!content) return "";
@@ -49,7 +53,7 @@ json::value normalize_message_content(const json::value* content) {
     json::array parts;
     for (const auto& part : *given) {
         if (const auto text = as_text(part.is_string() ? &part : find(&part, "text")))
-            add_part(parts, json::object{{"text", *text}, {"type", "text"}});
+            add_part(parts, text_part_of(*text));
         else if (json::value media = media_part_of(part); !media.is_null())
             add_part(parts, std::move(media));
         else
@@ -89,19 +93,17 @@ json::value tool_result(const json::value& item, json::value output) {
 
 json::value convert_output(const json::value* output) {
     if (!output) return "";
-    if (!output->is_array()) return json::value(text_or_json(*output));
-    json::array told, media;
-    for (const auto& part : output->get_array()) {
-        told.push_back(part);
-        json::value shown = media_part_of(part);
-        if (shown.is_null()) continue;
-        // As text, a picture would fill the whole context.
-        for (const char* data : {"image_url", "file_data"})
-            core::erase_member(told.back().get_object(), data);
-        media.push_back(std::move(shown));
+    const auto* given = as_array(output);
+    if (!given) return json::value(text_or_json(*output));
+    json::array parts;
+    for (const auto& part : *given) {
+        json::value converted = media_part_of(part);
+        if (converted.is_null()) {
+            const auto text = as_text(find(&part, "text"));
+            converted = text_part_of(text ? *text : text_or_json(part));
+        }
+        add_part(parts, std::move(converted));
     }
-    json::array parts{json::object{{"text", core::write_sorted(told)}, {"type", "text"}}};
-    for (auto& part : media) add_part(parts, std::move(part));
     return as_content(std::move(parts));
 }
 

@@ -64,8 +64,10 @@ TEST(ResponsesInput, PicturesAndDocumentsGoAlong) {
          R"({"file":{"file_data":"data:2","filename":"n"},"type":"file"}])"},
         {R"({"type":"function_call_output","call_id":"c","output":[
              {"type":"input_image","image_url":"data:1"},{"type":"input_text","text":"a"}]})",
-         R"([{"text":"[{\"type\":\"input_image\"},{\"text\":\"a\",\"type\":\"input_text\"}]","type":"text"},)"
-         R"({"image_url":{"url":"data:1"},"type":"image_url"}])"},
+         R"([{"image_url":{"url":"data:1"},"type":"image_url"},{"text":"a","type":"text"}])"},
+        {R"({"type":"function_call_output","call_id":"c","output":[
+             {"type":"input_text","text":"a \"b\""},{"type":"news","id":1}]})",
+         R"("a \"b\"\n{\"id\":1,\"type\":\"news\"}")"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(core::write_sorted(normalize_response_item(core::parsed(c.item))->at("content")),
