@@ -12,6 +12,7 @@ using core::parsed;
 using net::Answer;
 using settings::ProviderProtocol;
 using testing::HasSubstr;
+using testing::Not;
 using Request = net::ScriptedUpstream::Request;
 
 // Clients of all three protocols ask the same, with a call of a tool behind them.
@@ -192,6 +193,56 @@ TEST_F(ChatCalls, TheSameRefusalAgainIsTheAnswerAndTeachesNothing) {
         ask(kQuestions[1]);
         EXPECT_EQ(asked(), Asked(1, 0)) << answer.status;
     }
+}
+
+// The window has room for the conversation, but not for the longest answer beside it.
+TEST_F(ChatCalls, AnAnswerThatDoesNotFitIsAskedForOnce) {
+    first.answers([](const Request& request) {
+        return core::contains(request.body, R"("max_tokens":32000)")
+                   ? Answer{400,
+                            "This model's maximum context length is 40000 tokens. However, you "
+                            "requested 52000 tokens (20000 in the messages, 32000 in the "
+                            "completion)."}
+                   : Answer{200, kAnswer};
+    });
+    const std::string words(80'000, 'a');
+    for (const auto& times : {Asked(2, 0), Asked(1, 0)}) {
+        gateway.post(
+            "/v1/messages",
+            R"({"max_tokens":32000,"messages":[{"role":"user","content":")" + words + "\"}]}");
+        EXPECT_EQ(asked(), times);
+        const auto sent = parsed(first.requests().back().body);
+        EXPECT_NEAR(double(core::as_count(find(&sent, "max_tokens")).value()), 19'400, 100);
+    }
+}
+
+TEST_F(ChatCalls, WhatAVendorAddsToACallComesBackWithIt) {
+    const std::string extra = R"("extra_content":{"google":{"thought_signature":"s"}})";
+    const std::string call =
+        R"("tool_calls":[{)" + extra +
+        R"(,"id":"c","type":"function","function":{"name":"f","arguments":"{}"}}])";
+    const std::string whole =
+        R"({"choices":[{"finish_reason":"tool_calls","message":{)" + call + "}}]}";
+    const std::string event = R"(data: {"choices":[{"delta":{)" + call + "}}]}\n\n";
+    const std::string end = "data: {\"choices\":[{\"finish_reason\":\"tool_calls\"}]}\n\n";
+    const std::string tools =
+        R"("tools":[{"type":"function","function":{"name":"f"}}],"messages":[]})";
+    for (const bool stream : {false, true}) {
+        forget();
+        gateway.set([&](auto& config) { config.providers[0].model_name = stream ? "x" : "y"; });
+        first.answers({stream ? Answer::events({event.substr(0, 40), event.substr(40) + end})
+                              : Answer{200, whole}});
+        gateway.post("/v1/chat/completions", (stream ? R"({"stream":true,)" : "{") + tools);
+        first.answers({{200, kAnswer}});
+        for (const auto& client : kClients) {
+            ask(client);
+            EXPECT_THAT(first.requests().back().body, HasSubstr(extra)) << client.path;
+        }
+    }
+    // It means nothing to other models.
+    gateway.set([](auto& config) { config.active_provider_id = "b"; });
+    ask(kClients[0]);
+    EXPECT_THAT(second.requests().back().body, Not(HasSubstr("extra_content")));
 }
 
 TEST_F(ChatCalls, VendorsThatWantThoughtsGetThemAtOnce) {

@@ -5,6 +5,7 @@
 // request. A reply may hold:
 //
 //     thoughts, text, calls: [{ name, input }]   what the model thinks and says
+//     signs: true                      its calls are signed, as those of Gemini 3
 //     usage: { input, output, cached, written }
 //                                      what it costs, and how much of the input was in the cache or
 //                                      was written to it
@@ -17,6 +18,7 @@
 //     breaksAfter: n                   the connection is cut after n events
 //     status, error                    a refusal
 
+import { randomUUID } from 'node:crypto';
 import { createServer } from 'node:http';
 import { once } from 'node:events';
 import { chatFault, messagesFault } from './strict.js';
@@ -32,6 +34,60 @@ export const wishes = {
         );
         if (forgotten >= 0)
             return { status: 400, error: `reasoning_content is missing in message ${forgotten}` };
+    },
+    'its calls signed, as Gemini 3 does': ({ messages = [] }, said) => {
+        const signatureOf = (id) =>
+            said.some((s) => s.signs && s.calls.some((call) => call.id === id))
+                ? signature(id)
+                : 'skip_thought_signature_validator';
+        const unsigned = messages.findIndex(
+            ({ tool_calls: [first] = [] }) =>
+                first &&
+                first.extra_content?.google.thought_signature !== signatureOf(first.id),
+        );
+        if (unsigned >= 0)
+            return {
+                status: 400,
+                error: `Function call is missing a thought_signature in functionCall parts. This is required for tools to work correctly, and missing thought_signature may lead to degraded model performance. Additional data, function call \`default_api:run\`, position ${unsigned}.`,
+            };
+    },
+    'ids and turns as Mistral does': (body) => {
+        const { messages = [] } = body;
+        const places = ['max_completion_tokens', 'store'].filter((name) => name in body);
+        const place = messages.findIndex((message) => 'reasoning_content' in message);
+        if (place >= 0) places.push(`messages.${place}.assistant.reasoning_content`);
+        if (places.length)
+            return {
+                status: 422,
+                error: {
+                    detail: places.map((name) => ({
+                        type: 'extra_forbidden',
+                        loc: ['body', ...name.split('.')],
+                        msg: 'Extra inputs are not permitted',
+                    })),
+                },
+            };
+        const ids = messages.flatMap(({ tool_calls: calls = [], tool_call_id: id }) => [
+            ...calls.map((call) => call.id),
+            ...(id ? [id] : []),
+        ]);
+        const wrong = ids.find((id) => !/^[a-zA-Z0-9]{9}$/.test(id));
+        if (wrong)
+            return {
+                status: 400,
+                error: `Tool call id was ${wrong} but must be a-z, A-Z, 0-9, with a length of 9.`,
+            };
+        if (messages.some(({ role }, place) => role === 'user' && messages[place - 1]?.role === 'tool'))
+            return { status: 400, error: "Unexpected role 'user' after role 'tool'" };
+    },
+    'no thoughts, as Groq does': ({ messages = [], store }) => {
+        if (store !== undefined) return { status: 400, error: "property 'store' is unsupported" };
+        const place = messages.findIndex((message) => 'reasoning_content' in message);
+        if (place >= 0)
+            return {
+                status: 400,
+                error: `'messages.${place}' : for 'role:assistant' the following must be satisfied[('messages.${place}' : property 'reasoning_content' is unsupported)]`,
+            };
     },
     'max_completion_tokens': ({ max_tokens: limit }) =>
         limit && {
@@ -73,6 +129,8 @@ export const manners = {
     'with the usage in every chunk': { usageIn: 'every' },
 };
 
+const signature = (id) => `signature of ${id}`;
+
 export const upstreamKey = 'upstream-key';
 
 // `faults` tells what was refused without the script's or the wish's saying so.
@@ -80,7 +138,7 @@ export async function startUpstream(t, script, wish = () => undefined) {
     const requests = [];
     const everSaid = [];
     const faults = [];
-    let calls = 0;
+    const callId = () => `call_${randomUUID()}`;
 
     function complain(fault) {
         faults.push(fault);
@@ -108,7 +166,7 @@ export async function startUpstream(t, script, wish = () => undefined) {
             return refuse(response, 400, fault);
         }
         const wished = wish(body, everSaid, pathname);
-        if (wished) return refuse(response, wished.status, wished.error);
+        if (wished) return refuse(response, wished.status, wished.error, wished.type);
         const reply = typeof script === 'function' ? script(body) : script.shift();
         if (!reply) {
             complain('a request that the script does not expect');
@@ -126,8 +184,9 @@ export async function startUpstream(t, script, wish = () => undefined) {
         const said = {
             id: `answer_${requests.length}`,
             thoughts: reply.thoughts,
+            signs: reply.signs,
             text: reply.text ?? '',
-            calls: (reply.calls ?? []).map((call) => ({ id: `call_${++calls}`, ...call })),
+            calls: (reply.calls ?? []).map((call) => ({ id: callId(), ...call })),
             usage: reply.usage,
             usageIn: reply.usageIn ?? (tellsUsage ? 'last' : 'nowhere'),
             model: body.model,
@@ -159,11 +218,9 @@ export async function startUpstream(t, script, wish = () => undefined) {
     return { url: `http://127.0.0.1:${server.address().port}`, requests, faults };
 }
 
-function refuse(response, status, message) {
+function refuse(response, status, message, type = 'invalid_request_error') {
     response.writeHead(status, { 'content-type': 'application/json' });
-    response.end(
-        JSON.stringify({ type: 'error', error: { type: 'invalid_request_error', message } }),
-    );
+    response.end(JSON.stringify({ type: 'error', error: { type, message } }));
 }
 
 // Networks cut where they like.
@@ -192,16 +249,20 @@ const chat = {
             ...(usage.cached && { prompt_tokens_details: { cached_tokens: usage.cached } }),
         },
     finish: ({ calls }) => (calls.length ? 'tool_calls' : 'stop'),
-    call: ({ id, name, input }) => ({
-        id,
-        type: 'function',
-        function: { name, arguments: JSON.stringify(input) },
-    }),
+    calls: ({ calls, signs }) =>
+        calls.map(({ id, name, input }, index) => ({
+            id,
+            type: 'function',
+            function: { name, arguments: JSON.stringify(input) },
+            ...(signs && index === 0
+                ? { extra_content: { google: { thought_signature: signature(id) } } }
+                : {}),
+        })),
 
     whole(said) {
         const message = { role: 'assistant', content: said.text || null };
         if (said.thoughts) message.reasoning_content = said.thoughts;
-        if (said.calls.length) message.tool_calls = said.calls.map(chat.call);
+        if (said.calls.length) message.tool_calls = chat.calls(said);
         const choice = { index: 0, message, finish_reason: chat.finish(said) };
         return {
             id: said.id,
@@ -219,11 +280,11 @@ const chat = {
             ...halves(said.thoughts ?? '').map((thought) => ({ reasoning_content: thought })),
             ...halves(said.text).map((content) => ({ content })),
         ];
-        for (const [index, call] of said.calls.entries()) {
+        for (const [index, call] of chat.calls(said).entries()) {
             const {
                 function: { name, arguments: text },
                 ...head
-            } = chat.call(call);
+            } = call;
             deltas.push({ tool_calls: [{ index, ...head, function: { name, arguments: '' } }] });
             for (const half of halves(text))
                 deltas.push({ tool_calls: [{ index, function: { arguments: half } }] });

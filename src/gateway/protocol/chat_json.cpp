@@ -107,6 +107,9 @@ std::optional<std::uint64_t> ToolCallNumbering::number_of(const json::value& fra
 }
 
 std::optional<std::string> upstream_error(const json::value& answer) {
+    // Google puts its errors into a list.
+    if (const auto* list = core::as_array(&answer); list && list->size() == 1)
+        return upstream_error(list->front());
     const json::value* error = find(&answer, "error");
     if (!error) {
         const auto* choices = find(&answer, "choices");

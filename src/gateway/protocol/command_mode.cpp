@@ -183,6 +183,10 @@ std::string fit_to_schema(const std::string& arguments, const json::value& schem
 
 bool tools_unsupported_hint(std::string_view upstream_error) {
     const std::string error = core::ascii_lower(upstream_error);
+    // Complaints about earlier calls and their results have the same words.
+    if (contains_any(error, {"signature", "call id", "tool_result", "function response",
+                             "function call turn", "calls and responses"}))
+        return false;
     if (contains_any(error, {"tool_choice", "tool choice", "function calling", "function_calling",
                              "function call", "tools parameter", "tool use", "tool_use"}))
         return true;

@@ -20,7 +20,9 @@ TEST(CommandMode, KnowsWhenAnUpstreamTakesNoTools) {
           "\"tools\" are no longer supported", "该模型不支持工具调用",
           "\"auto\" tool choice requires --enable-auto-tool-choice"})
         EXPECT_TRUE(tools_unsupported_hint(error)) << error;
-    for (const char* error : {"unsupported value", "tools are great", "不支持 Tools", ""})
+    for (const char* error : {"unsupported value", "tools are great", "不支持 Tools", "",
+                              "Function call is missing a thought_signature in functionCall parts",
+                              "Not the same number of function calls and responses"})
         EXPECT_FALSE(tools_unsupported_hint(error)) << error;
 }
 

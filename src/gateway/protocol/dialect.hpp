@@ -15,6 +15,16 @@
 
 namespace ravo::protocol {
 
+// What a model reads and writes together has room in its window.
+struct Window {
+    std::uint64_t tokens = 0;
+    // How many tokens one request had: as the upstream counted them, and as we estimate them.
+    std::uint64_t counted = 1;
+    std::uint64_t estimated = 1;
+
+    bool operator==(const Window&) const = default;
+};
+
 struct Dialect {
     // What becomes of the thoughts that led to a tool call, when the call is replayed.
     enum class Thoughts {
@@ -27,9 +37,16 @@ struct Dialect {
     bool as_messages = false;            // the upstream only speaks Messages
     // At most one system message, which comes first; no `developer`; turns that alternate.
     bool plain_roles = false;
-    std::set<std::string_view> unknown{};  // members that the upstream doesn't know
+    // Ids of calls have nine letters or digits, and the model speaks between the results of tools
+    // and the next words of the user.
+    bool as_mistral = false;
+    bool signed_calls = false;                         // as Gemini 3 wants them
+    std::set<std::string_view> unknown{};              // members that the upstream doesn't know
+    std::set<std::string_view> unknown_in_messages{};  // the same for those of a message or a call
     bool knows_adaptive_thinking = true;
+    bool knows_schemas = true;                                  // for the form of an answer
     std::optional<std::uint64_t> highest_limit = std::nullopt;  // of an answer, in tokens
+    std::optional<Window> window = std::nullopt;
     Pictures pictures = Pictures::All;
 
     // For the refused request alone: the upstream refused a value, and others may send a better
@@ -41,8 +58,13 @@ struct Dialect {
     bool keeps_thoughts() const { return thoughts != Thoughts::Elsewhere; }
 };
 
-// The dialects to try after this error message, the likeliest first; often none.
-std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view refusal);
+// What the upstream at this host is known to want.
+Dialect dialect_of_host(std::string_view host);
+
+// The dialects to try after this error message, the likeliest first; often none. `sent` is the
+// refused request.
+std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view refusal,
+                                    const json::value& sent = {});
 
 // The part of a dialect that worked which also holds for later requests.
 Dialect lasting_part(const Dialect& worked, const Dialect& known);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/text.hpp"
+#include "gateway/protocol/refusal_text.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -31,6 +32,24 @@ bool is_document(const json::value& part) {
 
 bool is_result(const json::value& message) {
     return as_text(find(&message, "role")) == "tool";
+}
+
+// The picture itself. An address that contains no data has no type.
+struct Source {
+    std::string_view media_type, data;
+};
+Source source_of(const json::value& part) {
+    const json::value* source = find(&part, "source");
+    if (const auto data = as_text(find(source, "data")))
+        return {as_text(find(source, "media_type")).value_or(""), *data};
+    const json::value* url = find(&part, "image_url");
+    const auto address = as_text(url && url->is_object() ? find(url, "url") : url).value_or("");
+    const auto data = read_data_url(address);
+    return data ? Source{data->media_type, data->base64} : Source{"", address};
+}
+
+bool is_usual(const Source& source) {
+    return source.media_type == "image/png" || source.media_type == "image/jpeg";
 }
 
 // The lists of parts that a message, an item or a result holds.
@@ -130,14 +149,38 @@ json::value as_content(json::array parts) {
 json::value hide_pictures(const json::value* messages, Pictures shown) {
     if (shown == Pictures::All || !any_part(messages, is_picture)) return nullptr;
     json::array changed = messages->get_array();
-    std::size_t count = 0, at = 0, hidden = 0;
+    std::size_t count = 0, largest = 0, most = 0, at = 0, hidden = 0;
     bool for_chat = false;
-    each_picture(changed, [&](json::value&, bool) { ++count; });
+    each_picture(changed, [&](const json::value& part, bool) {
+        ++count;
+        if (const auto size = source_of(part).data.size(); size > most) {
+            most = size;
+            largest = count;
+        }
+    });
+    const auto is_hidden = [&](const json::value& part, bool of_tool) {
+        switch (shown) {
+            case Pictures::All:
+                return false;
+            case Pictures::UsualOnes:
+                return !is_usual(source_of(part));
+            case Pictures::AllButLargest:
+                return at == largest;
+            case Pictures::AllButLatest:
+                return at == count;
+            case Pictures::OnlyLatest:
+                return at != count;
+            case Pictures::NoneOfTools:
+                return of_tool;
+            case Pictures::NoneNow:
+            case Pictures::None:
+                return true;
+        }
+        return true;
+    };
     each_picture(changed, [&](json::value& part, bool of_tool) {
-        const bool is_latest = ++at == count;
-        if (shown == Pictures::AllButLatest && !is_latest) return;
-        if (shown == Pictures::OnlyLatest && is_latest) return;
-        if (shown == Pictures::NoneOfTools && !of_tool) return;
+        ++at;
+        if (!is_hidden(part, of_tool)) return;
         const std::string type(*as_text(find(&part, "type")));
         for_chat = for_chat || type == "image_url";
         part = text_part_of(kHiddenPicture);
@@ -186,26 +229,36 @@ json::value fit_for_chat(const json::value* messages) {
     return fit;
 }
 
-std::optional<Pictures> pictures_after(Pictures refused, std::string_view refusal_text) {
+std::vector<Pictures> pictures_after(Pictures refused, std::string_view refusal_text) {
     const std::string refusal = core::ascii_lower(refusal_text);
     const auto names = [&](std::initializer_list<std::string_view> words) {
         return core::contains_any(refusal, words);
     };
-    if (refused >= Pictures::NoneNow) return std::nullopt;
+    if (refused >= Pictures::NoneNow) return {};
     if (names({"after role 'tool'", "after role \"tool\"", "after tool"}))
-        return refused == Pictures::NoneOfTools ? Pictures::NoneNow : Pictures::NoneOfTools;
+        return {refused == Pictures::NoneOfTools ? Pictures::NoneNow : Pictures::NoneOfTools};
     const bool takes_text_only = names({"must be a string", "expected `text`", "content.type"});
-    if (!takes_text_only &&
-        !names({"image", "picture", "vision", "multimodal", "multi-modal", "图片", "图像"}))
-        return std::nullopt;
+    if (takes_text_only) return {Pictures::None};
+    if (!names({"image", "picture", "vision", "multimodal", "multi-modal", "download the file",
+                "图片", "图像"}))
+        return {};
 
-    const bool at_fault = names({"too large", "too big", "too small", "exceed", "dimension",
-                                 "invalid image", "format", "media_type", "media type"});
+    // What is said of a size, a kind or an address is true of one picture, not of all.
+    const bool is_size = names({"too large", "too big", "too small", "exceed", "dimension", "pixel",
+                                "image size", "过大", "尺寸"});
+    const bool is_kind =
+        names({"invalid image", "valid image", "image is valid", "format", "media_type",
+               "media type", "mime", "image/", "gif", "webp", "heic", "svg", "bmp", "格式"});
+    const bool is_address =
+        names_word(refusal, "url") || names({"urls", "download"}) || names({"base64", "链接"});
     const bool takes_none =
         names({"support", "at most 0", "not a multi", "not enabled", "accept", "不支持"});
-    if (takes_text_only || (takes_none && !at_fault)) return Pictures::None;
-    if (refused != Pictures::All) return Pictures::NoneNow;
-    return names({"too many", "at most"}) ? Pictures::OnlyLatest : Pictures::AllButLatest;
+    if (takes_none && !is_size && !is_kind && !is_address) return {Pictures::None};
+    if (refused != Pictures::All) return {Pictures::NoneNow};
+    if (names({"too many"}) || (names({"at most"}) && !is_size)) return {Pictures::OnlyLatest};
+    if (is_size) return {Pictures::AllButLargest, Pictures::AllButLatest};
+    if (is_kind || is_address) return {Pictures::UsualOnes, Pictures::AllButLatest};
+    return {Pictures::AllButLatest};
 }
 
 }  // namespace ravo::protocol

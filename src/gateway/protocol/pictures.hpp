@@ -7,6 +7,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/json.hpp"
 
@@ -35,11 +36,13 @@ json::value as_content(json::array parts);
 // Which pictures an upstream gets.
 enum class Pictures {
     All,
-    AllButLatest,  // the latest is too large or broken
-    OnlyLatest,    // there are too many
-    NoneOfTools,   // the upstream takes no message behind the results of tools
-    NoneNow,       // in this request
-    None           // the upstream takes no pictures
+    UsualOnes,      // no addresses, and no kinds but PNG and JPEG
+    AllButLargest,  // which is too large
+    AllButLatest,   // which may be broken
+    OnlyLatest,     // there are too many
+    NoneOfTools,    // the upstream takes no message behind the results of tools
+    NoneNow,        // in this request
+    None            // the upstream takes no pictures
 };
 
 // Replaces the other pictures by words, in messages or items of any protocol. Null when
@@ -50,7 +53,7 @@ json::value hide_pictures(const json::value* messages, Pictures shown);
 // take them. Replaces documents by words, because few vendors take them. Null when nothing changes.
 json::value fit_for_chat(const json::value* messages);
 
-// What to try after this error message. Empty when it isn't about pictures.
-std::optional<Pictures> pictures_after(Pictures refused, std::string_view refusal);
+// What to try after this error message, the likeliest first. Empty when it isn't about pictures.
+std::vector<Pictures> pictures_after(Pictures refused, std::string_view refusal);
 
 }  // namespace ravo::protocol

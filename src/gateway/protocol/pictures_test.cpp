@@ -79,29 +79,56 @@ TEST(Pictures, OfToolsStandBehindTheResults) {
     }
 }
 
+TEST(Pictures, TheOneAtFaultIsHidden) {
+    const auto picture = [](std::string_view url) {
+        return R"({"image_url":{"url":")" + std::string(url) + R"("},"type":"image_url"})";
+    };
+    const std::string gif = picture("data:image/gif;base64,A"),
+                      png = picture("data:image/png;base64,AA"),
+                      address = picture("https://example.com/a.png");
+    const json::value messages =
+        parsed(R"([{"role":"user","content":[)" + core::join({png, gif, address}, ",") + "]}]");
+    const auto hides = [&](Pictures shown, std::initializer_list<std::string_view> hidden) {
+        const std::string left = core::write_sorted(hide_pictures(&messages, shown));
+        for (const auto& one : {png, gif, address})
+            EXPECT_EQ(core::contains(left, one), std::ranges::find(hidden, one) == hidden.end())
+                << one;
+    };
+    hides(Pictures::UsualOnes, {gif, address});
+    hides(Pictures::AllButLargest, {address});
+    hides(Pictures::AllButLatest, {address});
+    hides(Pictures::OnlyLatest, {png, gif});
+}
+
 TEST(Pictures, ARefusalTellsWhichOnesToHide) {
+    using List = std::vector<Pictures>;
+    const List unusual{Pictures::UsualOnes, Pictures::AllButLatest};
+    const List large{Pictures::AllButLargest, Pictures::AllButLatest};
     const struct {
         const char* refusal;
-        std::optional<Pictures> then;
+        List then;
     } cases[] = {
-        {"messages[1]: unknown variant `image_url`, expected `text`", Pictures::None},
-        {"Invalid content type. image_url is only supported by certain models.", Pictures::None},
-        {"No endpoints found that support image input", Pictures::None},
-        {"At most 0 image(s) may be provided in one request.", Pictures::None},
-        {"messages[1].content must be a string", Pictures::None},
-        {"messages.3.content.1.image.source.base64: image exceeds 5 MB maximum",
-         Pictures::AllButLatest},
-        {"Could not process image", Pictures::AllButLatest},
-        {"You uploaded an unsupported image. Please use one of the following formats",
-         Pictures::AllButLatest},
-        {"the vision service is overloaded", Pictures::AllButLatest},
-        {"At most 1 image(s) may be provided in one request.", Pictures::OnlyLatest},
-        {"Unexpected role 'user' after role 'tool'", Pictures::NoneOfTools},
-        {"temperature: must be at most 1", std::nullopt},
+        {"messages[1]: unknown variant `image_url`, expected `text`", {Pictures::None}},
+        {"Invalid content type. image_url is only supported by certain models.", {Pictures::None}},
+        {"No endpoints found that support image input", {Pictures::None}},
+        {"At most 0 image(s) may be provided in one request.", {Pictures::None}},
+        {"messages[1].content must be a string", {Pictures::None}},
+        {"messages.3.content.1.image.source.base64: image exceeds 5 MB maximum", large},
+        {"Could not process image", {Pictures::AllButLatest}},
+        {"You uploaded an unsupported image. Please use one of the following formats", unusual},
+        {"Unsupported MIME type: image/gif", unusual},
+        {"image URLs are not supported, send base64", unusual},
+        {"the image url is not accepted", unusual},
+        {"the vision service is overloaded", {Pictures::AllButLatest}},
+        {"At most 1 image(s) may be provided in one request.", {Pictures::OnlyLatest}},
+        {"Unexpected role 'user' after role 'tool'", {Pictures::NoneOfTools}},
+        {"temperature: must be at most 1", {}},
     };
-    for (const auto& c : cases) EXPECT_EQ(pictures_after(Pictures::All, c.refusal), c.then);
-    EXPECT_EQ(pictures_after(Pictures::AllButLatest, "Could not process image"), Pictures::NoneNow);
-    EXPECT_EQ(pictures_after(Pictures::None, "Could not process image"), std::nullopt);
+    for (const auto& c : cases)
+        EXPECT_EQ(pictures_after(Pictures::All, c.refusal), c.then) << c.refusal;
+    EXPECT_EQ(pictures_after(Pictures::AllButLatest, "Could not process image"),
+              List{Pictures::NoneNow});
+    EXPECT_EQ(pictures_after(Pictures::None, "Could not process image"), List());
 }
 
 }  // namespace

@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "core/json.hpp"
-
 namespace ravo::protocol {
 namespace {
 
@@ -57,6 +55,21 @@ std::uint64_t estimate_chat_input_tokens(std::string_view body) {
     if (const auto text = core::as_text(core::find(&*parsed, "instructions")))
         tokens += estimate_output_tokens(*text);
     return std::max<std::uint64_t>(tokens, 1);
+}
+
+std::uint64_t estimate_tokens(const json::value& value) {
+    constexpr std::uint64_t kPicture = 1000;
+    std::uint64_t tokens = 1;
+    if (const auto text = core::as_text(&value)) {
+        tokens = text->starts_with("data:") ? kPicture : estimate_output_tokens(*text);
+    } else if (core::as_text(core::find(&value, "type")) == "base64") {
+        tokens = kPicture;
+    } else if (const auto* list = core::as_array(&value)) {
+        for (const auto& element : *list) tokens += estimate_tokens(element);
+    } else if (const auto* object = core::as_object(&value)) {
+        for (const auto& member : *object) tokens += estimate_tokens(member.value());
+    }
+    return tokens;
 }
 
 }  // namespace ravo::protocol

@@ -7,6 +7,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "core/json.hpp"
+
 namespace ravo::protocol {
 
 // At least 1, also for an empty text.
@@ -14,5 +16,9 @@ std::uint64_t estimate_output_tokens(std::string_view text);
 
 // What a Chat Completions body costs to read: its messages, its tools and its instructions.
 std::uint64_t estimate_chat_input_tokens(std::string_view body);
+
+// Grows as the vendors' own counts do when texts are added anywhere in the value. Pictures and
+// documents count little, however large they are.
+std::uint64_t estimate_tokens(const json::value& value);
 
 }  // namespace ravo::protocol

@@ -104,6 +104,13 @@ void declare_tool_search(const json::value& tool, json::array& chat_tools, ChatT
             meta);
 }
 
+// Different texts hardly ever have the same.
+template <class Number>
+Number fingerprint(std::string_view text, Number start, Number factor) {
+    for (const unsigned char c : text) start = (start ^ c) * factor;
+    return start;
+}
+
 }  // namespace
 
 void push_response_tool_as_chat(const json::value& tool, std::string_view name_space,
@@ -157,8 +164,7 @@ bool collect_input_declared_tools(const json::value& input, json::array& chat_to
 std::string fit_tool_name(std::string_view name) {
     constexpr std::size_t kLongest = 64, kStart = 11;
     if (name.size() <= kLongest) return std::string(name);
-    std::uint32_t number = 2166136261;
-    for (const unsigned char c : name) number = (number ^ c) * 16777619;
+    const auto number = fingerprint<std::uint32_t>(name, 2166136261, 16777619);
     std::string_view start = name.substr(0, kStart);
     while (!core::is_utf8(start)) start.remove_suffix(1);
     std::string fit = fmt::format("{}_{:08x}_", start, number);
@@ -175,6 +181,19 @@ std::string fit_call_id(std::string_view id) {
         if (!fits) c = '_';
     }
     return fit.empty() ? "call" : fit;
+}
+
+std::string short_call_id(std::string_view id) {
+    constexpr std::size_t kLength = 9;
+    constexpr std::string_view kCharacters =
+        "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789";
+    if (id.size() == kLength && id.find_first_not_of(kCharacters) == id.npos)
+        return std::string(id);
+    auto number = fingerprint<std::uint64_t>(id, 14695981039346656037u, 1099511628211u);
+    std::string fit;
+    for (; fit.size() < kLength; number /= kCharacters.size())
+        fit += kCharacters[number % kCharacters.size()];
+    return fit;
 }
 
 std::string upstream_tool_name(const ToolName& client, const ChatToolMeta& meta) {

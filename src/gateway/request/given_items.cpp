@@ -57,18 +57,21 @@ std::size_t GivenItems::Item::bytes() const {
     return text.size() + id.size() + kAround;
 }
 
+void GivenItems::Shelf::drop(std::list<Item>::iterator item) {
+    bytes -= item->bytes();
+    by_id.erase(item->id);
+    items.erase(item);
+}
+
 void GivenItems::keep(const std::string& client, const json::value& item) {
     const std::string id(as_text(core::find(&item, "id")).value_or(""));
     Shelf& shelf = shelves_[client];
-    if (id.empty() || shelf.by_id.contains(id)) return;
+    if (id.empty()) return;
+    if (const auto old = shelf.by_id.find(id); old != shelf.by_id.end()) shelf.drop(old->second);
     shelf.items.push_front({id, core::write_sorted(item)});
     shelf.by_id[shelf.items.front().id] = shelf.items.begin();
     shelf.bytes += shelf.items.front().bytes();
-    while (shelf.bytes > most_bytes_) {
-        shelf.bytes -= shelf.items.back().bytes();
-        shelf.by_id.erase(shelf.items.back().id);
-        shelf.items.pop_back();
-    }
+    while (shelf.bytes > most_bytes_) shelf.drop(std::prev(shelf.items.end()));
 }
 
 json::value GivenItems::find(const std::string& client, const std::string& id) {

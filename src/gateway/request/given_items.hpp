@@ -23,6 +23,7 @@ public:
 
     // `client` is the key of the client that got the item; no other one can ask for it.
     void keep(const std::string& client, const json::value& item);
+    bool has_any(const std::string& client) const { return shelves_.contains(client); }
     // Null when it was never given or is forgotten by now. What is asked for stays longest.
     json::value find(const std::string& client, const std::string& id);
 
@@ -37,6 +38,8 @@ private:
         std::list<Item> items;  // the latest first
         std::map<std::string_view, std::list<Item>::iterator> by_id;
         std::size_t bytes = 0;
+
+        void drop(std::list<Item>::iterator item);
     };
     std::size_t most_bytes_;  // for each client
     std::map<std::string, Shelf> shelves_;

@@ -84,6 +84,7 @@ public:
     core::Guarded<policy::StrategyRuntime> strategy_runtime;
     core::Guarded<policy::KeyCursors> key_cursors;
     core::Guarded<GivenItems> given_items;
+    core::Guarded<GivenItems> call_extras;  // tool calls by the model that made them
 
     policy::GatewayStatsCollector stats;
     core::Guarded<std::optional<ProxyHit>> last_hit;

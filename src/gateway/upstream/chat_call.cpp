@@ -5,6 +5,7 @@
 #include "gateway/protocol/chat_answer.hpp"
 #include "gateway/protocol/chat_request.hpp"
 #include "gateway/request/bodies.hpp"
+#include "gateway/request/call_extras.hpp"
 #include "gateway/upstream/answer_forms.hpp"
 #include "settings/free_routes.hpp"
 #include "settings/provider_catalog.hpp"
@@ -29,7 +30,7 @@ bool may_speak_messages(const ProviderConfig& provider) {
 }
 
 Dialect usual_dialect(const ProviderConfig& provider) {
-    Dialect dialect;
+    Dialect dialect = protocol::dialect_of_host(settings::host_of(provider.base_url));
     // Anthropic has an endpoint for Chat Completions, but without a prompt cache.
     if (may_speak_messages(provider) && settings::host_of(provider.base_url) == "api.anthropic.com")
         return for_messages(dialect);
@@ -77,6 +78,9 @@ net::Task<core::Result<UpstreamAnswer>> ChatCall::send_once(net::SharedText body
     UpstreamCall call{question_.texts,     request_.method, question_.url,
                       Credentials::Bearer, std::move(body), question_.accepted};
     auto answer = co_await call_upstream(request_, attempt_, std::move(call));
+    if (answer && answer->ok() && offers_tools_)
+        answer->response.body = keep_call_extras(
+            std::move(answer->response.body), answer->is_events, request_.state, attempt_.provider);
     co_return answer;
 }
 

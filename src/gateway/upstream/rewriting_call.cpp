@@ -8,7 +8,7 @@ namespace ravo::gateway {
 namespace {
 
 bool is_about_pictures(const UpstreamAnswer& refusal) {
-    return protocol::pictures_after(protocol::Pictures::All, refusal.error).has_value();
+    return !protocol::pictures_after(protocol::Pictures::All, refusal.error).empty();
 }
 
 // Whether the refusal can be about how the request is written.
@@ -50,7 +50,8 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
     // The same refusal again is the answer, unless another picture may be at fault.
     const bool is_answer = refused.error == latest_refusal_ && !is_about_pictures(refused);
     if (!is_about_form(refused) || is_answer || rewrites_ == kMostRewrites) return false;
-    const auto dialects = protocol::dialects_after(dialect_, refused.error);
+    const auto dialects =
+        protocol::dialects_after(dialect_, refused.error, protocol::RequestBody(*body_).json());
     if (std::ranges::none_of(dialects, [&](const auto& dialect) { return rewrite(dialect); }))
         return false;
     core::log::warning("上游拒绝了请求中的字段，改写后再问一次",

@@ -11,21 +11,22 @@ export const picture = Buffer.from(
     'base64',
 );
 
-const installed = new URL('../cache/agents/node_modules/.bin/', import.meta.url);
+export const installed = new URL('../cache/agents/node_modules/.bin/', import.meta.url);
 const nowhere = 'http://127.0.0.1:9';
+
+export const environment = (home) => ({
+    PATH: process.env.PATH,
+    HOME: home,
+    HTTP_PROXY: nowhere,
+    HTTPS_PROXY: nowhere,
+    NO_PROXY: '127.0.0.1',
+});
 
 // Returns what the agent prints. It must end well and within two minutes.
 export async function runAgent(program, options, { home, folder, env }) {
     const agent = spawn(fileURLToPath(new URL(program, installed)), options, {
         cwd: folder,
-        env: {
-            PATH: process.env.PATH,
-            HOME: home,
-            HTTP_PROXY: nowhere,
-            HTTPS_PROXY: nowhere,
-            NO_PROXY: '127.0.0.1',
-            ...env,
-        },
+        env: { ...environment(home), ...env },
         stdio: ['ignore', 'pipe', 'pipe'],
         timeout: 120_000,
     });

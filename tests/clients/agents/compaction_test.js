@@ -10,21 +10,44 @@ import { startUpstream } from '../upstream.js';
 import { openClaude } from './claude.js';
 import { openCodex } from './codex.js';
 
+// How vendors say that a conversation is too long.
+const words = {
+    OpenAI: (most, size) =>
+        `This model's maximum context length is ${most} tokens. However, your messages resulted in ${size} tokens.`,
+    Moonshot: (most, size) =>
+        `Your request exceeded model token limit: ${most} (requested: ${size})`,
+    Google: (most, size) =>
+        `The input token count (${size}) exceeds the maximum number of tokens allowed (${most})`,
+    xAI: (most, size) =>
+        `This model's maximum prompt length is ${most} but the request contains ${size} tokens`,
+    Groq: () => 'Please reduce the length of the messages or completion',
+    'llama.cpp': () => 'the request exceeds the available context size, try increasing it',
+    Copilot: (most, size) => `prompt token count of ${size} exceeds the limit of ${most}`,
+    Bedrock: () => 'input is too long for requested model',
+    Anthropic: () => 'Request exceeds the maximum size',
+    Zhipu: () => 'Prompt 超长',
+    DashScope: (most) => `Range of input length should be [1, ${most}]`,
+};
+
 // A vendor whose models read no more than that; four characters are a token.
-const windowOf = (tokens) => (body) => {
+const windowOf = (tokens, vendor = 'OpenAI') => (body) => {
     const size = Math.round(JSON.stringify(body).length / 4);
+    const error = words[vendor](tokens, size);
     if (size > tokens)
-        return {
-            status: 400,
-            error: `This model's maximum context length is ${tokens} tokens. However, your messages resulted in ${size} tokens.`,
-        };
+        return vendor === 'Anthropic'
+            ? { status: 413, error, type: 'request_too_large' }
+            : { status: 400, error };
 };
 
 const summaryPrompt = /summary of the conversation so far|CONTEXT CHECKPOINT COMPACTION/;
 const wantsSummary = ({ messages }) => summaryPrompt.test(JSON.stringify(messages.at(-1)));
 
-for (const protocol of ['openai', 'anthropic']) {
-    test(`Claude Code goes on when its conversation grows too long, over ${protocol}`, async (t) => {
+for (const [protocol, vendor] of [
+    ['anthropic', 'OpenAI'],
+    ['anthropic', 'Anthropic'],
+    ...Object.keys(words).map((vendor) => ['openai', vendor]),
+]) {
+    test(`Claude Code goes on when its conversation grows too long for ${vendor}, over ${protocol}`, async (t) => {
         const calls = [];
         const upstream = await startUpstream(
             t,
@@ -33,7 +56,7 @@ for (const protocol of ['openai', 'anthropic']) {
                     return { text: '<summary>We read two files about herons.</summary>' };
                 return calls.length ? { calls: [calls.shift()] } : { text: 'They are about herons.' };
             },
-            windowOf(30_000),
+            windowOf(30_000, vendor),
         );
         const { run, folder } = await openClaude(await startGateway(t, [upstream], { protocol }));
         for (const name of ['one', 'two']) {

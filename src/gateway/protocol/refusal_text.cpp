@@ -1,0 +1,146 @@
+#include "gateway/protocol/refusal_text.hpp"
+
+#include <algorithm>
+#include <charconv>
+
+#include "core/json.hpp"
+#include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
+
+namespace ravo::protocol {
+namespace {
+
+constexpr std::string_view kDigits = "0123456789";
+constexpr std::string_view kNames = "abcdefghijklmnopqrstuvwxyz_";
+
+bool is_one_of(std::string_view characters, std::string_view text, std::size_t at) {
+    return at < text.size() && core::contains(characters, text.substr(at, 1));
+}
+
+struct Number {
+    std::uint64_t value = 0;
+    std::string_view before;  // the words since the last number or the beginning of the sentence
+};
+
+// The end of a number, which may have commas: "16,384".
+std::size_t end_of_number(std::string_view text, std::size_t at) {
+    const bool in_list = at > 0 && text[at - 1] == '[';
+    std::size_t end = std::min(text.find_first_not_of(kDigits, at), text.size());
+    while (!in_list && end - at <= 3 + 4 * 2 && is_one_of(",", text, end)) {
+        const auto group = std::min(text.find_first_not_of(kDigits, end + 1), text.size());
+        if (group != end + 4) break;
+        end = group;
+    }
+    return end;
+}
+
+// Numbers that can count tokens. Statuses are smaller; names, dates and ids hold other characters,
+// and some upstreams put the number of the error behind everything: "(2013)".
+std::vector<Number> numbers_in(std::string_view text) {
+    constexpr std::uint64_t kLowest = 1000;
+    std::vector<Number> numbers;
+    std::size_t told = 0;
+    for (std::size_t at = 0; (at = text.find_first_of(kDigits, at)) != text.npos;) {
+        const std::size_t end = end_of_number(text, at);
+        const bool in_name = at > 0 && (is_one_of(kNames, text, at - 1) ||
+                                        (text[at - 1] == '-' && !is_one_of(kDigits, text, at - 2)));
+        const bool in_date = is_one_of("-.", text, end) && is_one_of(kDigits, text, end + 1);
+        const bool is_code = at > 0 && text[at - 1] == '(' && is_one_of(")", text, end) &&
+                             core::trim(text.substr(end + 1)).size() <= 1;
+        std::string digits(text.substr(at, end - at));
+        std::erase(digits, ',');
+        std::uint64_t value = 0;
+        const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), value);
+        if (read.ec == std::errc() && value >= kLowest && !in_name && !in_date && !is_code &&
+            !is_one_of(kNames, text, end)) {
+            const auto sentence = text.substr(0, at).rfind(". ");
+            const auto begin = sentence == text.npos ? told : std::max(told, sentence);
+            numbers.push_back({value, text.substr(begin, at - begin)});
+            told = end;
+        }
+        at = end;
+    }
+    return numbers;
+}
+
+bool is_highest(const Number& number) {
+    std::string_view before = number.before;
+    while (!before.empty() && is_one_of(" :='`\"#", before, before.size() - 1))
+        before.remove_suffix(1);
+    for (const std::string_view name : {"code", "status", "id", "error", "错误码"})
+        if (before.ends_with(name)) return false;
+    return core::contains_any(
+        before,
+        {"<",    ">",     "at most", "up to", "maximum", "max ",     "highest", "range", "between",
+         "than", "below", "exceed",  "limit", "afford",  "supports", "[0,",     "[1,",   "1~",
+         "超过", "最大",  "上限",    "范围",  "小于",    "不大于",   "之间"});
+}
+
+bool says_unknown(std::string_view refusal) {
+    return core::contains_any(
+        refusal, {"not support", "unsupported", "not permitted", "unknown", "unrecognized",
+                  "unexpected", "unavailable", "additional properties", "不支持"});
+}
+
+}  // namespace
+
+std::string message_in(std::string_view refusal) {
+    const auto document = core::parse_json(refusal);
+    const auto message = document ? upstream_error(*document) : std::nullopt;
+    return message.value_or(std::string(refusal));
+}
+
+bool names_word(std::string_view refusal, std::string_view word) {
+    for (std::size_t at = 0; (at = refusal.find(word, at)) != refusal.npos; at += word.size())
+        if ((at == 0 || !is_one_of(kNames, refusal, at - 1)) &&
+            !is_one_of(kNames, refusal, at + word.size()))
+            return true;
+    return false;
+}
+
+bool is_unknown(std::string_view member, std::string_view refusal) {
+    std::string_view rest = refusal.substr(refusal.find(member) + member.size());
+    rest.remove_prefix(std::min(rest.find_first_not_of("'`\"\\ :"), rest.size()));
+    const bool quotes_value = is_one_of("=-.0123456789", rest, 0);
+    const bool depends =
+        core::contains_any(refusal, {"value", "between", "range", "must be", "greater than",
+                                     "less than", "only", "both", "together", " when ", " if "});
+    return !quotes_value && !depends && says_unknown(refusal);
+}
+
+bool is_refused_in_messages(std::string_view member, std::string_view refusal) {
+    return names_word(refusal, member) &&
+           (says_unknown(refusal) || core::contains_any(refusal, {"not allowed", "please remove"}));
+}
+
+std::vector<std::uint64_t> limits_in(std::string_view message, std::uint64_t refused) {
+    std::vector<std::uint64_t> limits;
+    for (const Number& number : numbers_in(message))
+        if (number.value < refused && is_highest(number)) limits.push_back(number.value);
+    std::ranges::sort(limits, std::greater());
+    return limits;
+}
+
+std::optional<FullWindow> full_window_in(std::string_view message, std::uint64_t limit) {
+    const std::vector<Number> numbers = numbers_in(message);
+    const auto find = [&](std::initializer_list<std::string_view> words) {
+        return std::ranges::find_if(numbers, [&](const Number& number) {
+            return number.value != limit && core::contains_any(number.before, words);
+        });
+    };
+    // "188240 + 21333 > 200000", or "maximum context length is 131072".
+    auto window = find({">", "<="});
+    if (window == numbers.end()) window = find({"context", "maximum", "limit", "_len"});
+    if (window == numbers.end()) return std::nullopt;
+    for (const Number& other : numbers) {
+        if (other.value == limit || other.value == window->value) continue;
+        const bool is_sum = other.value > window->value;
+        if (is_sum && other.value < limit) continue;
+        const std::uint64_t prompt = is_sum ? other.value - limit : other.value;
+        if (prompt < window->value && prompt + limit > window->value)
+            return FullWindow{window->value, prompt};
+    }
+    return std::nullopt;
+}
+
+}  // namespace ravo::protocol
