@@ -16,6 +16,7 @@
 //     type                             the content type that it claims
 //     page                             a web page in place of an answer
 //     breaksAfter: n                   the connection is cut after n events
+//     stallsAfter: n                   nothing more comes after n events
 //     status, error                    a refusal
 
 import { randomUUID } from 'node:crypto';
@@ -42,8 +43,7 @@ export const wishes = {
                 : 'skip_thought_signature_validator';
         const unsigned = messages.findIndex(
             ({ tool_calls: [first] = [] }) =>
-                first &&
-                first.extra_content?.google.thought_signature !== signatureOf(first.id),
+                first && first.extra_content?.google.thought_signature !== signatureOf(first.id),
         );
         if (unsigned >= 0)
             return {
@@ -77,8 +77,17 @@ export const wishes = {
                 status: 400,
                 error: `Tool call id was ${wrong} but must be a-z, A-Z, 0-9, with a length of 9.`,
             };
-        if (messages.some(({ role }, place) => role === 'user' && messages[place - 1]?.role === 'tool'))
-            return { status: 400, error: "Unexpected role 'user' after role 'tool'" };
+        const goesBefore = {
+            system: ['system', 'user'],
+            user: ['system', 'user', 'assistant'],
+            assistant: ['system', 'user', 'assistant', 'tool'],
+            tool: ['assistant', 'tool'],
+        };
+        for (const [index, { role }] of messages.entries()) {
+            const before = messages[index - 1]?.role;
+            if (before && !goesBefore[role].includes(before))
+                return { status: 400, error: `Unexpected role '${role}' after role '${before}'` };
+        }
     },
     'no thoughts, as Groq does': ({ messages = [], store }) => {
         if (store !== undefined) return { status: 400, error: "property 'store' is unsupported" };
@@ -89,11 +98,21 @@ export const wishes = {
                 error: `'messages.${place}' : for 'role:assistant' the following must be satisfied[('messages.${place}' : property 'reasoning_content' is unsupported)]`,
             };
     },
-    'max_completion_tokens': ({ max_tokens: limit }) =>
+    max_completion_tokens: ({ max_tokens: limit }) =>
         limit && {
             status: 400,
             error: "Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.",
         },
+    'room for the longest answer': (body) => {
+        const most = 40_000;
+        const question = Math.round(JSON.stringify(body).length / 4);
+        const answer = body.max_tokens ?? 0;
+        if (question + answer > most)
+            return {
+                status: 400,
+                error: `This model's maximum context length is ${most} tokens. However, you requested ${question + answer} tokens (${question} in the messages, ${answer} in the completion). Please reduce the length of the messages or completion.`,
+            };
+    },
     'short answers': ({ max_tokens: limit }) =>
         limit > 8192 && {
             status: 400,
@@ -133,11 +152,13 @@ const signature = (id) => `signature of ${id}`;
 
 export const upstreamKey = 'upstream-key';
 
-// `faults` tells what was refused without the script's or the wish's saying so.
+// `refusals` tells what was refused because of the wish, without numbers, and `faults` what was
+// refused although neither script nor wish said so.
 export async function startUpstream(t, script, wish = () => undefined) {
     const requests = [];
     const everSaid = [];
     const faults = [];
+    const refusals = [];
     const callId = () => `call_${randomUUID()}`;
 
     function complain(fault) {
@@ -166,7 +187,10 @@ export async function startUpstream(t, script, wish = () => undefined) {
             return refuse(response, 400, fault);
         }
         const wished = wish(body, everSaid, pathname);
-        if (wished) return refuse(response, wished.status, wished.error, wished.type);
+        if (wished) {
+            refusals.push(JSON.stringify(wished.error).replace(/\d+/g, 'n'));
+            return refuse(response, wished.status, wished.error, wished.type);
+        }
         const reply = typeof script === 'function' ? script(body) : script.shift();
         if (!reply) {
             complain('a request that the script does not expect');
@@ -197,8 +221,9 @@ export async function startUpstream(t, script, wish = () => undefined) {
             return response.end(JSON.stringify(protocol.whole(said)));
         }
         response.setHeader('content-type', 'text/event-stream');
-        for (const event of protocol.events(said).slice(0, reply.breaksAfter))
+        for (const event of protocol.events(said).slice(0, reply.breaksAfter ?? reply.stallsAfter))
             await writeInPieces(response, event);
+        if (reply.stallsAfter !== undefined) return;
         if (reply.breaksAfter === undefined) response.end();
         else response.destroy();
     }
@@ -215,7 +240,7 @@ export async function startUpstream(t, script, wish = () => undefined) {
         server.close();
         server.closeAllConnections();
     });
-    return { url: `http://127.0.0.1:${server.address().port}`, requests, faults };
+    return { url: `http://127.0.0.1:${server.address().port}`, requests, faults, refusals };
 }
 
 function refuse(response, status, message, type = 'invalid_request_error') {

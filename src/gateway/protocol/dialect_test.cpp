@@ -128,6 +128,7 @@ TEST(Dialect, OnlyALimitIsTakenForOne) {
         {R"({"error":{"code":"1214","message":"max_tokens 参数非法"}})", {}},
         {"invalid params, max_tokens exceeds limit (2013)", {}},
         {"max_tokens out of range, code 1214 (request id: 4821fa07, 2027-01-01)", {}},
+        {"max_tokens 超过最大限制，错误代码：1214", {}},
         {"llama-8192: max_tokens must be at most 64000", {}},
         {"max_tokens is too large", {}},
     };

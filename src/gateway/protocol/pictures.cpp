@@ -240,7 +240,7 @@ std::vector<Pictures> pictures_after(Pictures refused, std::string_view refusal_
     const bool takes_text_only = names({"must be a string", "expected `text`", "content.type"});
     if (takes_text_only) return {Pictures::None};
     if (!names({"image", "picture", "vision", "multimodal", "multi-modal", "download the file",
-                "图片", "图像"}))
+                "provided url", "图片", "图像"}))
         return {};
 
     // What is said of a size, a kind or an address is true of one picture, not of all.
@@ -250,7 +250,7 @@ std::vector<Pictures> pictures_after(Pictures refused, std::string_view refusal_
         names({"invalid image", "valid image", "image is valid", "format", "media_type",
                "media type", "mime", "image/", "gif", "webp", "heic", "svg", "bmp", "格式"});
     const bool is_address =
-        names_word(refusal, "url") || names({"urls", "download"}) || names({"base64", "链接"});
+        names({"urls", "download", "fetch", "base64", "链接"}) || names_word(refusal, "url");
     const bool takes_none =
         names({"support", "at most 0", "not a multi", "not enabled", "accept", "不支持"});
     if (takes_none && !is_size && !is_kind && !is_address) return {Pictures::None};

@@ -119,6 +119,7 @@ TEST(Pictures, ARefusalTellsWhichOnesToHide) {
         {"Unsupported MIME type: image/gif", unusual},
         {"image URLs are not supported, send base64", unusual},
         {"the image url is not accepted", unusual},
+        {"Fetching images over plain http:// is not supported", unusual},
         {"the vision service is overloaded", {Pictures::AllButLatest}},
         {"At most 1 image(s) may be provided in one request.", {Pictures::OnlyLatest}},
         {"Unexpected role 'user' after role 'tool'", {Pictures::NoneOfTools}},

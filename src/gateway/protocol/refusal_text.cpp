@@ -64,11 +64,12 @@ std::vector<Number> numbers_in(std::string_view text) {
 }
 
 bool is_highest(const Number& number) {
-    std::string_view before = number.before;
-    while (!before.empty() && is_one_of(" :='`\"#", before, before.size() - 1))
-        before.remove_suffix(1);
-    for (const std::string_view name : {"code", "status", "id", "error", "错误码"})
-        if (before.ends_with(name)) return false;
+    constexpr std::size_t kLabel = 16;
+    const std::string_view before = number.before;
+    const std::string_view label = before.substr(before.size() - std::min(before.size(), kLabel));
+    if (core::contains_any(label, {"code", "status", " id", "_id", "requestid", "traceid", "error",
+                                   "代码", "错误码", "编号"}))
+        return false;
     return core::contains_any(
         before,
         {"<",    ">",     "at most", "up to", "maximum", "max ",     "highest", "range", "between",

@@ -40,11 +40,11 @@ private:
         for (const char* place : {"delta", "message"}) {
             const auto* calls = core::as_array(core::find(choice, place, "tool_calls"));
             for (std::size_t i = 0; calls && i < calls->size(); ++i) {
-                const json::value* id = core::find(&(*calls)[i], "id");
                 const json::value* extra = core::find(&(*calls)[i], kExtra);
-                if (!id || !extra) continue;
+                if (!extra) continue;
+                const auto id = core::as_text(core::find(&(*calls)[i], "id")).value_or("");
                 kept_.write([&](GivenItems& kept) {
-                    kept.keep(maker_, json::object{{"id", *id}, {kExtra, *extra}});
+                    kept.keep(maker_, json::object{{"id", id}, {kExtra, *extra}});
                 });
             }
         }

@@ -2,6 +2,8 @@
 //
 // Clients that let a vendor store answers refer to an item by its id in place of sending it again.
 // No vendor knows the items that the gateway made, so it remembers them for a while.
+//
+// call_extras.hpp remembers calls in the same way: a model takes the place of the client.
 #pragma once
 
 #include <list>

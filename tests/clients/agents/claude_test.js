@@ -101,12 +101,6 @@ test('Claude Code hears that a vendor of Chat Completions searches nothing', asy
 for (const protocol of ['openai', 'anthropic'])
     for (const wish of [undefined, 'no pictures'])
         test(`Claude Code opens a picture on a vendor that wants ${wish ?? 'all'}, over ${protocol}`, async (t) => {
-            const refusals = [];
-            const refuse = (body) => {
-                const refusal = wishes[wish]?.(body);
-                if (refusal) refusals.push(refusal);
-                return refusal;
-            };
             // It describes what it is shown.
             const upstream = await startUpstream(
                 t,
@@ -117,7 +111,7 @@ for (const protocol of ['openai', 'anthropic'])
                         return { text: 'I was not shown it.' };
                     return { calls: [look] };
                 },
-                refuse,
+                wishes[wish],
             );
             const { claude, folder } = await open(await startGateway(t, [upstream], { protocol }));
             const look = { name: 'Read', input: { file_path: join(folder, 'picture.png') } };
@@ -125,5 +119,5 @@ for (const protocol of ['openai', 'anthropic'])
             const expected = wish ? 'I was not shown it.' : 'A red dot.';
             assert.equal((await claude('What is in picture.png?')).result, expected);
             assert.equal((await claude('--continue', 'Really?')).result, expected);
-            assert.equal(refusals.length, wish ? 1 : 0, 'a refusal is remembered');
+            assert.equal(upstream.refusals.length, wish ? 1 : 0, 'a refusal is remembered');
         });

@@ -30,14 +30,16 @@ const words = {
 };
 
 // A vendor whose models read no more than that; four characters are a token.
-const windowOf = (tokens, vendor = 'OpenAI') => (body) => {
-    const size = Math.round(JSON.stringify(body).length / 4);
-    const error = words[vendor](tokens, size);
-    if (size > tokens)
-        return vendor === 'Anthropic'
-            ? { status: 413, error, type: 'request_too_large' }
-            : { status: 400, error };
-};
+const windowOf =
+    (tokens, vendor = 'OpenAI') =>
+    (body) => {
+        const size = Math.round(JSON.stringify(body).length / 4);
+        const error = words[vendor](tokens, size);
+        if (size > tokens)
+            return vendor === 'Anthropic'
+                ? { status: 413, error, type: 'request_too_large' }
+                : { status: 400, error };
+    };
 
 const summaryPrompt = /summary of the conversation so far|CONTEXT CHECKPOINT COMPACTION/;
 const wantsSummary = ({ messages }) => summaryPrompt.test(JSON.stringify(messages.at(-1)));
@@ -54,7 +56,9 @@ for (const [protocol, vendor] of [
             (body) => {
                 if (wantsSummary(body))
                     return { text: '<summary>We read two files about herons.</summary>' };
-                return calls.length ? { calls: [calls.shift()] } : { text: 'They are about herons.' };
+                return calls.length
+                    ? { calls: [calls.shift()] }
+                    : { text: 'They are about herons.' };
             },
             windowOf(30_000, vendor),
         );
@@ -111,7 +115,10 @@ for (const failure of failures) {
         fails = false;
         await run('resume', '--last', 'Which word?');
         const sent = JSON.stringify(upstream.requests.map(({ body }) => body.messages.at(-2)));
-        assert.match(JSON.stringify(upstream.requests.at(-1).body.messages), /Remember the word heron/);
+        assert.match(
+            JSON.stringify(upstream.requests.at(-1).body.messages),
+            /Remember the word heron/,
+        );
         assert.doesNotMatch(sent, /小ra提示/);
     });
 }

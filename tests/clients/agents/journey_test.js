@@ -19,17 +19,18 @@ const vendors = [
 const stepsAtEach = 3;
 
 async function isThere(file) {
-    while (!(await access(file).then(
-        () => true,
-        () => false,
-    )))
+    while (
+        !(await access(file).then(
+            () => true,
+            () => false,
+        ))
+    )
         await setTimeout(50);
 }
 
 for (const [agent, open] of Object.entries(talks))
     test(`${agent} does a long task at vendors with rules of their own`, async (t) => {
         const calls = [];
-        const refusals = [];
         const upstreams = [];
         for (const vendor of vendors)
             upstreams.push(
@@ -43,11 +44,7 @@ for (const [agent, open] of Object.entries(talks))
                                   signs: vendor.includes('signed'),
                               }
                             : { thoughts: 'That was it.', text: `Done at ${vendor}.` },
-                    (...request) => {
-                        const refusal = wishes[vendor](...request);
-                        if (refusal) refusals.push(JSON.stringify(refusal.error));
-                        return refusal;
-                    },
+                    wishes[vendor],
                 ),
             );
         const home = await makeScratchFolder();
@@ -77,6 +74,10 @@ for (const [agent, open] of Object.entries(talks))
             assert.equal(await ask(`And now, part ${place}?`), `Done at ${vendor}.`);
         }
         const steps = (await readFile(join(folder, 'steps.txt'), 'utf8')).trim().split('\n');
-        assert.deepEqual(steps.map(Number), Array.from({ length: step }, (_, index) => index + 1));
-        assert.equal(new Set(refusals).size, refusals.length, 'refusals are remembered');
+        assert.deepEqual(
+            steps.map(Number),
+            Array.from({ length: step }, (_, index) => index + 1),
+        );
+        for (const { refusals } of upstreams)
+            assert.deepEqual(refusals, [...new Set(refusals)], 'a refusal is remembered');
     });

@@ -119,7 +119,11 @@ export const talks = {
                 const { turn } = await request('turn/start', { threadId, input });
                 if (busy) {
                     await busy();
-                    say({ id: ++id, method: 'turn/interrupt', params: { threadId, turnId: turn.id } });
+                    say({
+                        id: ++id,
+                        method: 'turn/interrupt',
+                        params: { threadId, turnId: turn.id },
+                    });
                 }
                 let said = '';
                 await hear(({ method, params }) => {

@@ -16,7 +16,11 @@ const agents = {
         call: { name: 'Bash', input: { command, description: 'Make a file' } },
         options: ['--allowedTools=Bash'],
     },
-    Codex: { open: openCodex, call: { name: 'exec_command', input: { cmd: command } }, options: [] },
+    Codex: {
+        open: openCodex,
+        call: { name: 'exec_command', input: { cmd: command } },
+        options: [],
+    },
 };
 
 for (const [wish, refusal] of Object.entries(wishes)) {
@@ -34,6 +38,8 @@ for (const [wish, refusal] of Object.entries(wishes)) {
             const { run, folder } = await open(await startGateway(t, [upstream], { protocol }));
             assert.match(await run(...options, 'Make a file.'), /There it is\./);
             assert.equal(await readFile(join(folder, 'made.txt'), 'utf8'), 'written\n');
+            const { refusals } = upstream;
+            assert.deepEqual(refusals, [...new Set(refusals)], 'a refusal is remembered');
         });
     }
 }
