@@ -267,7 +267,8 @@ TEST_F(ChatProxy, TheTokensOfAStreamAreCountedAlsoWhenTheClientDoesNotAskForThem
         const bool is_asked = core::contains(request.body, R"({"include_usage":true})");
         if (is_asked && !knows_options)
             return answer(400, "The parameter stream_options is invalid");
-        return Answer::events({word + "\n\n", is_asked ? usage + "\n\n" : "", "data: [DONE]\n\n"});
+        return Answer::events(
+            {word + "\n\n" + (is_asked ? usage + "\n\n" : ""), "data: [DONE]\n\n"});
     });
     const auto counted = [&] { return gateway.state->traffic_stats().total_output_tokens; };
     EXPECT_EQ(chat(kStreamed),
