@@ -216,6 +216,22 @@ TEST_F(ChatCalls, AnAnswerThatDoesNotFitIsAskedForOnce) {
     }
 }
 
+// Messages need a limit, also when the client of another protocol gives none.
+TEST_F(ChatCalls, ALimitOfTheGatewayIsLoweredAsWell) {
+    gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::Anthropic; });
+    first.answers([](const Request& request) {
+        if (request.path != "/v1/messages") return Answer{404, "what?"};
+        return core::contains(request.body, R"("max_tokens":8192)")
+                   ? Answer{200, R"({"content":[{"type":"text","text":"Hello"}]})"}
+                   : Answer{400, "max_tokens: 32000 > 8192, which is the maximum"};
+    });
+    for (const auto& times : {Asked(3, 0), Asked(1, 0)}) {
+        EXPECT_THAT(gateway.post("/v1/chat/completions", R"({"messages":[]})").body,
+                    HasSubstr("Hello"));
+        EXPECT_EQ(asked(), times);
+    }
+}
+
 TEST_F(ChatCalls, WhatAVendorAddsToACallComesBackWithIt) {
     const std::string extra = R"("extra_content":{"google":{"thought_signature":"s"}})";
     const std::string call =
