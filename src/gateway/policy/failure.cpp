@@ -48,7 +48,8 @@ std::string text(nanoseconds time) {
     return fmt::format("{}ns", count);
 }
 
-// These words mean the same under every status.
+// Some upstreams report this under the status for too many requests. The words of others then mean
+// the tokens of a minute.
 bool names_context_length(std::string_view refusal) {
     return core::contains_any(refusal, {"context_length", "context length", "maximum context",
                                         "context window", "prompt is too long"});

@@ -15,10 +15,11 @@
 
 namespace ravo::protocol {
 
-// What a model reads and writes together has room in its window.
+// How many tokens a model can read and write together.
 struct Window {
     std::uint64_t tokens = 0;
-    // How many tokens one request had: as the upstream counted them, and as we estimate them.
+    // The tokens of one request, as the upstream counted them and as we estimate them. Later
+    // requests are estimated in the same proportion.
     std::uint64_t counted = 1;
     std::uint64_t estimated = 1;
 
@@ -40,11 +41,11 @@ struct Dialect {
     // Ids of calls have nine letters or digits, and the model speaks between the results of tools
     // and the next words of the user.
     bool as_mistral = false;
-    bool signed_calls = false;                         // as Gemini 3 wants them
+    bool signed_calls = false;                         // Gemini 3 refuses calls without signature
     std::set<std::string_view> unknown{};              // members that the upstream doesn't know
     std::set<std::string_view> unknown_in_messages{};  // the same for those of a message or a call
     bool knows_adaptive_thinking = true;
-    bool knows_schemas = true;                                  // for the form of an answer
+    bool knows_schemas = true;                                  // in `response_format`
     std::optional<std::uint64_t> highest_limit = std::nullopt;  // of an answer, in tokens
     std::optional<Window> window = std::nullopt;
     Pictures pictures = Pictures::All;

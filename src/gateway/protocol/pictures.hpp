@@ -37,8 +37,8 @@ json::value as_content(json::array parts);
 enum class Pictures {
     All,
     UsualOnes,      // no addresses, and no kinds but PNG and JPEG
-    AllButLargest,  // which is too large
-    AllButLatest,   // which may be broken
+    AllButLargest,  // the largest is too large
+    AllButLatest,   // the latest may be broken
     OnlyLatest,     // there are too many
     NoneOfTools,    // the upstream takes no message behind the results of tools
     NoneNow,        // in this request

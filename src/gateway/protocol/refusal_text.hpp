@@ -1,4 +1,6 @@
 // Reads the error messages with which upstreams refuse a request.
+//
+// Only message_in takes the text as it came. The other functions want it in lower case.
 #pragma once
 
 #include <cstdint>
@@ -12,8 +14,6 @@ namespace ravo::protocol {
 // The message without what stands around it, such as the number of the error.
 std::string message_in(std::string_view refusal);
 
-// All others take the texts in lower case.
-
 // Whether the word stands there by itself: "url", but not in "image_url".
 bool names_word(std::string_view refusal, std::string_view word);
 
@@ -26,7 +26,7 @@ bool is_refused_in_messages(std::string_view member, std::string_view refusal);
 // The highest limits that the message allows in place of the refused one, the highest first.
 std::vector<std::uint64_t> limits_in(std::string_view message, std::uint64_t refused);
 
-// A request that has no room for its answer beside it.
+// The request fits into the model's window, but not with its answer.
 struct FullWindow {
     std::uint64_t tokens = 0;  // for both together
     std::uint64_t prompt = 0;  // what the request takes of them

@@ -57,7 +57,7 @@ std::string fit_tool_name(std::string_view name);
 
 // Chat upstreams give calls ids of any form; Messages upstreams refuse some of their characters.
 std::string fit_call_id(std::string_view id);
-// Mistral wants nine letters or digits. Returns always the same ones for the same id.
+// Mistral wants ids of nine letters or digits. The same id always gets the same ones.
 std::string short_call_id(std::string_view id);
 
 // For calls that a client replays. Without a namespace, the tool declared outside of any is meant,

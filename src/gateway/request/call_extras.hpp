@@ -10,11 +10,13 @@
 
 namespace ravo::gateway {
 
-// The same answer in Chat Completions, whose additions are kept while it passes by.
+// Returns the same answer in Chat Completions. Additions to calls are remembered while it passes
+// by.
 net::BodyPtr keep_call_extras(net::BodyPtr answer, bool is_events, GatewayState& state,
                               const settings::ProviderConfig& provider);
 
-// Adds them to the calls in a Chat Completions request that this provider's model has made.
+// Puts the additions back into the calls of a Chat Completions request, as far as this provider's
+// model has made them.
 void put_in_call_extras(protocol::RequestEdit& chat, GatewayState& state,
                         const settings::ProviderConfig& provider);
 
