@@ -11,6 +11,39 @@ import { addHouse, logIn, makeHome, open, start, startConsole, tell } from './pr
 
 const axe = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
+// Runs in the page. Returns what can be reached with the keyboard and doesn't show it: a ring that is
+// missing, or cut off by the window or by an element around it.
+function badRings() {
+    const clips = ({ overflowX, contentVisibility }) =>
+        overflowX !== 'visible' || contentVisibility === 'auto';
+    const reached = 'a[href], button, input, select, textarea, summary, [tabindex="0"]';
+    const before = document.activeElement;
+    const bad = [...document.querySelectorAll(reached)].filter((one) => {
+        if (one.disabled || !one.checkVisibility()) return false;
+        one.focus();
+        // Some stand for what is around them.
+        const shown = [one, one.closest('label, form')].find(
+            (each) => each && getComputedStyle(each).outlineStyle !== 'none',
+        );
+        if (!shown) return true;
+        const { outlineWidth, outlineOffset } = getComputedStyle(shown);
+        const room = parseFloat(outlineWidth) + parseFloat(outlineOffset) - 0.5;
+        const ring = shown.getBoundingClientRect();
+        const cuts = ({ left, top, right, bottom }) =>
+            ring.left - room < left ||
+            ring.top - room < top ||
+            ring.right + room > right ||
+            ring.bottom + room > bottom;
+        if (cuts({ left: 0, top: 0, right: innerWidth, bottom: innerHeight })) return true;
+        for (let around = shown.parentElement; around; around = around.parentElement)
+            if (clips(getComputedStyle(around)) && cuts(around.getBoundingClientRect()))
+                return true;
+        return false;
+    });
+    before.focus();
+    return bad.map((one) => one.outerHTML.slice(0, 200));
+}
+
 async function look(page, name) {
     await page.waitForTimeout(150); // what was asked for has come
     if (process.env.PICTURES)
@@ -28,6 +61,8 @@ async function look(page, name) {
             .map((one) => one.outerHTML.slice(0, 200)),
     );
     assert.deepEqual(outside, [], name);
+    await page.keyboard.press('Tab'); // from now on the focus has a ring
+    assert.deepEqual(await page.evaluate(badRings), [], name);
 }
 
 async function fill(page, vendor) {
