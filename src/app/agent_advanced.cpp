@@ -9,6 +9,7 @@
 #include "skills/records.hpp"
 #include "skills/skill_meta.hpp"
 #include "takeover/agent_adapters.hpp"
+#include "takeover/plugins.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/skill_dirs.hpp"
 
@@ -217,10 +218,10 @@ Result<AgentAdvancedView> get_agent_advanced(AppRuntime& runtime, const std::str
     view.plugins_dir_exists = is_folder(plugins);
     view.skills = list_skills(skill_folders, stored_skills(store, *agent));
     if (view.plugins_dir_exists) {
-        const auto folders = folders_in(*plugins);
-        if (!folders) return folders.error();
-        for (const auto& folder : *folders)
-            view.plugins.push_back({display(folder.filename()), display(folder), {}});
+        const auto found = takeover::plugins_in(*plugins);
+        if (!found) return found.error();
+        for (const auto& plugin : *found)
+            view.plugins.push_back({plugin.name, display(plugin.folder), {}});
     }
     view.config = show_config(config_candidates(*agent, settings, store.user.home));
     return view;

@@ -1,10 +1,9 @@
 #include "skills/plugins.hpp"
 
-#include <algorithm>
-
 #include "core/text.hpp"
 #include "skills/folders.hpp"
 #include "takeover/agent_adapters.hpp"
+#include "takeover/plugins.hpp"
 
 namespace ravo::skills {
 namespace {
@@ -56,19 +55,15 @@ std::optional<std::string> package_name(const fs::path& plugin) {
 Result<std::vector<PluginItemView>> list_claude_plugins(const Store& store) {
     const auto folder = claude_plugins_dir(store.user);
     if (!folder) return folder.error();
-    std::vector<PluginItemView> plugins;
-    if (!core::is_entry(*folder)) return plugins;
-    std::error_code error;
-    for (fs::directory_iterator entry(*folder, error), end; !error && entry != end;
-         entry.increment(error)) {
-        std::error_code ignored;
-        const std::string name = core::to_utf8(entry->path().filename().string());
-        if (name.starts_with('.') || !fs::is_directory(entry->path(), ignored)) continue;
-        plugins.push_back({name, entry->path().string(), package_name(entry->path())});
-    }
-    if (error) return core::system_error(error.value());
-    std::ranges::stable_sort(plugins, {}, &PluginItemView::name);
-    return plugins;
+    std::vector<PluginItemView> views;
+    if (!core::is_entry(*folder)) return views;
+    const auto plugins = takeover::plugins_in(*folder);
+    if (!plugins) return plugins.error();
+    for (const auto& plugin : *plugins)
+        views.push_back({plugin.name, plugin.folder.string(),
+                         plugin.marketplace.empty() ? package_name(plugin.folder)
+                                                    : std::optional(plugin.marketplace)});
+    return views;
 }
 
 }  // namespace

@@ -13,9 +13,9 @@
 namespace ravo::skills {
 
 struct PluginItemView {
-    std::string name;  // the name of its folder
+    std::string name;
     std::string path;
-    std::optional<std::string> source;  // the name in its package.json
+    std::optional<std::string> source;  // its marketplace, or the name in its package.json
 
     static constexpr std::string_view record_name = "PluginItemView";
     static constexpr auto fields = core::Fields{core::required("name", &PluginItemView::name),

@@ -5,6 +5,7 @@
 
 #include "core/text.hpp"
 #include "takeover/agent_adapters.hpp"
+#include "takeover/plugins.hpp"
 
 namespace ravo::takeover {
 namespace {
@@ -100,8 +101,10 @@ std::size_t count_profile_plugins(const TakeoverProfile& profile, const User& us
     if (known_agent(profile) != by_id("claude-code") &&
         !core::contains(core::ascii_lower(profile.protocol), "anthropic"))
         return 0;
-    const auto plugins = expand_home("~/.claude/plugins", user.home);
-    return plugins ? folders_in(*plugins).size() : 0;
+    const auto folder = expand_home("~/.claude/plugins", user.home);
+    if (!folder) return 0;
+    const auto plugins = plugins_in(*folder);
+    return plugins ? plugins->size() : 0;
 }
 
 void add_folder(std::vector<fs::path>& folders, const std::optional<fs::path>& folder) {

@@ -61,12 +61,10 @@ TEST_F(SkillDirsTest, SkillsAndPluginsAreFolders) {
     EXPECT_EQ(count_skills_in_dir(home / "skills"), 1u);
     EXPECT_EQ(count_skills_in_dir(home / "missing"), 0u);
 
-    put(".claude/plugins/cache/x");
-    put(".claude/plugins/repos/x");
-    put(".claude/plugins/list.json");
+    put(".claude/plugins/mine/x");
     TakeoverProfile profile;
     profile.id = "CLAUDE";
-    EXPECT_EQ(count_profile_plugins(profile, user), 2u);
+    EXPECT_EQ(count_profile_plugins(profile, user), 1u);
     profile.id = "codex";
     EXPECT_EQ(count_profile_plugins(profile, user), 0u);
 }
