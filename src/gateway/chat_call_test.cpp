@@ -250,14 +250,14 @@ TEST_F(ChatCalls, WhatAVendorAddsToACallComesBackWithIt) {
                               : Answer{200, whole}});
         gateway.post("/v1/chat/completions", (stream ? R"({"stream":true,)" : "{") + tools);
         first.answers({{200, kAnswer}});
-        for (const auto& client : kClients) {
+        for (const auto& client : kQuestions) {
             ask(client);
             EXPECT_THAT(first.requests().back().body, HasSubstr(extra)) << client.path;
         }
     }
     // It means nothing to other models.
     gateway.set([](auto& config) { config.active_provider_id = "b"; });
-    ask(kClients[0]);
+    ask(kQuestions[0]);
     EXPECT_THAT(second.requests().back().body, Not(HasSubstr("extra_content")));
 }
 

@@ -72,9 +72,12 @@ function Groups({ now }: { now: AppConfig }) {
                     on={now.failover_enabled}
                     turn={(enabled) => invoke("set_failover", { enabled }).then(config.ask)}
                 />
-                <Setting name="一次请求最多等" hint="包括所有重试和换渠道">
+                <Setting
+                    name="一次请求最多试多久"
+                    hint="过了就不再重试，也不换渠道；正在来的回答不会断"
+                >
                     <Wait
-                        label="一次请求最多等"
+                        label="一次请求最多试多久"
                         start={defaults.budget}
                         ms={now.upstream_retry_budget_ms}
                         change={(upstreamRetryBudgetMs) =>
@@ -82,9 +85,9 @@ function Groups({ now }: { now: AppConfig }) {
                         }
                     />
                 </Setting>
-                <Setting name="每次尝试最多等">
+                <Setting name="两次尝试之间最多歇多久" hint="不限制等回答的时间">
                     <Wait
-                        label="每次尝试最多等"
+                        label="两次尝试之间最多歇多久"
                         start={defaults.single}
                         ms={now.upstream_retry_single_ms}
                         change={(upstreamRetrySingleMs) =>
