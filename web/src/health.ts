@@ -2,7 +2,7 @@
 // 小ra take their texts from here, so they always agree.
 import type { ProviderView, RuntimeStatus, TroubleView } from "./commands";
 import type { State } from "./parts/LiveDot";
-import { when } from "./words";
+import { plain, when } from "./words";
 
 /** Returns a text such as 额度用完 (429). */
 const why = ({ reason, status }: TroubleView) => (status ? `${reason} (${status})` : reason);
@@ -27,7 +27,7 @@ export function healthOf(model: ProviderView, traffic?: RuntimeStatus["traffic"]
     if (time(answeredAt) > time(testedAt)) return { state: "good", word: "可用", at: answeredAt };
     if (status === "Available") return { state: "good", word: "可用", at: testedAt };
     return status === "Unavailable"
-        ? { state: "bad", word: last_error ?? "不可用", at: testedAt, failedTest: true }
+        ? { state: "bad", word: plain(last_error ?? "不可用"), at: testedAt, failedTest: true }
         : { state: "off", word: "没测过", at: testedAt };
 }
 

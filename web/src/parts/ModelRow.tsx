@@ -1,6 +1,6 @@
 // One model of a provider, with the result of its last test.
 import type { ComponentChildren } from "preact";
-import { pace } from "../words";
+import { pace, plain } from "../words";
 import * as css from "./ModelRow.module.css";
 
 interface Probe {
@@ -20,7 +20,7 @@ interface ModelRowProps {
 
 function told(probe?: Probe | null) {
     if (!probe) return "没测过";
-    if (!probe.ok) return probe.error ?? "不可用";
+    if (!probe.ok) return plain(probe.error ?? "不可用");
     const figures = [pace(probe.latencyMs, probe.tokensPerSec), probe.chatOnly && "不会用工具"];
     return figures.filter(Boolean).join(" · ");
 }

@@ -1,16 +1,19 @@
 // The result of a test, shown beside its button.
 import type { ProbeReport } from "../commands";
-import { pace } from "../words";
+import { pace, plain } from "../words";
 import { Icon } from "./Icon";
 import * as css from "./TestResult.module.css";
 
 export function TestResult({ report }: { report: ProbeReport }) {
     const { ok, reply, latencyMs, tokensPerSec, error } = report;
+    const whole = plain(error ?? "没有回应");
+    // The reply has the vendor's words to their end.
+    const refusal = reply ? whole.replace(/：.*…$/, "") : whole;
     return (
         <output class={`${css.result} ${ok ? css.good : ""}`}>
             <Icon name={ok ? "check" : "warn"} />
             <span>
-                {ok ? `连得上，${pace(latencyMs, tokensPerSec)}` : (error ?? "没有回应")}
+                {ok ? `连得上，${pace(latencyMs, tokensPerSec)}` : refusal}
                 {reply && <small>「{reply}」</small>}
             </span>
         </output>

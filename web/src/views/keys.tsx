@@ -14,7 +14,7 @@ import { Switch } from "../parts/Switch";
 import { ResetUsage, Usage } from "../parts/Usage";
 import { View } from "../parts/View";
 import { choose, path, route } from "../route";
-import { ago, client, count, when } from "../words";
+import { ago, client, count, plain, when } from "../words";
 import * as css from "./keys.module.css";
 
 type Key = WithMaskedKeys<ClientKey>;
@@ -52,7 +52,7 @@ function KeyItem({ of: key }: { of: Key }) {
         <Item
             href={path("takeover", "keys", key.id)}
             state={!key.enabled ? "off" : usage.lastError ? "warn" : "good"}
-            word={!key.enabled ? "已停用" : (usage.lastError ?? "可用")}
+            word={!key.enabled ? "已停用" : plain(usage.lastError ?? "可用")}
             name={key.name}
             badge={
                 key.primary
@@ -217,7 +217,7 @@ function KeySheet({ of: key }: { of: Key }) {
                     used={usage.totalTokens}
                     limit={key.quota.tokenLimit}
                 />
-                {usage.lastError && <small>上次出错：{usage.lastError}</small>}
+                {usage.lastError && <small>上次出错：{plain(usage.lastError)}</small>}
                 {usage.clients.length > 0 && (
                     <FieldSet name="谁在用">
                         <ul class={css.clients}>

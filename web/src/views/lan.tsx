@@ -9,7 +9,7 @@ import { copyText, CopyButton } from "../parts/Copy";
 import { SavedNumber } from "../parts/SavedField";
 import { Group, Setting, settings, SwitchSetting } from "../parts/Settings";
 import { View } from "../parts/View";
-import { pace } from "../words";
+import { pace, plain } from "../words";
 import * as css from "./lan.module.css";
 
 const webConsole = new Latest("get_webui_settings");
@@ -71,7 +71,7 @@ function TryIt() {
                 now &&
                 (now.ok
                     ? `连得上，${pace(now.elapsedMs)}，能用的模型：${now.modelIds.join("、")}`
-                    : (now.error ?? "没有回应"))
+                    : plain(now.error ?? "没有回应"))
             }
         >
             <Button

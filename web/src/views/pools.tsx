@@ -17,7 +17,7 @@ import { toast } from "../parts/Toast";
 import { ResetUsage, Usage } from "../parts/Usage";
 import { View } from "../parts/View";
 import { choose, path, route } from "../route";
-import { count, masked } from "../words";
+import { count, masked, plain } from "../words";
 import * as css from "./pools.module.css";
 
 type Pool = WithMaskedKeys<ApiKeyPool>;
@@ -61,7 +61,7 @@ function PoolItem({ id, name, providerId, keys }: Pool) {
         <Item
             href={path("models", "pools", id)}
             state={usable.length === 0 ? "off" : wrong ? "warn" : "good"}
-            word={usable.length === 0 ? "没有可用的 Key" : (wrong?.usage.lastError ?? "可用")}
+            word={usable.length === 0 ? "没有可用的 Key" : plain(wrong?.usage.lastError ?? "可用")}
             name={name}
             time={`${usable.length} / ${keys.length} 把`}
             note={`${provider?.name ?? "服务商已删除"} · ${count(keys.reduce((sum, key) => sum + key.usage.requestCount, 0))} 次`}
@@ -213,7 +213,7 @@ function KeyRow({
                         put({ quota: { tokenLimit: null, ...key.quota, requestLimit } })
                     }
                 />
-                {usage.lastError && <small class={css.bad}>{usage.lastError}</small>}
+                {usage.lastError && <small class={css.bad}>{plain(usage.lastError)}</small>}
             </div>
         </li>
     );
