@@ -84,8 +84,9 @@ test('a new user whose models all fail gets to choose another', async (t) => {
         body: JSON.stringify({ model: 'kotai', messages: [{ role: 'user', content: '在吗' }] }),
         signal: patience.signal,
     }).catch(() => {});
-    await page.getByRole('button', { name: '换一个模型' }).click();
-    await page.getByRole('main').getByRole('link', { name: /Garden/ }).waitFor();
+    await page.getByRole('button', { name: '换一个模型' }).press('Enter');
+    await page.locator(':focus', { hasText: 'Garden' }).press('Enter');
+    await page.getByText('当前模型换成了 Garden').waitFor();
     patience.abort();
     await asked;
 });

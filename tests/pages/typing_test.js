@@ -3,7 +3,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startUpstream, upstreamKey } from '../clients/upstream.js';
-import { makeHome, open, start } from './program.js';
+import { addHouse, makeHome, open, start } from './program.js';
 
 test('the keyboard is enough, and what fails says so', async (t) => {
     let refuses = true;
@@ -68,4 +68,34 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     await field('问点什么').press('Enter');
     await page.getByText('在的').waitFor();
     assert.equal(await field('问点什么').inputValue(), '');
+});
+
+test('only what works is offered, and a vendor is quoted without its JSON', async (t) => {
+    const error = 'Your credit balance is too low to access the API. '.repeat(4).trim();
+    const vendor = await startUpstream(t, () => ({ status: 400, error }));
+    const home = await makeHome();
+    const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
+    const page = await open(t, address);
+    const id = await addHouse(page, vendor.url);
+    await page.goto(`${address}/#/models/list/${id}`);
+    await page.reload();
+
+    await page.getByRole('button', { name: '测试连接' }).press('Enter');
+    const quoted = `请求参数错误 (400)「${error.slice(0, 120)}…」`;
+    await page.getByRole('status').getByText(quoted).waitFor();
+    await page.getByRole('button', { name: '可用模型' }).press('Enter');
+    await page.getByRole('button', { name: '测开着的' }).press('Enter');
+    await page.getByRole('region').getByText('请求参数错误 (400)：Your credit').waitFor();
+
+    // The free channel has no address.
+    const offered = (label) => page.getByLabel(label).getByRole('option').allInnerTexts();
+    await page.keyboard.press('Control+k');
+    await page.keyboard.type('免费');
+    await page.getByText('没有找到「免费」').waitFor();
+    await page.keyboard.press('Escape');
+    await page.goto(`${address}/#/models/boxes/new`);
+    assert.deepEqual(await offered('从哪个服务商'), ['再加一个…', 'House']);
+    await page.goto(`${address}/#/assistant/quick`);
+    await page.getByLabel('和谁聊').waitFor();
+    assert.deepEqual(await offered('和谁聊'), ['当前模型', 'House']);
 });

@@ -70,11 +70,24 @@ export const failing = computed(() =>
 );
 
 export const freeRoutes = new Latest("list_experimental_free_candidates");
-/** False as long as the free channel's routes have no addresses. */
-export const offersFree = computed(
-    () => !!freeRoutes.value?.some(({ host }) => !/\.invalid(:|$)/.test(host)),
+/** Those that have an address. */
+export const openFreeRoutes = computed(
+    () => freeRoutes.value?.filter(({ host }) => !/\.invalid(:|$)/.test(host)) ?? [],
 );
+export const offersFree = computed(() => openFreeRoutes.value.length > 0);
 export const leadsSomewhere = (model: ProviderView) => !model.experimental || offersFree.value;
+
+/** Models that requests can go to. */
+export const usable = computed(() =>
+    (providers.value ?? []).filter((one) => one.enabled && leadsSomewhere(one)),
+);
+
+export async function makeCurrent(id: string) {
+    await invoke("set_active_provider", { id });
+    toast(`当前模型换成了 ${providers.value?.find((one) => one.id === id)?.name}`);
+    gatewayState.ask();
+    config.ask();
+}
 
 const probed = signal<Record<string, Drift>>({});
 

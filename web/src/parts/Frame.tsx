@@ -1,7 +1,7 @@
 // The frame around every view: the gateway's state and the list of places.
 import type { ComponentChildren } from "preact";
 import { useErrorBoundary } from "preact/hooks";
-import { drifts, failed, failing, profiles, providers, wrong } from "../data";
+import { drifts, failed, failing, freeRoutes, profiles, providers, wrong } from "../data";
 import { destination } from "../destinations";
 import { useEvent } from "../events";
 import { useKeyboard } from "../keyboard";
@@ -60,6 +60,7 @@ export function Frame() {
         if (to) goTo(to.href);
     });
     useFresh(providers);
+    useFresh(freeRoutes);
     useFresh(profiles);
     const place = places.find((one) => one.path === route.value.place) ?? places[0]!;
     const tab = place.tabs.find((one) => one.path === route.value.tab) ?? place.tabs[0]!;

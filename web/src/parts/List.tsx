@@ -10,14 +10,15 @@ export const ListDetail = ({ wide, children }: { wide?: boolean; children: Compo
     <div class={`${css.split} ${wide ? css.wide : ""}`}>{children}</div>
 );
 
-function step(event: KeyboardEvent) {
+/** Goes from line to line, for the element around a list. */
+export function step(event: KeyboardEvent) {
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const list = event.currentTarget as HTMLElement;
-    const links = [...list.querySelectorAll<HTMLElement>("li > a")];
-    const place = links.indexOf(event.target as HTMLElement);
+    const lines = [...list.querySelectorAll<HTMLElement>("li > :is(a, button):first-child")];
+    const place = lines.indexOf(event.target as HTMLElement);
     if (!by || place < 0) return;
     event.preventDefault();
-    links[place + by]?.focus();
+    lines[place + by]?.focus();
 }
 
 export const List = ({ children }: { children: ComponentChildren }) => (

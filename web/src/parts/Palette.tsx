@@ -2,14 +2,12 @@
 // view.
 import { signal } from "@preact/signals";
 import { useLayoutEffect, useId, useRef, useState } from "preact/hooks";
-import { gatewayState, profiles, providers } from "../data";
-import { invoke } from "../invoke";
+import { leadsSomewhere, makeCurrent, profiles, providers, usable } from "../data";
 import { places } from "../places";
 import { goTo, path } from "../route";
 import { Failures, useAct } from "./act";
 import { Icon, type IconName } from "./Icon";
 import * as css from "./Palette.module.css";
-import { toast } from "./Toast";
 
 interface Entry {
     icon: IconName;
@@ -31,18 +29,15 @@ function entries(): Entry[] {
             act: to(tab.href),
         })),
     );
-    for (const { id, name, enabled } of providers.value ?? []) {
+    for (const model of providers.value?.filter(leadsSomewhere) ?? []) {
+        const { id, name } = model;
         all.push({ icon: "layers", name, where: "模型配置", act: to(path("models", "list", id)) });
-        if (enabled)
+        if (usable.value.includes(model))
             all.push({
                 icon: "check",
                 name: `把 ${name} 设为当前模型`,
                 where: "",
-                act: async () => {
-                    await invoke("set_active_provider", { id });
-                    toast(`当前模型换成了 ${name}`);
-                    gatewayState.ask();
-                },
+                act: () => makeCurrent(id),
             });
     }
     for (const { id, name, configured, discovered } of profiles.value ?? [])
@@ -142,6 +137,7 @@ function Open() {
                         </li>
                     ))}
                 </ul>
+                {!found.length && <p role="status">没有找到「{text.trim()}」</p>}
             </div>
         </div>
     );

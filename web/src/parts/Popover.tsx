@@ -2,7 +2,9 @@
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { Failures } from "./act";
+import { Button } from "./Button";
 import { Icon } from "./Icon";
+import { step } from "./List";
 import * as css from "./Popover.module.css";
 
 interface PopoverProps {
@@ -53,10 +55,30 @@ export function Popover({ name, quiet, keys, children }: PopoverProps) {
                 {quiet && <Icon name="down" size={14} />}
             </button>
             {open && (
-                <div class={css.panel}>
+                <div class={css.panel} onKeyDown={step}>
                     <Failures>{children(close)}</Failures>
                 </div>
             )}
         </div>
     );
 }
+
+interface OfferProps {
+    name: string;
+    note: string;
+    take: () => unknown;
+    children?: ComponentChildren;
+}
+
+/** One of the things to choose from. */
+export const Offer = ({ name, note, take, children }: OfferProps) => (
+    <li class={css.offer}>
+        <Button act={take}>
+            <span>
+                {name}
+                <small>{note}</small>
+            </span>
+        </Button>
+        {children}
+    </li>
+);

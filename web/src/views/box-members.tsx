@@ -1,14 +1,14 @@
 // What is in a strategy box: each model with how it is doing.
 import { useState } from "preact/hooks";
 import type { StrategyBox, StrategyMember, StrategyMemberStatus } from "../commands";
-import { providers } from "../data";
+import { providers, usable } from "../data";
 import { invoke } from "../invoke";
 import { each, Latest, useOwnFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Combo } from "../parts/Combo";
 import { FieldSet, Names, NumberField } from "../parts/Fields";
 import { LiveDot, type State } from "../parts/LiveDot";
-import { pace } from "../words";
+import { pace, plain } from "../words";
 import * as css from "./box-members.module.css";
 
 const statusOf = each((box_id) => new Latest("get_strategy_box_status", { input: { box_id } }));
@@ -18,12 +18,33 @@ const name = (id: string) =>
         ? (providers.value.find((one) => one.id === id)?.name ?? "已删除的服务商")
         : "…";
 
-function doing(status?: StrategyMemberStatus): [State, string, string] {
+/** What the gateway's own names for failures mean: Switch, Terminal(Auth). */
+const reasons: Record<string, string> = {
+    Quota: "额度用完或被限流",
+    Auth: "密钥无效或没有权限",
+    BadRequest: "不接受这个请求",
+    ContextTooLong: "对话太长",
+    Untrusted: "证书不受信任",
+    Unavailable: "服务忙不过来",
+    UpstreamDown: "服务出错",
+    Switch: "没答上来",
+};
+
+function why({ lastError }: StrategyMemberStatus) {
+    const [, kind = "Switch"] =
+        lastError?.match(/^(?:Terminal\(|Retryable.*: )?(\w+)[ )}]*$/) ?? [];
+    return reasons[kind] ?? plain(lastError ?? "");
+}
+
+function doing(id: string, status?: StrategyMemberStatus): [State, string, string] {
+    const model = providers.value?.find((one) => one.id === id);
+    if (model && !usable.value.includes(model))
+        return ["off", "请求不会到它这里", model.enabled ? "没有地址" : "已停用"];
     if (!status) return ["off", "没用过", ""];
     const pause = status.cooldownUntil ? (Date.parse(status.cooldownUntil) - Date.now()) / 1000 : 0;
-    if (pause > 0) return ["warn", status.lastError ?? "在歇着", `冷却 ${Math.ceil(pause)} 秒`];
+    if (pause > 0) return ["warn", why(status), `冷却 ${Math.ceil(pause)} 秒`];
     if (status.consecutiveFailures > 0)
-        return ["bad", status.lastError ?? "失败", `连续失败 ${status.consecutiveFailures} 次`];
+        return ["bad", why(status), `连续失败 ${status.consecutiveFailures} 次`];
     if (status.lastLatencyMs === null) return ["off", "没用过", ""];
     return ["good", "可用", pace(status.lastLatencyMs)];
 }
@@ -48,6 +69,7 @@ export function Members({ box, mode, members, change }: MembersProps) {
             <ul>
                 {members.map((member, place) => {
                     const [state, word, figure] = doing(
+                        member.providerId,
                         status?.value?.find(
                             (one) =>
                                 one.providerId === member.providerId &&
@@ -102,14 +124,12 @@ function Add({
     members: StrategyMember[];
     add: (member: StrategyMember) => void;
 }) {
-    const all = providers.value ?? [];
     const [providerId, setProvider] = useState("");
     const [modelName, setModel] = useState("");
     const [offered, offer] = useState<string[]>([]);
     const choose = async (id: string) => {
         setProvider(id);
-        const provider = all.find((one) => one.id === id);
-        setModel(provider?.model_name ?? "");
+        setModel(usable.value.find((one) => one.id === id)?.model_name ?? "");
         offer([]);
         // A provider without a model list still offers its configured model.
         const known = await invoke("list_model_registry", { input: { provider_id: id } }).catch(
@@ -130,7 +150,7 @@ function Add({
                 <option value="" disabled>
                     再加一个…
                 </option>
-                <Names of={all} />
+                <Names of={usable.value} />
             </select>
             <Combo label="模型" value={modelName} options={offered} change={setModel} />
             <Button

@@ -1,8 +1,8 @@
 // 模型 › 模型配置 › the free channel: its routes, and what the user agrees to.
 import type { ProviderView } from "../commands";
-import { changeSettings, config, freeRoutes, providers } from "../data";
+import { changeSettings, config, openFreeRoutes, providers } from "../data";
 import { invoke } from "../invoke";
-import { useFresh, type Latest } from "../latest";
+import type { Latest } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { ModelRow } from "../parts/ModelRow";
@@ -19,7 +19,6 @@ export function FreeSheet({
     route: ProviderView;
     probes: Latest<"list_experimental_free_probe_cache">;
 }) {
-    useFresh(freeRoutes);
     const now = config.value;
     const use = async (model_name: string) =>
         providers.tell(await invoke("save_provider", { input: { ...route, model_name } }));
@@ -66,7 +65,7 @@ export function FreeSheet({
             )}
             <Group title="线路">
                 <ul>
-                    {freeRoutes.value?.map(({ model, host }) => {
+                    {openFreeRoutes.value.map(({ model, host }) => {
                         const probe = probes.value?.find((one) => one.name === model);
                         const current = model.toLowerCase() === route.model_name.toLowerCase();
                         return (

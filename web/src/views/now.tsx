@@ -6,16 +6,16 @@ import {
     failed,
     failing,
     gateway,
-    freeRoutes,
-    gatewayState,
     lanShare,
     leadsSomewhere,
+    makeCurrent,
     providers,
     status,
     turnGateway,
+    usable,
     wrong,
 } from "../data";
-import { inWindow, invoke } from "../invoke";
+import { inWindow } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { useAct } from "../parts/act";
 import { Bars } from "../parts/Bars";
@@ -26,17 +26,16 @@ import { Notice } from "../parts/Notice";
 import { RouteMap } from "../parts/RouteMap";
 import { View } from "../parts/View";
 import { path } from "../route";
-import { count, duration, manyFail, masked, short } from "../words";
+import { count, duration, manyFail, masked, plain, short } from "../words";
 import * as css from "./now.module.css";
 import { Model } from "./models";
 import { Presets } from "./presets";
 import { isNew, Start } from "./start";
-import { currentModelId, Stopped } from "./stopped";
+import { Stopped } from "./stopped";
 
 export function Now() {
     // Other programs add models, too, and requests go to them at once.
     useFresh(providers, 5000);
-    useFresh(freeRoutes);
     if (isNew.value === undefined) return <View>{null}</View>;
     if (isNew.value)
         return (
@@ -139,7 +138,7 @@ function Wrong() {
         return (
             <Notice way={<a href={path("models", "list", model.id)}>去看看</a>}>
                 {model.name} {failed}
-                {model.last_error && `：${model.last_error}`}
+                {model.last_error && `：${plain(model.last_error)}`}
             </Notice>
         );
     return null;
@@ -148,25 +147,18 @@ function Wrong() {
 function CurrentModel() {
     const { act } = useAct();
     const current = currentModel.value;
-    const usable = (providers.value ?? []).filter(
-        (one) => one.enabled && (leadsSomewhere(one) || one.id === current),
+    const shown = (providers.value ?? []).filter(
+        (one) => usable.value.includes(one) || (one.enabled && one.id === current),
     );
     return (
         <select
-            id={currentModelId}
             class="quiet"
             aria-label="当前模型"
             value={current}
-            onChange={(event) =>
-                act(async () => {
-                    await invoke("set_active_provider", { id: event.currentTarget.value });
-                    gatewayState.ask();
-                    config.ask();
-                })
-            }
+            onChange={({ currentTarget: { value } }) => act(() => makeCurrent(value))}
         >
             {!current && <option value="">还没有</option>}
-            <Names of={usable} />
+            <Names of={shown} />
         </select>
     );
 }

@@ -7,7 +7,7 @@ import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
 import { copyText } from "../parts/Copy";
 import { Entry } from "../parts/Entry";
-import { Popover } from "../parts/Popover";
+import { Offer, Popover } from "../parts/Popover";
 import { toast } from "../parts/Toast";
 import * as css from "./presets.module.css";
 
@@ -51,13 +51,12 @@ function List({ close }: { close: () => void }) {
         <>
             <ul>
                 {presets.value?.map((preset) => (
-                    <li key={preset.id} class={css.preset}>
-                        <Button act={() => apply(preset)}>
-                            <span>
-                                {preset.name}
-                                <small>{told(preset)}</small>
-                            </span>
-                        </Button>
+                    <Offer
+                        key={preset.id}
+                        name={preset.name}
+                        note={told(preset)}
+                        take={() => apply(preset)}
+                    >
                         <Button
                             icon="copy"
                             label={`复制「${preset.name}」给同事`}
@@ -78,7 +77,7 @@ function List({ close }: { close: () => void }) {
                                 }
                             />
                         )}
-                    </li>
+                    </Offer>
                 ))}
             </ul>
             <div class={css.save}>

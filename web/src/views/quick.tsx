@@ -1,7 +1,7 @@
 // 助手 › 快聊: a plain talk with one model.
 import { signal } from "@preact/signals";
 import type { ChatHistory, ChatTurn } from "../commands";
-import { config } from "../data";
+import { usable } from "../data";
 import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { useAct } from "../parts/act";
@@ -32,18 +32,22 @@ async function keep(changed: ChatHistory) {
     await invoke("save_quick_chat_history", { history: changed });
 }
 
+/** The current model answers when the chosen one no longer can. */
+const chosen = ({ provider_id }: ChatHistory) =>
+    usable.value.some((one) => one.id === provider_id) ? provider_id : "";
+
 const letter = signal(blank);
 
 /** Answers whether there was an answer. */
 async function ask(message: string) {
-    const { provider_id, messages } = history.value!;
+    const before = history.value!;
     asked.value = message;
     failure.value = "";
     try {
         const { content, ...figures } = await invoke("quick_gateway_chat", {
             message,
-            providerId: provider_id || null,
-            history: messages.map((one) => ({ role: one.role, content: one.content })),
+            providerId: chosen(before) || null,
+            history: before.messages.map((one) => ({ role: one.role, content: one.content })),
         });
         const answer = turnOf("assistant", content, figures);
         const now = history.value!;
@@ -59,11 +63,9 @@ const told = ({ provider_name, model_name, latency_ms, tokens_per_sec }: ChatTur
     [provider_name, model_name, pace(latency_ms, tokens_per_sec)].filter(Boolean).join(" · ");
 
 export function QuickChat() {
-    useFresh(config);
     useFresh(history);
     const { act } = useAct();
     const now = history.value;
-    const models = config.value?.providers.filter((one) => one.enabled) ?? [];
     return (
         <View
             bare
@@ -73,13 +75,13 @@ export function QuickChat() {
                         <select
                             class="quiet"
                             aria-label="和谁聊"
-                            value={now.provider_id}
+                            value={chosen(now)}
                             onChange={({ currentTarget: { value } }) =>
                                 act(() => keep({ ...now, provider_id: value }))
                             }
                         >
                             <option value="">当前模型</option>
-                            <Names of={models} />
+                            <Names of={usable.value} />
                         </select>
                         {now.messages.length > 0 && (
                             <Confirm

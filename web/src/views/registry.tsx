@@ -53,6 +53,7 @@ export function ModelRegistry({ model }: { model: ProviderView }) {
                     测开着的
                 </Button>
             </div>
+            {filter.trim() && !shown.length && <p>没有找到「{filter.trim()}」</p>}
             <ul>
                 {shown.map((one) => (
                     <ModelRow key={one.modelName} name={one.modelName} probe={one.lastProbe}>
