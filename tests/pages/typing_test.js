@@ -41,6 +41,19 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     await press('Control+Enter');
     await page.getByText('书房 已保存').waitFor();
 
+    // A press that switches its own button off leaves the keys at work.
+    await press('Control+3');
+    await go('策略盒子');
+    await addNew('新建盒子');
+    await type('Box');
+    await field('客户端里填的模型名').fill('box');
+    await page.getByLabel('从哪个服务商').selectOption('书房');
+    await page.getByRole('button', { name: '加上' }).press('Enter');
+    await press('Control+Enter');
+    await page.getByText('「Box」已保存').waitFor();
+    await press('Escape');
+    await page.locator('a:focus', { hasText: 'Box' }).waitFor();
+
     // Things that need only a name.
     await press('Control+4');
     await addNew('新建技能');

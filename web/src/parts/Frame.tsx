@@ -1,6 +1,6 @@
 // The frame around every view: the gateway's state and the list of places.
 import type { ComponentChildren } from "preact";
-import { useErrorBoundary } from "preact/hooks";
+import { useEffect, useErrorBoundary, useRef } from "preact/hooks";
 import { drifts, failed, failing, freeRoutes, profiles, providers, wrong } from "../data";
 import { destination } from "../destinations";
 import { useEvent } from "../events";
@@ -64,6 +64,15 @@ export function Frame() {
     useFresh(profiles);
     const place = places.find((one) => one.path === route.value.place) ?? places[0]!;
     const tab = place.tabs.find((one) => one.path === route.value.tab) ?? place.tabs[0]!;
+    // A view that a key has opened takes the focus.
+    const main = useRef<HTMLElement>(null);
+    const view = place.path + tab.path;
+    const before = useRef(view);
+    useEffect(() => {
+        if (before.current !== view && document.activeElement === document.body)
+            main.current?.focus();
+        before.current = view;
+    }, [view]);
     const tabs = place.tabs.map(({ title, href }) => ({ title, href, current: href === tab.href }));
     return (
         <div class={css.app}>
@@ -82,9 +91,9 @@ export function Frame() {
                     跳转到…<kbd>Ctrl K</kbd>
                 </button>
             </aside>
-            <main class={css.main}>
+            <main class={css.main} ref={main} tabIndex={-1}>
                 <Here.Provider value={{ title: place.title, tabs }}>
-                    <Guarded key={place.path + tab.path}>
+                    <Guarded key={view}>
                         <tab.view />
                     </Guarded>
                 </Here.Provider>

@@ -27,27 +27,40 @@ interface SheetProps {
 
 export function Sheet({ title, tabs, back, children, beside, result, main, cancel }: SheetProps) {
     const sheet = useRef<HTMLElement>(null);
+    // A button that is switched off by its own press loses the focus to the page.
+    const isIn = (place: EventTarget | null) =>
+        place === document.body || !!sheet.current?.contains(place as Element);
     useLayoutEffect(() => {
         const before = document.activeElement as HTMLElement | null;
         (sheet.current?.querySelector<HTMLElement>("[autofocus]") ?? sheet.current)?.focus();
-        return () => before?.isConnected && before.focus();
+        const { hash } = location;
+        return () => {
+            // A link that leads elsewhere keeps the focus.
+            if (!isIn(document.activeElement)) return;
+            // By then the list shows what was saved or deleted here, and another sheet may be open.
+            queueMicrotask(() => {
+                const links = document.querySelectorAll<HTMLAnchorElement>("main li > a");
+                const line = [...links].find((one) => one.hash === hash);
+                for (const place of [line, before, document.querySelector("main")])
+                    if (document.activeElement === document.body) place?.focus();
+            });
+        };
     }, []);
     const close = () => choose(route.value.item, back);
     const keys = (event: KeyboardEvent) => {
+        if (!isIn(event.target)) return;
         if (event.key === "Escape") close();
         const goes = (event.target as Element).matches("[enterkeyhint=go]") && !event.isComposing;
         if (event.key === "Enter" && (event.ctrlKey || event.metaKey || goes))
             sheet.current?.querySelector<HTMLElement>("footer .primary")?.click();
     };
+    useLayoutEffect(() => {
+        addEventListener("keydown", keys);
+        return () => removeEventListener("keydown", keys);
+    });
     return (
         <Failing>
-            <section
-                class={css.sheet}
-                ref={sheet}
-                tabIndex={-1}
-                aria-label={title}
-                onKeyDown={keys}
-            >
+            <section class={css.sheet} ref={sheet} tabIndex={-1} aria-label={title}>
                 <header>
                     <h2 title={title}>{title}</h2>
                     {tabs && <Tabs label={title} tabs={tabs} />}
