@@ -54,8 +54,16 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     await press('Escape');
     await page.locator('a:focus', { hasText: 'Box' }).waitFor();
 
-    // Things that need only a name.
+    // What Ctrl K opens stays open.
     await press('Control+4');
+    await page.getByRole('link', { name: '仓库' }).focus();
+    await press('Control+k');
+    await type('从 Git 安装');
+    await press('Enter');
+    await page.locator('main input:focus').waitFor();
+    await press('Escape');
+
+    // Things that need only a name.
     await addNew('新建技能');
     await type('reports');
     await press('Enter');

@@ -77,7 +77,8 @@ function Open() {
     useLayoutEffect(() => {
         const before = document.activeElement as HTMLElement | null;
         field.current?.focus();
-        return () => before?.isConnected && before.focus();
+        // What was opened from here may have the focus already.
+        return () => document.activeElement === field.current && before?.focus();
     }, []);
 
     const words = text.toLowerCase().split(/\s+/).filter(Boolean);
@@ -96,7 +97,11 @@ function Open() {
             choose(next);
             box.current?.children[next]?.scrollIntoView({ block: "nearest" });
         }
-        if (event.key === "Enter" && !event.isComposing) take(found[chosen]);
+        if (event.key === "Enter" && !event.isComposing) {
+            // The same press must not reach what opens now.
+            event.preventDefault();
+            take(found[chosen]);
+        }
         if (event.key !== "Escape") return;
         event.stopPropagation();
         close();
