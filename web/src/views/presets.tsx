@@ -1,6 +1,6 @@
 // 预设: settings to change together, by name.
 import type { ConfigPreset } from "../commands";
-import { config, gatewayState, providers } from "../data";
+import { config, gatewayState, offersFree, providers } from "../data";
 import { invoke } from "../invoke";
 import { Latest, useFresh } from "../latest";
 import { Button } from "../parts/Button";
@@ -18,7 +18,7 @@ function told({ settings }: ConfigPreset): string {
     return [
         model && `用 ${model.name}`,
         settings.failoverEnabled ? "失败时换渠道" : "失败时不换渠道",
-        settings.experimentalFreeAutoRotate && "免费通道自动选最快的",
+        offersFree.value && settings.experimentalFreeAutoRotate && "免费通道自动选最快的",
     ]
         .filter(Boolean)
         .join("，");
