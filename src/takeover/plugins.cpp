@@ -12,10 +12,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// Folders in which Claude Code keeps caches, marketplaces and the data of plug-ins.
 constexpr std::array<std::string_view, 4> kOwnFolders = {"cache", "data", "marketplaces", "repos"};
 
-// The file holds {"plugins": {"name@marketplace": [{"installPath": …}]}}, with an entry for each
-// project that has the plug-in. Older ones have no list around the entry.
+// Reads {"plugins": {"name@marketplace": [{"installPath": …}]}}. The list has an entry for each
+// project that uses the plug-in. Older files have one entry instead of the list.
 std::vector<Plugin> listed_plugins(const fs::path& file) {
     std::vector<Plugin> plugins;
     const auto text = core::read_file(file);

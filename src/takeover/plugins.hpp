@@ -1,7 +1,7 @@
-// The plug-ins in an agent's folder for them.
+// Finds the plug-ins that a coding agent has.
 //
-// Claude Code lists what it has installed in a file there. Beside it are folders of its own, such
-// as the copies of marketplaces.
+// Claude Code has a folder for plug-ins, and in it a file that lists the installed ones. The folder
+// also holds caches and copies of marketplaces, which are no plug-ins.
 #pragma once
 
 #include <filesystem>
@@ -15,10 +15,10 @@ namespace ravo::takeover {
 struct Plugin {
     std::string name;
     std::filesystem::path folder;
-    std::string marketplace;  // empty for a folder that the user put there
+    std::string marketplace;  // empty when the user put the folder there
 };
 
-// Sorted by name. A folder that can't be read is an error.
+// Returns the plug-ins of a folder, sorted by name. Fails when the folder can't be read.
 core::Result<std::vector<Plugin>> plugins_in(const std::filesystem::path& folder);
 
 }  // namespace ravo::takeover

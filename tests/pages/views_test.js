@@ -11,8 +11,8 @@ import { addHouse, logIn, makeHome, open, start, startConsole, tell } from './pr
 
 const axe = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
-// Runs in the page. Returns what can be reached with the keyboard and doesn't show it: a ring that is
-// missing, or cut off by the window or by an element around it.
+// Runs in the page. Returns the elements whose focus ring is missing, or cut off by the window or by
+// an element around them.
 function badRings() {
     const clips = ({ overflowX, contentVisibility }) =>
         overflowX !== 'visible' || contentVisibility === 'auto';
@@ -21,7 +21,7 @@ function badRings() {
     const bad = [...document.querySelectorAll(reached)].filter((one) => {
         if (one.disabled || !one.checkVisibility()) return false;
         one.focus();
-        // Some stand for what is around them.
+        // For some elements, the label or the form around them has the ring.
         const shown = [one, one.closest('label, form')].find(
             (each) => each && getComputedStyle(each).outlineStyle !== 'none',
         );
@@ -61,7 +61,7 @@ async function look(page, name) {
             .map((one) => one.outerHTML.slice(0, 200)),
     );
     assert.deepEqual(outside, [], name);
-    await page.keyboard.press('Tab'); // from now on the focus has a ring
+    await page.keyboard.press('Tab'); // the browser shows rings only to users of a keyboard
     assert.deepEqual(await page.evaluate(badRings), [], name);
 }
 

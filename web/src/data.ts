@@ -70,14 +70,14 @@ export const failing = computed(() =>
 );
 
 export const freeRoutes = new Latest("list_experimental_free_candidates");
-/** Those that have an address. */
+/** The routes of the free channel that have an address. */
 export const openFreeRoutes = computed(
     () => freeRoutes.value?.filter(({ host }) => !/\.invalid(:|$)/.test(host)) ?? [],
 );
 export const offersFree = computed(() => openFreeRoutes.value.length > 0);
 export const leadsSomewhere = (model: ProviderView) => !model.experimental || offersFree.value;
 
-/** Models that requests can go to. */
+/** The models that requests can go to: switched on, with an address. */
 export const usable = computed(() =>
     (providers.value ?? []).filter((one) => one.enabled && leadsSomewhere(one)),
 );

@@ -65,16 +65,15 @@ export const masked = (key: string) =>
 export const home = (path: string) =>
     path.replace(/^\/(home|Users)\/[^/]+(?=\/|$)|^\/root(?=\/|$)/, "~");
 
-/** Of a JSON text; half an escape at the end of one that was cut is none. */
-const characters = /(?:[^"\\\0-\x1f]|\\u[\dA-Fa-f]{4}|\\["\\/bfnrt])/;
+/** Matches one character of a JSON string, but not an escape that is cut off. */
+const character = /(?:[^"\\\0-\x1f]|\\u[\dA-Fa-f]{4}|\\["\\/bfnrt])/;
 
-/** A failure in the vendor's own words, where it holds the JSON around them, whole or cut off. */
+/** Replaces the JSON in an error text, which may be cut off, by the message in it. */
 export function plain(failure: string): string {
     const start = failure.search(/\{\s*"/);
     const json = failure.slice(start);
     for (const name of start < 0 ? [] : ["message", "msg", "status_msg", "detail", "error"]) {
-        const [, words] =
-            json.match(new RegExp(`"${name}"\\s*:\\s*"(${characters.source}+)`)) ?? [];
+        const [, words] = json.match(new RegExp(`"${name}"\\s*:\\s*"(${character.source}+)`)) ?? [];
         if (words) return failure.slice(0, start) + JSON.parse(`"${words}"`);
     }
     return failure;

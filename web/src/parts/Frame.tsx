@@ -64,7 +64,7 @@ export function Frame() {
     useFresh(profiles);
     const place = places.find((one) => one.path === route.value.place) ?? places[0]!;
     const tab = place.tabs.find((one) => one.path === route.value.tab) ?? place.tabs[0]!;
-    // A view that a key has opened takes the focus.
+    // When a view opens and no element has the focus, the view takes it.
     const main = useRef<HTMLElement>(null);
     const view = place.path + tab.path;
     const before = useRef(view);

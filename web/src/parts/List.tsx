@@ -10,7 +10,7 @@ export const ListDetail = ({ wide, children }: { wide?: boolean; children: Compo
     <div class={`${css.split} ${wide ? css.wide : ""}`}>{children}</div>
 );
 
-/** Goes from line to line, for the element around a list. */
+/** Lets ↑ and ↓ move the focus between the lines of a list. For the element around the list. */
 export function step(event: KeyboardEvent) {
     const by = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const list = event.currentTarget as HTMLElement;

@@ -77,7 +77,7 @@ function Open() {
     useLayoutEffect(() => {
         const before = document.activeElement as HTMLElement | null;
         field.current?.focus();
-        // What was opened from here may have the focus already.
+        // The chosen entry may have opened something that has the focus now.
         return () => document.activeElement === field.current && before?.focus();
     }, []);
 
@@ -98,7 +98,7 @@ function Open() {
             box.current?.children[next]?.scrollIntoView({ block: "nearest" });
         }
         if (event.key === "Enter" && !event.isComposing) {
-            // The same press must not reach what opens now.
+            // The entry may move the focus to a button, which this press of ↵ must not press.
             event.preventDefault();
             take(found[chosen]);
         }

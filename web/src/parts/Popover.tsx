@@ -70,7 +70,7 @@ interface OfferProps {
     children?: ComponentChildren;
 }
 
-/** One of the things to choose from. */
+/** A line to choose in a popover. */
 export const Offer = ({ name, note, take, children }: OfferProps) => (
     <li class={css.offer}>
         <Button act={take}>

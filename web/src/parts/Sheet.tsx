@@ -27,7 +27,7 @@ interface SheetProps {
 
 export function Sheet({ title, tabs, back, children, beside, result, main, cancel }: SheetProps) {
     const sheet = useRef<HTMLElement>(null);
-    // A button that is switched off by its own press loses the focus to the page.
+    // The page has the focus after a button was pressed and then disabled or removed.
     const isIn = (place: EventTarget | null) =>
         place === document.body || !!sheet.current?.contains(place as Element);
     useLayoutEffect(() => {
@@ -35,9 +35,9 @@ export function Sheet({ title, tabs, back, children, beside, result, main, cance
         (sheet.current?.querySelector<HTMLElement>("[autofocus]") ?? sheet.current)?.focus();
         const { hash } = location;
         return () => {
-            // A link that leads elsewhere keeps the focus.
+            // The user may have gone on to another element, which keeps the focus.
             if (!isIn(document.activeElement)) return;
-            // By then the list shows what was saved or deleted here, and another sheet may be open.
+            // Waits until the list is drawn anew: the line may be gone, or another sheet open.
             queueMicrotask(() => {
                 const links = document.querySelectorAll<HTMLAnchorElement>("main li > a");
                 const line = [...links].find((one) => one.hash === hash);

@@ -7,7 +7,7 @@ import * as css from "./TestResult.module.css";
 export function TestResult({ report }: { report: ProbeReport }) {
     const { ok, reply, latencyMs, tokensPerSec, error } = report;
     const whole = plain(error ?? "没有回应");
-    // The reply has the vendor's words to their end.
+    // The error text may be cut off. The reply then holds the vendor's whole message.
     const refusal = reply ? whole.replace(/：.*…$/, "") : whole;
     return (
         <output class={`${css.result} ${ok ? css.good : ""}`}>

@@ -18,7 +18,7 @@ const name = (id: string) =>
         ? (providers.value.find((one) => one.id === id)?.name ?? "已删除的服务商")
         : "…";
 
-/** What the gateway's own names for failures mean: Switch, Terminal(Auth). */
+/** Explains the names that the gateway has for failures, as in "Terminal(Auth)". */
 const reasons: Record<string, string> = {
     Quota: "额度用完或被限流",
     Auth: "密钥无效或没有权限",

@@ -32,7 +32,7 @@ async function keep(changed: ChatHistory) {
     await invoke("save_quick_chat_history", { history: changed });
 }
 
-/** The current model answers when the chosen one no longer can. */
+/** Returns the id of the chosen model, or "" for the current model if the chosen one is gone. */
 const chosen = ({ provider_id }: ChatHistory) =>
     usable.value.some((one) => one.id === provider_id) ? provider_id : "";
 

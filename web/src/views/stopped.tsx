@@ -20,7 +20,7 @@ export function Stopped() {
     );
 }
 
-/** What it is, unless it fails, too. */
+/** Returns why a model fails, or the name that the vendor has for it. */
 function note(model: ProviderView) {
     const { state, word } = healthOf(model, status.value?.traffic);
     return state === "bad" ? word : model.model_name;
