@@ -39,15 +39,20 @@ struct Without {
     }
 };
 
+// Some versions connect to "/inet/tcp/0/HOST/PORT", also when it stands where a file is named.
 bool is_read_only_awk(Arguments arguments) {
+    constexpr std::string_view kNetwork = "/inet";
     while (!arguments.empty() && arguments[0].text.starts_with("-F"))
         arguments = arguments.subspan(
             std::min<std::size_t>(arguments[0].text == "-F" ? 2 : 1, arguments.size()));
     if (arguments.empty()) return true;
     const ShellWord& program = arguments[0];
     return !program.varies && !program.pattern && !is_option(program) &&
-           !core::contains_any(program.text, {"system", "getline", "|", ">", "@"}) &&
-           std::none_of(arguments.begin(), arguments.end(), is_option);
+           !core::contains_any(program.text,
+                               {"system", "getline", "|", ">", "@", "ARGV", "SYMTAB"}) &&
+           std::none_of(arguments.begin(), arguments.end(), [&](const ShellWord& word) {
+               return is_option(word) || word.varies || word.text.starts_with(kNetwork);
+           });
 }
 
 // With a value of its own, `date` sets the clock.
@@ -200,13 +205,17 @@ bool is_shown_when_opened(std::string_view path) {
            is_one_of(std::string_view(name).substr(dot + 1), kDocuments);
 }
 
+// It could carry away what the model has read.
+bool is_address(std::string_view text) {
+    const std::size_t end = text.find_first_of(":/");
+    return end != text.npos && text[end] == ':';
+}
+
 // Opening a file is what it is for; opening it with another program is not, and some files are
-// programs. And an address could carry away what the model has read.
+// programs.
 bool is_read_only_open(Arguments arguments) {
     return std::all_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
-        const std::size_t end = word.text.find_first_of(":/");
-        const bool is_address = end != std::string::npos && word.text[end] == ':';
-        return !is_option(word) && !may_be_option(word) && !is_address &&
+        return !is_option(word) && !may_be_option(word) && !is_address(word.text) &&
                is_shown_when_opened(word.text);
     });
 }
@@ -216,8 +225,12 @@ bool is_read_only_cmd(Arguments arguments) {
     return arguments.size() > 2 && core::equal_ignoring_case(arguments[0].text, "/c") &&
            core::equal_ignoring_case(arguments[1].text, "start") &&
            std::none_of(arguments.begin() + 2, arguments.end(), [](const ShellWord& word) {
-               return word.varies || !is_shown_when_opened(word.text) ||
-                      word.text.find_first_of("&|<>^%\n") != std::string::npos;
+               const std::string& text = word.text;
+               const bool has_drive = text.find(':') == 1;
+               const bool leads_away = text.starts_with("\\\\") || text.starts_with("//") ||
+                                       (is_address(text) && !has_drive);
+               return word.varies || leads_away || !is_shown_when_opened(text) ||
+                      text.find_first_of("&|<>^%\n") != std::string::npos;
            });
 }
 
@@ -261,6 +274,14 @@ bool names_system_program(const ShellWord& word) {
            folder == "/usr/local/bin/";
 }
 
+// Reading from there sends and receives: bash connects to "/dev/tcp/HOST/PORT". What some words
+// stand for is known only to bash: "$_" is a word of the command before, "~+" the current folder.
+bool may_connect(const ShellWord& source) {
+    const std::string& text = source.text;
+    return source.varies || (text.starts_with('~') && text != "~" && !text.starts_with("~/")) ||
+           text.starts_with("/dev/tcp") || text.starts_with("/dev/udp");
+}
+
 }  // namespace
 
 bool find_acts(Arguments words) {
@@ -278,8 +299,8 @@ bool find_acts(Arguments words) {
 
 bool is_read_only(const ShellCommand& command) {
     const auto& words = command.words;
-    for (const Redirection& redirection : command.redirections)
-        if (core::contains(redirection.sign, ">")) return false;
+    for (const auto& [sign, target] : command.redirections)
+        if (core::contains(sign, ">") || (sign == "<" && may_connect(target))) return false;
     const std::size_t name = effective_command_word(command);
     std::string_view wrapper;
     for (std::size_t i = 0; i < name; ++i) {
