@@ -18,7 +18,12 @@ namespace {
 using core::Error;
 using core::Result;
 using net::Task;
-using namespace std::chrono_literals;
+
+// Waits for the next sign of life.
+template <class T>
+Task<Result<T>> heard(const ModelCall& call, Task<Result<T>> task) {
+    return unless_stopped(std::move(task), call.stop, call.longest_silence);
+}
 
 Task<Result<net::Response>> send(const ModelCall& call, const json::array& messages, bool stream) {
     const json::object body = {{"model", call.endpoint.model},
@@ -31,19 +36,24 @@ Task<Result<net::Response>> send(const ModelCall& call, const json::array& messa
          {"Content-Type", "application/json"},
          {"x-ravo-client", "me"},
          {"x-ravo-skip-workspace-rules", "1"}},
-        core::write_sorted(body), 120s);
+        core::write_sorted(body));
     request.direct = true;
-    auto response = co_await unless_stopped(net::send(std::move(request)), call.stop);
+    auto response = co_await heard(call, net::send(std::move(request)));
     if (!response && !was_stopped(response.error()))
         co_return Error{fmt::format("模型请求失败：{}", response.error().chain())};
     co_return response;
 }
 
 // A body that breaks off counts as an empty one.
-Task<Result<std::string>> read_text(net::Response& response, const StopSwitch& stop) {
-    auto text = co_await unless_stopped(net::read_all(*response.body), stop);
-    if (!text && !was_stopped(text.error())) co_return std::string();
-    co_return text;
+Task<Result<std::string>> read_text(const ModelCall& call, net::Response& response) {
+    std::string text;
+    for (;;) {
+        const auto piece = co_await heard(call, response.body->next());
+        if (!piece && was_stopped(piece.error())) co_return piece.error();
+        if (!piece) co_return std::string();
+        if (piece->empty()) co_return text;
+        text += *piece;
+    }
 }
 
 bool is_success(const net::Response& response) {
@@ -114,10 +124,16 @@ bool was_stopped(const Error& error) {
     return error.is(std::errc::operation_canceled);
 }
 
+Error no_sign_of_life() {
+    Error error{"太久没有回音"};
+    error.code = std::make_error_code(std::errc::timed_out);
+    return error;
+}
+
 Task<Result<std::string>> complete_via_gateway(const ModelCall& call, json::array messages) {
     auto response = co_await send(call, messages, false);
     if (!response) co_return response.error();
-    const auto text = co_await read_text(*response, call.stop);
+    const auto text = co_await read_text(call, *response);
     if (!text) co_return text.error();
     if (!is_success(*response))
         co_return Error{
@@ -137,7 +153,7 @@ Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array 
     call.progress.thinking(say(call.zh, "等待模型开始回应", "Waiting for the model to respond"));
 
     if (!is_success(*response)) {
-        const auto text = co_await read_text(*response, call.stop);
+        const auto text = co_await read_text(call, *response);
         if (!text) co_return text.error();
         tell_fallback(call);
         auto whole = co_await complete_via_gateway(call, std::move(messages));
@@ -152,7 +168,7 @@ Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array 
         return Error{ended_early(streamed.answer(), fmt::format("模型流式读取失败：{}", why))};
     };
     for (bool more = true; more;) {
-        const auto piece = co_await unless_stopped(response->body->next(), call.stop);
+        const auto piece = co_await heard(call, response->body->next());
         if (!piece) {
             if (!was_stopped(piece.error())) co_return broke_off(piece.error().chain());
             std::string answer = streamed.answer();

@@ -18,6 +18,9 @@ struct ModelCall {
     ProgressSink& progress;
     bool zh;
     StopSwitch stop;
+    // While a model thinks, the gateway sends something every 15 seconds. An answer may take as
+    // long as it needs.
+    std::chrono::milliseconds longest_silence = std::chrono::minutes(2);
 };
 
 // The text of the answer. It is streamed; where that gives nothing, the same is asked for in one

@@ -27,8 +27,11 @@ class GatewayCall : public testing::Test, protected ProgressSink {
 protected:
     core::Result<std::string> ask() {
         told.clear();
-        const ModelCall call{
-            {gateway.url() + "//", "the-key", "kotai"}, *this, false, [&] { return stop.load(); }};
+        const ModelCall call{{gateway.url() + "//", "the-key", "kotai"},
+                             *this,
+                             false,
+                             [&] { return stop.load(); },
+                             longest_silence};
         return loops.run([&] {
             return stream_via_gateway(call, {{{"role", "user"}, {"content", "hi"}}});
         });
@@ -42,6 +45,7 @@ protected:
     net::Loops loops{1};
     std::atomic<bool> stop = false;
     std::string stop_at;
+    std::chrono::milliseconds longest_silence = 1min;
     std::vector<std::string> told;
 };
 
@@ -96,6 +100,16 @@ TEST_F(GatewayCall, WhatWasReadBeforeABreakStays) {
     gateway.answers({half});
     EXPECT_THAT(ask().error().message,
                 testing::StartsWith("Half an answer\n\n— 模型流式读取失败："));
+}
+
+TEST_F(GatewayCall, AnAnswerMayTakeLongerThanASilence) {
+    longest_silence = 1s;
+    Answer slow = Answer::events(std::vector<std::string>(12, chunk("content", "a")));
+    slow.pause = 100ms;
+    gateway.answers({slow});
+    EXPECT_EQ(ask().value(), std::string(12, 'a'));
+    gateway.answers({Answer{.body = chunk("content", "Half"), .end = Answer::End::Silence}});
+    EXPECT_EQ(ask().error().message, "Half\n\n— 模型流式读取失败：太久没有回音");
 }
 
 TEST_F(GatewayCall, AStopIsHeardAtAnyMoment) {

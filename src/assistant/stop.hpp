@@ -13,17 +13,23 @@ using StopSwitch = std::function<bool()>;
 
 core::Error stopped();
 bool was_stopped(const core::Error& error);
+core::Error no_sign_of_life();
+
+inline constexpr auto kEndless = std::chrono::milliseconds::max();
 
 // Waits for a task, but no longer than the user does: a stop is heard within a tenth of a second,
-// and dropping the task ends what it was waiting for.
+// and dropping the task ends what it was waiting for. The same happens when `patience` is over.
 template <class T>
-net::Task<core::Result<T>> unless_stopped(net::Task<core::Result<T>> task, const StopSwitch& stop) {
+net::Task<core::Result<T>> unless_stopped(net::Task<core::Result<T>> task, const StopSwitch& stop,
+                                          std::chrono::milliseconds patience = kEndless) {
+    constexpr std::chrono::milliseconds kPause(40);
     if (stop()) co_return stopped();
     net::Job<core::Result<T>> job(std::move(task));
-    for (;;) {
-        const bool done = co_await job.wait_for(std::chrono::milliseconds(40));
+    for (;; patience -= kPause) {
+        const bool done = co_await job.wait_for(kPause);
         if (stop()) co_return stopped();
         if (done) co_return job.take();
+        if (patience <= kPause) co_return no_sign_of_life();
     }
 }
 
