@@ -66,6 +66,15 @@ std::string extract_reply_text(const json::value& answer) {
     return {};
 }
 
+// As the overview says it, and in the vendor's own words.
+std::string refused(int status, std::string_view body) {
+    const auto failure = policy::failure_in_brief(fmt::format("HTTP {} {}", status, body));
+    const auto document = core::parse_json(body);
+    const auto words = document ? protocol::upstream_error(*document) : std::nullopt;
+    return fmt::format("{} ({}){}", failure.reason, status,
+                       words ? "：" + policy::truncate_body(*words) : "");
+}
+
 void count_tokens(const json::value& answer, ChatReply& reply) {
     const json::value* usage = find(&answer, "usage");
     const auto count = [&](std::string_view name, std::string_view other_name) {
@@ -116,11 +125,11 @@ net::Task<Result<ChatReply>> quick_gateway_chat(std::shared_ptr<settings::Config
                                                   std::move(question), kTimeLimit, clock);
     if (!answer) co_return Error{policy::classify_request_error(answer.error())};
     ChatReply reply;
-    reply.latency_ms = duration_cast<milliseconds>(answer->began - answer->asked).count();
+    reply.latency_ms = duration_cast<milliseconds>(clock.steady() - answer->asked).count();
 
     // Some upstreams repeat the key that they refuse.
     const std::string text = core::mask_secret_in(answer->text, core::trim(provider->api_key));
-    if (!answer->ok()) co_return Error{policy::classify_http_error(answer->status, text)};
+    if (!answer->ok()) co_return Error{refused(answer->status, text)};
     const auto parsed = core::parse_json(text);
     if (!parsed) co_return Error{"响应不是 JSON：" + parsed.error().message};
     reply.content = extract_reply_text(*parsed);

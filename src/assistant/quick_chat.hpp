@@ -81,7 +81,7 @@ struct QuickChat {
 
 struct ChatReply {
     std::string content;
-    std::uint64_t latency_ms = 0;  // until the answer began
+    std::uint64_t latency_ms = 0;  // until the answer was complete
     std::uint64_t input_tokens = 0;
     std::uint64_t output_tokens = 0;
     double tokens_per_sec = 0;

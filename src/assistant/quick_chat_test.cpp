@@ -82,6 +82,17 @@ TEST_F(QuickChatTest, AsksEveryUpstreamInItsOwnWay) {
     EXPECT_EQ(upstream.requests().back().headers.get("x-api-key"), "key-a");
 }
 
+TEST_F(QuickChatTest, CountsTheTimeOfTheWholeAnswer) {
+    Answer slow = Answer::events(
+        std::vector<std::string>(5, "data: {\"choices\":[{\"delta\":{\"content\":\"a\"}}]}\n\n"));
+    slow.pause = std::chrono::milliseconds(40);
+    upstream.answers({slow});
+    const auto reply =
+        loops.run([&] { return quick_gateway_chat(store, {.message = "hi"}); }).value();
+    EXPECT_EQ(reply.content, "aaaaa");
+    EXPECT_GE(reply.latency_ms, 200u);
+}
+
 TEST_F(QuickChatTest, SaysWhatIsMissing) {
     EXPECT_EQ(chat("  "), "消息不能为空");
     EXPECT_EQ(chat("hi", "b"), "所选模型不存在或未启用");
@@ -89,7 +100,11 @@ TEST_F(QuickChatTest, SaysWhatIsMissing) {
     const std::pair<Answer, std::string> cases[] = {
         {{.body = "<html>"}, "响应不是 JSON："},
         {{.body = "{}"}, "模型未返回文本：{}"},
-        {{.status = 401, .body = "key key-a refused"}, "401"},
+        {{.status = 401, .body = "key key-a refused"}, "密钥无效或已过期 (401)"},
+        {{.status = 429, .body = R"({"error":{"message":"You exceeded your current quota."}})"},
+         "额度用完 (429)：You exceeded your current quota."},
+        {{.status = 402, .body = R"({"error":{"message":"Insufficient Balance"}})"},
+         "额度用完 (402)：Insufficient Balance"},
     };
     for (const auto& [answer, expected] : cases) {
         upstream.answers({answer});

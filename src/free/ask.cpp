@@ -27,7 +27,6 @@ net::Task<core::Result<Reply>> exchange(net::Call call, const gateway::Forms& fo
     reply.asked = clock.steady();
     auto answer = co_await net::send(std::move(call));
     if (!answer) co_return answer.error();
-    reply.began = clock.steady();
     constexpr std::size_t kLongestReply = 1024 * 1024;  // for a thousand tokens at most
     const std::string body = co_await net::read_beginning(*answer->body, kLongestReply);
     reply.status = answer->status;

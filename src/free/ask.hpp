@@ -16,7 +16,6 @@ struct Reply {
     int status = 0;
     std::string text;        // empty when the answer broke off; `status` is still valid
     core::SteadyTime asked;  // when the question was sent, in the form that was answered
-    core::SteadyTime began;  // when the answer began
 
     bool ok() const { return status >= 200 && status <= 299; }
 };
