@@ -114,7 +114,7 @@ struct Search {
         for (const ShellWord& word : call.arguments) {
             if (!is_option(word)) continue;
             const std::string& text = word.text;
-            in_folders |= core::contains_any(text, {"r", "R"});
+            in_folders |= call.program == "grep" && searches_folders(text);
             follows_links |= core::contains_any(text, {"R", "L", "--f", "--d"});
             hidden |= core::contains_any(text, {"u", ".", "--hidden"});
             by_names |= text == "--no-index";
@@ -135,6 +135,12 @@ struct Search {
     }
 
 private:
+    // An option of grep: "-rn", "-d recurse", "--recursive". That of sort reverses.
+    static bool searches_folders(std::string_view option) {
+        if (!option.starts_with("--")) return option.find_first_of("rRd") != option.npos;
+        return option.starts_with("--rec") || option.starts_with("--de") ||
+               option.starts_with("--di");
+    }
     // What bash makes several words of is one pattern: "*.{js,ts}" is "*.@(js|ts)".
     static std::string extended(std::string pattern) {
         if (!core::contains(pattern, "{")) return pattern;

@@ -131,6 +131,7 @@ TEST_F(Secrets, FilesWithSecretsWaitInAnyFolder) {
                                 "grep -rn PRIVATE .",
                                 "grep -rn PRIVATE ~/code",
                                 "grep -rn -A 3 src",
+                                "grep -d recurse PRIVATE .",
                                 "grep -r --include='*.{js,pem}' x .",
                                 "grep -r --include=*.{js,pem} x .",
                                 "rg PRIVATE",
@@ -144,7 +145,8 @@ TEST_F(Secrets, FilesWithSecretsWaitInAnyFolder) {
     for (const char* command :
          {"cat src/a.js docs/id_map.py docs/.env.example", "grep -rn x src docs", "ls -la keys",
           "grep -rn --include=*.{js,ts} x .", "grep -rn --exclude-dir={keys,x} --include=*.js x .",
-          "rg x src conf", "git diff", "git log --oneline -- src", "cat conf/*", "cat /dev/stdin"})
+          "rg x src conf", "git diff", "git log --oneline -- src", "cat conf/*", "cat /dev/stdin",
+          "du -a . | sort -rn", "ls | grep --color x"})
         EXPECT_FALSE(reads(site, command)) << command;
 }
 
