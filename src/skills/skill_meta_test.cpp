@@ -32,6 +32,7 @@ TEST_F(SkillMetaTest, NameAndDescriptionComeFromTheBestPlace) {
         {"---\ndescription: |\n  long: text\n\n  more\nname: 表单\n---", "表单", "long: text more"},
         {"---\ndescription: >-\n  'a'\n  b\nname: 2026\n---", "2026", "'a' b"},
         {"---\n[1],\n---\n# Title\nwords", "Title", "words"},
+        {"---\r\nname: Forms\r\ndescription: >-\r\n  a\r\n  b\r\n---\r\n", "Forms", "a b"},
     };
     for (const auto& c : cases) {
         const SkillMeta meta = parse(c.text);
@@ -49,6 +50,7 @@ TEST_F(SkillMetaTest, TriggersAreShortAndFew) {
     EXPECT_THAT(triggers("关键: x\n触发词:\n- 'a'\n\n- \"b\"\nother: x\n- c"),
                 ElementsAre("a", "b"));
     EXPECT_THAT(triggers("keywords: [pdf form, 表单]"), ElementsAre("pdf form", "表单"));
+    EXPECT_THAT(parse("---\r\ntriggers: [a, b]\r\n---\r\n").triggers, ElementsAre("a", "b"));
     EXPECT_THAT(triggers("触发词:\n  - a, b\n  - \"c: d\""), ElementsAre("a, b", "c: d"));
     EXPECT_THAT(triggers("triggers: " + std::string(40, 'a') + "," + std::string(41, 'b')),
                 SizeIs(1));
