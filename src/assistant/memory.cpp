@@ -34,22 +34,33 @@ std::int64_t seconds(const core::Clock& clock) {
 std::string_view lasting_wish(std::string_view sentence) {
     const std::string lower = core::ascii_lower(sentence);
     std::string_view rest = lower;
-    while (take_beginning(rest, {" ", "，", ",", "小ra", "xiaora", "我希望", "希望", "请", "你要",
-                                 "你也", "你", "也要", "帮我", "please ", "hey "})) {
+    while (take_beginning(rest, {" ", "，", ",", "小ra", "xiaora", "请", "please "})) {
     }
-    const bool lasts = take_beginning(rest, {"记住", "以后", "今后", "从现在起", "从今", "remember",
-                                             "from now on", "your personality"}) ||
-                       core::contains_any(lower, {"你的性格", "你要变成", "from now on"});
+    // "以后端接口为例" takes the back end for an example.
+    if (find_first(rest, {"以后端", "以后台", "以后者", "以后缀"}) == 0 ||
+        !take_beginning(rest, {"从今以后", "从今往后", "从今天起", "以后", "记住", "你的性格",
+                               "from now on", "remember ", "remember:", "remember,"}))
+        return {};
     const bool is_question_or_errand = core::contains_any(
-        lower,
-        {"?", "？", "吗", "什么", "怎么", "如何", "有哪些", "以后再说", "有空", "remember to "});
-    if (!lasts || is_question_or_errand) return {};
+        lower, {"?", "？", "吗", "什么", "怎么", "如何", "有哪些", "以后再说", "有空"});
+    if (is_question_or_errand || rest.starts_with("to ")) return {};
     // "以后都用中文，现在帮我删掉第三项"
-    const std::size_t errand = find_first(
-        lower, {"，帮我", "，请帮", "，现在", "，顺便", "，先", "，然后", ", now ", ", and now "});
+    const std::size_t errand =
+        find_first(lower, {"，帮我", "，请帮", "，现在", "，顺便", ", now ", ", and now "});
     const std::string_view wish = sentence.substr(0, errand);
     const std::size_t length = core::count_characters(wish);
     return length >= 4 && length <= 200 ? wish : "";
+}
+
+std::vector<std::string_view> lasting_wishes(std::string_view message) {
+    std::vector<std::string_view> wishes = sentences(message);
+    const std::size_t own = own_sentences(message).size();
+    std::ranges::transform(wishes, wishes.begin(), lasting_wish);
+    // Below a wish may stand others, below a request stands what it is about.
+    const std::size_t first = std::ranges::find(wishes, std::string_view()) - wishes.begin();
+    wishes.resize(std::max(own, first));
+    std::erase(wishes, std::string_view());
+    return wishes;
 }
 
 // Nothing but words that ask whether the assistant is a he or a she.
@@ -122,9 +133,7 @@ core::Result<std::vector<std::string>> forget_note(const std::filesystem::path& 
 std::optional<std::string> remember_user_words(const std::filesystem::path& config_dir,
                                                std::string_view text, bool zh,
                                                const core::Clock& clock) {
-    std::vector<std::string_view> wishes = sentences(text);
-    std::ranges::transform(wishes, wishes.begin(), lasting_wish);
-    std::erase(wishes, std::string_view());
+    const std::vector<std::string_view> wishes = lasting_wishes(text);
     const bool asks = is_gender_question(text);
     if (wishes.empty() && !asks) return std::nullopt;
     AssistantMemory memory = AssistantMemory::load(config_dir);

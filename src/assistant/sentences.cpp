@@ -21,6 +21,16 @@ std::size_t end_mark(std::string_view text, std::size_t at) {
     return ends ? 1 : 0;
 }
 
+bool leaves_quotation_open(std::string_view text) {
+    const auto count = [&](std::string_view mark) {
+        std::size_t found = 0;
+        for (std::size_t at = 0; (at = text.find(mark, at)) != text.npos; at += mark.size())
+            ++found;
+        return found;
+    };
+    return count("\"") % 2 != 0 || count("“") > count("”") || count("「") > count("」");
+}
+
 }  // namespace
 
 std::vector<std::string_view> sentences(std::string_view text) {
@@ -46,6 +56,19 @@ std::vector<std::string_view> sentences(std::string_view text) {
     }
     end_at(text.size());
     return found;
+}
+
+std::vector<std::string_view> own_sentences(std::string_view message) {
+    std::vector<std::string_view> own;
+    const std::string_view text = core::trim(message);
+    const std::string_view first_line = text.substr(0, text.find('\n'));
+    for (const std::string_view sentence : sentences(text)) {
+        if (sentence.data() >= first_line.data() + first_line.size()) break;
+        own.push_back(sentence);
+        if (core::contains_any(sentence, {": ", ":\n", "："}) || leaves_quotation_open(sentence))
+            break;
+    }
+    return own;
 }
 
 bool take_beginning(std::string_view& text, Words words) {

@@ -10,6 +10,9 @@ namespace ravo::assistant {
 // Each with its mark and without the blanks around it. A line ends one, too, but a list belongs to
 // the line above it that ends in a colon.
 std::vector<std::string_view> sentences(std::string_view text);
+// Those of a message that are the user's own: from a line break, a colon or an open quotation mark
+// on, the rest may be pasted.
+std::vector<std::string_view> own_sentences(std::string_view message);
 
 using Words = std::initializer_list<std::string_view>;
 // Takes one of the words away from the beginning. The first that fits is taken.

@@ -14,7 +14,7 @@ constexpr std::size_t kLongestImage = (kMostMegabytes * 1024 * 1024 * 4 + 2) / 3
 
 // "Go ahead!" means the same as "go ahead".
 std::string_view without_punctuation(std::string_view text) {
-    constexpr std::string_view kMarks[] = {"!", ".", "?", "。", "？", "！"};
+    constexpr std::string_view kMarks[] = {"!", ".", "?", "。", "？", "！", ",", "，", "~", "～"};
     std::size_t before = 0;
     do {
         before = text.size();
@@ -51,10 +51,12 @@ Intake intake(std::string_view text) {
     const auto is_one_of = [&](std::initializer_list<std::string_view> words) {
         return std::find(words.begin(), words.end(), word) != words.end();
     };
-    if (is_one_of({"y", "yes", "ok", "okay", "write", "do it", "confirm", "go ahead", "写吧",
-                   "执行", "确认写"}))
+    if (is_one_of({"y",        "yes",    "ok",   "okay",   "sure", "write", "do it", "confirm",
+                   "go ahead", "写吧",   "执行", "确认写", "确认", "好",    "好的",  "好吧",
+                   "可以",     "可以的", "行",   "是",     "是的", "同意"}))
         return Intake::Yes;
-    if (is_one_of({"n", "no", "stop", "dont", "don't", "cancel", "别写", "取消", "算了", "先别写"}))
+    if (is_one_of({"n", "no", "stop", "dont", "don't", "cancel", "别写", "取消", "算了", "先别写",
+                   "不", "不要", "不用", "不行", "不可以", "别"}))
         return Intake::No;
     return Intake::Text;
 }

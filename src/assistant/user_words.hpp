@@ -8,6 +8,8 @@ namespace ravo::assistant {
 // How a message is meant while a command waits for a go-ahead.
 enum class Intake { Yes, No, Text };
 Intake intake(std::string_view text);
+// What a chat has in place of a yes, in Chinese and in English.
+inline constexpr std::string_view kNod = "写吧", kEnglishNod = "Go ahead";
 
 // Pictures in the one form that models take, or what is wrong with them.
 core::Result<std::vector<MeImage>> normalize_images(std::vector<MeImage> images);

@@ -7,10 +7,19 @@ using namespace ravo::assistant;
 namespace {
 
 TEST(UserWords, OnlyAWholeYesIsAGoAhead) {
-    const std::pair<const char*, Intake> cases[] = {
-        {"OK!", Intake::Yes},         {" 确认写！ ", Intake::Yes}, {"执行", Intake::Yes},
-        {" Don't. ", Intake::No},     {"取消。？", Intake::No},    {"好的。", Intake::Text},
-        {"yes please", Intake::Text}, {"!!", Intake::Text}};
+    const std::pair<const char*, Intake> cases[] = {{"OK!", Intake::Yes},
+                                                    {" 确认写！ ", Intake::Yes},
+                                                    {"执行", Intake::Yes},
+                                                    {" Don't. ", Intake::No},
+                                                    {"取消。？", Intake::No},
+                                                    {"好的。", Intake::Yes},
+                                                    {"可以", Intake::Yes},
+                                                    {"是的～", Intake::Yes},
+                                                    {"不要", Intake::No},
+                                                    {"好的，但是先看看别的", Intake::Text},
+                                                    {"可以换个名字吗", Intake::Text},
+                                                    {"yes please", Intake::Text},
+                                                    {"!!", Intake::Text}};
     for (const auto& [text, meaning] : cases) EXPECT_EQ(intake(text), meaning) << text;
 }
 
