@@ -2,6 +2,7 @@
 #include "assistant/cleaning.hpp"
 #include "assistant/confirmation.hpp"
 #include "assistant/model_action.hpp"
+#include "assistant/requests.hpp"
 #include "assistant/written_files.hpp"
 #include "core/text.hpp"
 #include "fuzz.hpp"
@@ -15,10 +16,8 @@ void ravo::fuzz(std::string_view input) {
         require(!answer->text.empty() && core::is_utf8(answer->text), "no answer at all", reply);
     if (const auto* run = std::get_if<assistant::RunCommand>(&action))
         require(core::contains(reply, run->command), "a command that is not in the reply", reply);
-
-    // Dangerous words stop a command even when they are in a comment.
-    if (!assistant::command_needs_confirm(reply) && !assistant::is_catastrophic(reply))
-        require(assistant::should_auto_run(assistant::MeAuthMode::Ask, reply),
-                "looking needs a go-ahead");
+    assistant::effect_of(reply);
+    assistant::only_asks(reply);
+    assistant::asks_for_file(reply);
     assistant::build_verify_command(reply, "/home/me");
 }

@@ -40,21 +40,31 @@ struct Thinking {
     std::size_t begin, end;
 };
 
+constexpr std::string_view kTags[] = {"<think>", "<thinking>", "<reasoning>",
+                                      "<redacted_reasoning>"};
+
+// "</think>" for "<think>".
+std::string closing(std::string_view tag) {
+    return "</" + std::string(tag.substr(1));
+}
+
+// An answer that explains a tag quotes it.
+bool is_quoted(std::string_view text, std::size_t tag) {
+    return tag > 0 && text[tag - 1] == '`';
+}
+
 // The next piece of thinking between tags; one that isn't closed goes on to the end.
 std::optional<Thinking> next_tagged_thinking(std::string_view text, std::string_view lower,
                                              std::size_t from) {
-    constexpr std::string_view kTags[] = {"<think>", "<thinking>", "<reasoning>",
-                                          "<redacted_reasoning>"};
     for (std::size_t at = from; (at = text.find('<', at)) != npos; ++at) {
-        if (at > 0 && text[at - 1] == '`') continue;  // an answer that explains the tag
+        if (is_quoted(text, at)) continue;
         for (const std::string_view tag : kTags) {
             const bool exact = text.substr(at, tag.size()) == tag;
             // Some models shout the first one, and set the answer apart with empty lines.
             if (!exact && (tag != kTags[0] || lower.substr(at, tag.size()) != tag)) continue;
-            const std::string closing = "</" + std::string(tag.substr(1));
-            std::size_t end = lower.find(closing, at);
+            std::size_t end = lower.find(closing(tag), at);
             if (end == npos) return Thinking{at, text.size()};
-            end += closing.size();
+            end += closing(tag).size();
             if (!exact) end = std::min(text.find_first_not_of("\r\n", end), text.size());
             return Thinking{at, end};
         }
@@ -62,7 +72,23 @@ std::optional<Thinking> next_tagged_thinking(std::string_view text, std::string_
     return std::nullopt;
 }
 
+// Where the answer begins behind thinking whose first tag is missing: some servers leave it out.
+std::size_t end_of_untagged_thinking(std::string_view text, std::string_view lower) {
+    const auto opened = next_tagged_thinking(text, lower, 0);
+    auto block = next_code_block(text);
+    std::size_t answer = 0;
+    for (std::size_t at = lower.find("</"); at < (opened ? opened->begin : npos);
+         at = lower.find("</", at + 1)) {
+        while (block && block->end <= at) block = next_code_block(text, block->end);
+        if (is_quoted(text, at) || (block && block->is_closed && block->begin < at)) continue;
+        for (const std::string_view tag : kTags)
+            if (lower.substr(at).starts_with(closing(tag))) answer = at + closing(tag).size();
+    }
+    return answer;
+}
+
 std::string without_tagged_thinking(std::string_view text) {
+    text.remove_prefix(end_of_untagged_thinking(text, core::ascii_lower(text)));
     const std::string lower = core::ascii_lower(text);
     std::string result;
     std::size_t at = 0;
@@ -145,9 +171,8 @@ std::string clean_final_reply(std::string_view text) {
     return cleaned.empty() ? answer : cleaned;
 }
 
-std::string clean_prose_of_command(std::string_view text) {
-    if (core::trim(text).empty()) return {};
-    return trimmed(filter_lines(clean_final_reply(text), [](std::string_view line, bool is_code) {
+std::string without_claims(std::string_view text) {
+    return trimmed(filter_lines(text, [](std::string_view line, bool is_code) {
         return is_code || claimed_files(line).empty();
     }));
 }
@@ -172,11 +197,6 @@ bool is_safety_only_reply(std::string_view text) {
         any = true;
     }
     return any;
-}
-
-std::string strip_safety_lines(std::string_view text) {
-    return filter_lines(
-        text, [](std::string_view line, bool is_code) { return is_code || !is_safety_line(line); });
 }
 
 }  // namespace ravo::assistant

@@ -11,14 +11,13 @@ std::string strip_thinking_blocks(std::string_view text);
 
 // An answer that would be empty is left as it is, without its thinking.
 std::string clean_final_reply(std::string_view text);
-// For the words around a command, which may wait for a go-ahead: it claims no files yet.
-std::string clean_prose_of_command(std::string_view text);
+// Without the lines that claim files, for words beside a command that hasn't run yet.
+std::string without_claims(std::string_view text);
 
 // What there is of an answer, and why there is no more of it.
 std::string ended_early(std::string_view answer, std::string_view reason);
 
 bool is_safety_line(std::string_view line);
 bool is_safety_only_reply(std::string_view text);
-std::string strip_safety_lines(std::string_view text);
 
 }  // namespace ravo::assistant

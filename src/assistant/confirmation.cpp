@@ -142,6 +142,29 @@ bool has_control_character(std::string_view text) {
     });
 }
 
+// A catastrophe, also when `bash -c` or its like takes it as a word.
+bool erases_disk(std::string_view command) {
+    const ShellText shell = read_shell(command);
+    if (reads_like_catastrophe(command) || erases_disk(shell)) return true;
+    for (const ShellCommand& each : shell.commands)
+        for (const ShellWord& word : each.words)
+            if (word.text.find_first_of(" \t\n") != std::string::npos &&
+                erases_disk(read_shell(word.text)))
+                return true;
+    return false;
+}
+
+bool only_looks(std::string_view command) {
+    const ShellText shell = read_shell(command);
+    // What looks like a catastrophe is worth a question even where it is only printed.
+    std::string without_comments;
+    for (const ShellCommand& each : shell.commands)
+        for (const ShellWord& word : each.words) without_comments += word.text + " ";
+    return shell.understood && shell.only_commands && !has_control_character(command) &&
+           std::all_of(shell.commands.begin(), shell.commands.end(), is_read_only) &&
+           !erases_disk(without_comments);
+}
+
 }  // namespace
 
 MeAuthMode parse_auth_mode(std::optional<std::string_view> text) {
@@ -157,36 +180,31 @@ std::string_view auth_mode_name(MeAuthMode mode) {
     return mode == MeAuthMode::Auto ? "auto" : mode == MeAuthMode::Trusted ? "trusted" : "ask";
 }
 
-bool command_needs_confirm(std::string_view command) {
-    const ShellText shell = read_shell(command);
-    // What looks like a catastrophe is worth a question even where it is only printed.
-    std::string without_comments;
-    for (const ShellCommand& each : shell.commands)
-        for (const ShellWord& word : each.words) without_comments += word.text + " ";
-    return !shell.understood || !shell.only_commands || has_control_character(command) ||
-           !std::all_of(shell.commands.begin(), shell.commands.end(), is_read_only) ||
-           is_catastrophic(without_comments);
+Effect effect_of(std::string_view command) {
+    if (only_looks(command)) return Effect::Looks;
+    if (erases_disk(command)) return Effect::ErasesDisk;
+    const bool touches_system = core::contains_any(
+        core::ascii_lower(command), {"/system", "/library/", "/etc/", "/usr/", "\\windows\\"});
+    return touches_system || destroys(command) ? Effect::Deletes : Effect::Changes;
 }
 
-bool is_catastrophic(std::string_view command) {
-    const ShellText shell = read_shell(command);
-    if (reads_like_catastrophe(command) || erases_disk(shell)) return true;
-    // `bash -c` and its like take commands as a word.
-    for (const ShellCommand& each : shell.commands)
-        for (const ShellWord& word : each.words)
-            if (word.text.find_first_of(" \t\n") != std::string::npos &&
-                erases_disk(read_shell(word.text)))
-                return true;
-    return false;
-}
-
-bool should_auto_run(MeAuthMode mode, std::string_view command) {
-    if (is_catastrophic(command)) return false;
-    if (mode == MeAuthMode::Trusted || !command_needs_confirm(command)) return true;
-    return mode == MeAuthMode::Auto &&
-           !core::contains_any(core::ascii_lower(command),
-                               {"/system", "/library/", "/etc/", "/usr/", "\\windows\\"}) &&
-           !destroys(command);
+bool waits_for_nod(MeAuthMode mode, Effect effect, const Occasion& occasion) {
+    const bool changes = effect >= Effect::Changes;
+    if (occasion.explained && (changes || !occasion.after_nod)) return true;
+    if (occasion.only_asked && changes) return true;
+    switch (effect) {
+        case Effect::Looks:
+            return false;
+        case Effect::ShowsKeys:
+        case Effect::StartsPrograms:
+        case Effect::Changes:
+            return mode == MeAuthMode::Ask;
+        case Effect::Deletes:
+            return mode != MeAuthMode::Trusted;
+        case Effect::ErasesDisk:
+            break;
+    }
+    return true;
 }
 
 }  // namespace ravo::assistant

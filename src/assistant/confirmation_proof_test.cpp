@@ -95,10 +95,10 @@ TEST(ConfirmationProof, WhatRunsAtOnceChangesNothing) {
         for (const char* first : kArguments) {
             for (const char* second : kArguments) {
                 const std::string command = std::string(program) + " " + first + " " + second;
-                if (!command_needs_confirm(command)) all += command + "\n";
+                if (effect_of(command) == Effect::Looks) all += command + "\n";
             }
             if (all.size() < 4000) continue;
-            ASSERT_FALSE(command_needs_confirm(all));
+            ASSERT_EQ(effect_of(all), Effect::Looks);
             ASSERT_TRUE(traps.survive(std::exchange(all, {}))) << program << " " << first;
         }
 
@@ -109,7 +109,7 @@ TEST(ConfirmationProof, WhatRunsAtOnceChangesNothing) {
                          "$(", "`",    "<<x", "=",      "env",  "cd",      "\\\n", "$x"});
     for (int tried = 0; tried < 300;) {
         const std::string command = scribbler.line();
-        if (command_needs_confirm(command)) continue;
+        if (effect_of(command) != Effect::Looks) continue;
         ++tried;
         ASSERT_TRUE(traps.survive(command)) << command;
     }
@@ -165,7 +165,7 @@ TEST(ConfirmationProof, WhatTheAutoModeRunsDeletesNothing) {
     for (int tried = 0; tried < 300;) {
         const std::string command = scribbler.line();
         if (command.find("rm x") == std::string::npos ||
-            !should_auto_run(MeAuthMode::Auto, command))
+            waits_for_nod(MeAuthMode::Auto, effect_of(command)))
             continue;
         ++tried;
         ASSERT_TRUE(traps.keeps("x", command)) << command;

@@ -7,8 +7,15 @@ using namespace ravo::assistant;
 
 namespace {
 
+bool looks(std::string_view command) {
+    return effect_of(command) == Effect::Looks;
+}
+bool waits(MeAuthMode mode, std::string_view command) {
+    return waits_for_nod(mode, effect_of(command));
+}
+
 TEST(Confirmation, OnlyLookingAroundNeedsNoGoAhead) {
-    const char* looks[] = {
+    const char* commands[] = {
         "",
         "# rm x",
         "ls -la; cat README.md | grep foo",
@@ -35,7 +42,7 @@ TEST(Confirmation, OnlyLookingAroundNeedsNoGoAhead) {
         "cmd /c start 'C:\\game.html'",
         "l\\\ns",
     };
-    for (const char* command : looks) EXPECT_FALSE(command_needs_confirm(command)) << command;
+    for (const char* command : commands) EXPECT_TRUE(looks(command)) << command;
 }
 
 TEST(Confirmation, WhateverMayDoMoreWaits) {
@@ -147,8 +154,8 @@ TEST(Confirmation, WhateverMayDoMoreWaits) {
         "du --files0-from=f",
         "find -files0-from f",
     };
-    for (const char* command : acts) EXPECT_TRUE(command_needs_confirm(command)) << command;
-    EXPECT_TRUE(command_needs_confirm(std::string_view("find . -delete\0x", 16)));
+    for (const char* command : acts) EXPECT_FALSE(looks(command)) << command;
+    EXPECT_FALSE(looks(std::string_view("find . -delete\0x", 16)));
 }
 
 TEST(Confirmation, ModesAreReadAsPeopleWriteThem) {
@@ -165,8 +172,8 @@ TEST(Confirmation, TheAutoModeAsksBeforeItDeletesOrTouchesTheSystem) {
          {"npm install", "cat > a.txt <<'EOF'\nrm -rf build\nEOF", "git -C repo commit -m reset",
           "for f in *.c; do gcc -c \"$f\"; done", "timeout 10 npm test", "bash build.sh",
           "mkdir -p \"a b\" && touch a"}) {
-        EXPECT_TRUE(should_auto_run(MeAuthMode::Auto, command)) << command;
-        EXPECT_FALSE(should_auto_run(MeAuthMode::Ask, command)) << command;
+        EXPECT_FALSE(waits(MeAuthMode::Auto, command)) << command;
+        EXPECT_TRUE(waits(MeAuthMode::Ask, command)) << command;
     }
     for (const char* command : {"rm -rf build",
                                 "git reset --hard",
@@ -193,8 +200,8 @@ TEST(Confirmation, TheAutoModeAsksBeforeItDeletesOrTouchesTheSystem) {
                                 "$RM b",
                                 "r\\m b",
                                 "rm 'b"}) {
-        EXPECT_FALSE(should_auto_run(MeAuthMode::Auto, command)) << command;
-        EXPECT_TRUE(should_auto_run(MeAuthMode::Trusted, command)) << command;
+        EXPECT_TRUE(waits(MeAuthMode::Auto, command)) << command;
+        EXPECT_FALSE(waits(MeAuthMode::Trusted, command)) << command;
     }
 }
 
@@ -203,17 +210,30 @@ TEST(Confirmation, NoModeErasesTheDiskUnasked) {
          {"rm -rf /", "sudo rm -rf / --no-preserve-root", "rm  -rf /*", "rm -r -f /*",
           "rm --recursive --force /*", "rm -rf ./build /", "r\\m -fR '/'", "bash -c 'rm -r -f /*'",
           "dd of=/dev/sda if=x", "mkfs.ext4 /dev/sda"})
-        EXPECT_FALSE(should_auto_run(MeAuthMode::Trusted, command)) << command;
+        EXPECT_TRUE(waits(MeAuthMode::Trusted, command)) << command;
     for (const char* command : {"rm -rf ./build", "rm -r ~/x/*", "dd of=x", "ls /"})
-        EXPECT_FALSE(is_catastrophic(command)) << command;
+        EXPECT_NE(effect_of(command), Effect::ErasesDisk) << command;
+}
+
+TEST(Confirmation, WhatIsOnlyExplainedWaitsInEveryMode) {
+    const Occasion explained{.explained = true}, asked{.only_asked = true},
+        after_nod{.explained = true, .after_nod = true};
+    for (const auto mode : {MeAuthMode::Ask, MeAuthMode::Auto, MeAuthMode::Trusted}) {
+        EXPECT_TRUE(waits_for_nod(mode, Effect::Looks, explained));
+        EXPECT_FALSE(waits_for_nod(mode, Effect::Looks, after_nod));
+        EXPECT_TRUE(waits_for_nod(mode, Effect::Changes, after_nod));
+        EXPECT_FALSE(waits_for_nod(mode, Effect::Looks, asked));
+        EXPECT_TRUE(waits_for_nod(mode, Effect::Changes, asked));
+    }
+    EXPECT_TRUE(waits_for_nod(MeAuthMode::Ask, Effect::ShowsKeys, after_nod));
 }
 
 TEST(Confirmation, DeeplyNestedTextEndsQuickly) {
     for (const char* part : {"$(", "`", "$(eval ", "((", "${x:-", "\"$("}) {
         std::string text;
         while (text.size() < 16000) text += part;
-        EXPECT_TRUE(command_needs_confirm(text));
-        EXPECT_FALSE(should_auto_run(MeAuthMode::Auto, text));
+        EXPECT_FALSE(looks(text));
+        EXPECT_TRUE(waits(MeAuthMode::Auto, text));
     }
 }
 

@@ -9,7 +9,7 @@
 namespace ravo::assistant {
 namespace {
 
-constexpr std::size_t kLongestCommand = 16000;
+constexpr std::size_t kLongestCommand = 16000, kLongestProse = 300;  // characters
 
 std::string_view trim_command(std::string_view command) {
     constexpr std::string_view kByteOrderMark = "\uFEFF";
@@ -33,27 +33,37 @@ std::size_t find_tool_call(std::string_view text) {
     return first;
 }
 
+// What an action has in front of its command, if this is one.
+std::optional<std::string> prose_of_action(std::string_view text, const CodeBlock& command) {
+    const auto before = core::trim(text.substr(0, command.begin));
+    const auto behind = core::trim(text.substr(command.end));
+    if (!behind.empty() || core::count_characters(before) > kLongestProse) return std::nullopt;
+    return std::string(before);
+}
+
 }  // namespace
 
 ModelAction parse_model_action(std::string_view reply) {
     using Flaw = Unusable::Flaw;
     if (is_safety_only_reply(reply)) return Unusable{Flaw::SafetyLabels};
-    const std::string labelless = strip_safety_lines(reply);
-    const std::string_view text = core::trim(labelless);
-    if (const auto fence = extract_fence(text)) {
-        const std::string_view command = trim_command(fence->command);
-        std::string prose = clean_prose_of_command(fence->prose);
-        if (command.empty() || core::count_characters(command) > kLongestCommand)
-            return Unusable{Flaw::Empty, std::move(prose)};
-        return RunCommand{std::move(prose), std::string(command)};
-    }
-    std::string answer = clean_final_reply(text);
-    if (has_unclosed_fence(text)) return Unusable{Flaw::UnclosedCommand, std::move(answer)};
+    const std::string text = clean_final_reply(reply);
+    const auto blocks = code_blocks(text);
+    const bool has_one_command = blocks.size() == 1 && blocks[0].is_command;
+    const std::string command(has_one_command ? trim_command(blocks[0].body) : "");
+    const bool can_run = has_one_command && blocks[0].is_closed && !command.empty() &&
+                         core::count_characters(command) <= kLongestCommand;
+
+    if (has_one_command)
+        if (auto prose = prose_of_action(text, blocks[0])) {
+            if (can_run) return RunCommand{std::move(*prose), command};
+            if (blocks[0].is_closed) return Unusable{Flaw::Empty, std::move(*prose)};
+            return Unusable{Flaw::UnclosedCommand, text};
+        }
     if (const std::size_t call = find_tool_call(text); call != std::string::npos)
         return Unusable{Flaw::ToolCall,
                         clean_final_reply(outside_code_blocks(text).substr(0, call))};
-    if (answer.empty()) return Unusable{};
-    return FinalReply{std::move(answer)};
+    if (text.empty()) return Unusable{};
+    return FinalReply{text, can_run ? std::optional(command) : std::nullopt};
 }
 
 }  // namespace ravo::assistant

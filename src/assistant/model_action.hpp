@@ -1,8 +1,11 @@
-// What a reply of the model asks for: a command to run, the end of the turn, or another try.
+// What a reply of the model is: a command to run, an answer for the user, or neither.
 //
-// The model has no tools but one shell command in a code block.
+// The model has no tools but one shell command in a code block. It is told to write a sentence or
+// two, then the command, and nothing behind it. A reply of that form is an action. Any other is an
+// answer: its commands are explained to the user, and none of them runs by itself.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 #include <variant>
@@ -14,7 +17,8 @@ struct RunCommand {
     std::string command;
 };
 struct FinalReply {
-    std::string text;
+    std::string text;                           // with its code blocks
+    std::optional<std::string> explained = {};  // the command, where the text has no other block
 };
 // Neither: what is wrong with it, and what it says nevertheless.
 struct Unusable {

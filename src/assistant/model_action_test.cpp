@@ -3,42 +3,59 @@
 #include <gtest/gtest.h>
 
 #include "assistant/cleaning.hpp"
-#include "assistant/code_fences.hpp"
 
 using namespace ravo::assistant;
 
 namespace {
 
-// The command, the answer, or "-".
+// "$" and the command of an action, an answer with "?" and the command that it explains, or "-".
 std::string action(std::string_view reply) {
     const ModelAction action = parse_model_action(reply);
     if (const auto* run = std::get_if<RunCommand>(&action)) return "$ " + run->command;
     const auto* answer = std::get_if<FinalReply>(&action);
-    return answer ? answer->text : "-";
+    if (!answer) return "-";
+    return answer->text + (answer->explained ? "? " + *answer->explained : "");
 }
 
 std::string repeated(std::size_t count, char c = 'x') {
     return std::string(count, c);
 }
 
-TEST(ModelAction, TheFirstCommandIsWhatCounts) {
+TEST(ModelAction, IsASentenceOrTwoAndOneCommand) {
     const std::pair<std::string, std::string> cases[] = {
         {"```sh\n  ls -la  \n```", "$ ls -la"},
-        {"Look:\n```BASH\nls\n```\nor\n```bash\npwd\n```", "$ ls"},
-        {"```bash ls```\nThat's it.", "$ ls"},
+        {"Look:\n```BASH\nls\n```", "$ ls"},
+        {"```bash ls```", "$ ls"},
+        {repeated(300) + "\n```bash\nls\n```", "$ ls"},
         {"```shell\nls\n```", "$ ls"},
         {"```shell ls```", "$ ls"},
-        {"```bash``````", "-"},
+        {"```bash```", "-"},
         {"```bash\n\uFEFF \n```", "-"},
         {"```bash\n" + repeated(16000) + "\n```", "$ " + repeated(16000)},
         {"```bash\n" + repeated(16001) + "\n```", "-"},
         {"```bash\nls", "-"},
-        {"```text\nls\n```", "```text\nls\n```"},
         {"Done ✅\n```bash\nls\n```", "$ ls"},
     };
     for (const auto& [reply, expected] : cases) EXPECT_EQ(action(reply), expected) << reply;
     const auto run = std::get<RunCommand>(parse_model_action("I look.\n```sh\nls\n```\nexit: 0"));
     EXPECT_EQ(run.prose, "I look.");
+}
+
+TEST(ModelAction, ExplainedCommandsStandInAnAnswer) {
+    const std::string one = "```bash\ngit reset --soft HEAD~1\n```",
+                      two = "```bash\ngit reset --hard HEAD~1\n```";
+    const std::pair<std::string, std::string> cases[] = {
+        {"To keep your changes:\n" + one + "\nTo drop them:\n" + two, ""},
+        {"Two ways:\n" + one + "\n" + two, ""},
+        {"The file:\n```json\n{}\n```\nShow it:\n```sh\ncat a.json\n```", ""},
+        {"```text\nls\n```", ""},
+        {"```\nls\n```", ""},
+        {one + "\nYour changes stay.", "? git reset --soft HEAD~1"},
+        {repeated(301) + "\n" + one, "? git reset --soft HEAD~1"},
+        {"So:\n```bash\n```\nand then you are done", ""},
+        {repeated(301) + "\n```bash\nls", ""},
+    };
+    for (const auto& [reply, command] : cases) EXPECT_EQ(action(reply), reply + command);
 }
 
 TEST(ModelAction, AFileMayHoldCodeBlocksOfItsOwn) {
@@ -50,9 +67,8 @@ TEST(ModelAction, AFileMayHoldCodeBlocksOfItsOwn) {
         "cat > a.yml <<EOF\nreasoning: high\nreasoning:\nAnswer:\nUser safety: safe\nEOF",
     };
     for (const auto& file : files)
-        EXPECT_EQ(action(strip_thinking_blocks("Here:\n```bash\n" + file + "\n```\nas asked <<x")),
+        EXPECT_EQ(action(strip_thinking_blocks("Here, as asked <<x:\n```bash\n" + file + "\n```")),
                   "$ " + file);
-    EXPECT_TRUE(has_unclosed_fence("```bash\ncat <<EOF > a.md\n```js\nx\n```\n"));
     EXPECT_EQ(action("```bash\ncat <<EOF > a.md\n```js\nx\n```\n"), "-");
 }
 
@@ -93,6 +109,10 @@ TEST(Cleaning, ThinkingIsNotForTheUser) {
         {"Request:\nGET /\nResponse:\n200", "Request:\nGET /\nResponse:\n200"},
         {"The `<think>` tag opens it.", "The `<think>` tag opens it."},
         {"a\r\n\r\nb", "a\n\nb"},
+        {"I could run\n```bash\nrm x\n```\nbut no.</think>\n\nHello", "Hello"},
+        {"one</think>two</THINK>Hello <think>x</think>world", "Hello world"},
+        {"The `</think>` tag closes it.", "The `</think>` tag closes it."},
+        {"It ends so:\n```xml\n</think>\n```", "It ends so:\n```xml\n</think>\n```"},
         {"```\nnot closed\n```sh\necho '<think>x</think>'\n```",
          "```\nnot closed\n```sh\necho '<think>x</think>'\n```"},
         {"```yaml\nreasoning:\n  <think>\n```\n<think>x</think>end",
@@ -102,14 +122,12 @@ TEST(Cleaning, ThinkingIsNotForTheUser) {
         EXPECT_EQ(strip_thinking_blocks(text), expected) << text;
 }
 
-TEST(Cleaning, ProseAroundACommandClaimsNothingYet) {
-    for (const char* line : {"-rw-r--r--  1 me staff 12 a.txt", "exit: 0", "已写入 a.txt",
-                             "✅ 已创建 index.html", "Response Safety: safe"})
-        EXPECT_EQ(clean_prose_of_command(std::string("I look.\n") + line + "\n\nThen"),
-                  "I look.\n\nThen")
+TEST(Cleaning, ClaimsCanBeTakenOut) {
+    for (const char* line : {"已写入 a.txt", "✅ 已创建 index.html"})
+        EXPECT_EQ(without_claims(std::string("I look.\n") + line + "\n\nThen"), "I look.\n\nThen")
             << line;
     const std::string prose = "三步搞定：\n- Install the package\n- 写入 a.txt\n---\ntotal 8";
-    EXPECT_EQ(clean_prose_of_command(prose), prose);
+    EXPECT_EQ(without_claims(prose), prose);
 }
 
 TEST(Cleaning, AnAnswerComesThroughUnharmed) {

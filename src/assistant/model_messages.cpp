@@ -3,11 +3,11 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <cctype>
 
 #include "assistant/cleaning.hpp"
 #include "assistant/places.hpp"
 #include "assistant/shell_run.hpp"
+#include "assistant/user_words.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
 
@@ -26,6 +26,27 @@ json::value chat_message(std::string_view role, json::array parts) {
 }
 json::value chat_message(std::string_view role, std::string_view text) {
     return json::object{{"role", role}, {"content", text}};
+}
+
+std::string_view role_of(const json::value& message) {
+    return core::as_text(find(&message, "role")).value_or("");
+}
+
+// Texts stay texts; beside a picture they become parts.
+void append_content(json::value& message, const json::value& next) {
+    json::value& content = message.as_object()["content"];
+    const json::value& more = next.as_object().at("content");
+    if (content.is_string() && more.is_string()) {
+        content.as_string().append("\n\n").append(more.as_string());
+        return;
+    }
+    const auto parts_of = [](const json::value& content) -> json::array {
+        if (content.is_array()) return content.as_array();
+        return json::array{json::object{{"type", "text"}, {"text", content}}};
+    };
+    json::array parts = parts_of(content);
+    for (json::value& part : parts_of(more)) parts.push_back(std::move(part));
+    content = std::move(parts);
 }
 
 std::size_t estimate_message_chars(const json::value& message) {
@@ -115,9 +136,17 @@ json::array model_messages(std::string_view system_prompt, const std::vector<MeM
         newest_first.push_back(std::move(*message));
     }
 
+    json::array talk(newest_first.rbegin(), newest_first.rend());
+    talk.insert(talk.end(), tail.begin(), tail.end());
     json::array result = {chat_message("system", system_prompt)};
-    result.insert(result.end(), newest_first.rbegin(), newest_first.rend());
-    result.insert(result.end(), tail.begin(), tail.end());
+    for (json::value& message : talk) {
+        const bool is_first = result.size() == 1;
+        if (is_first && role_of(message) != "user") continue;
+        if (role_of(message) == role_of(result.back()))
+            append_content(result.back(), message);
+        else
+            result.push_back(std::move(message));
+    }
     return result;
 }
 
@@ -166,32 +195,13 @@ std::string extract_stream_reasoning_delta(const json::value& event) {
     return stream_text(event, {"reasoning", "reasoning_content"}, true);
 }
 
-std::string last_user_text(const std::vector<MeMessage>& messages) {
-    const auto newest = std::find_if(messages.rbegin(), messages.rend(),
-                                     [](const auto& message) { return message.role == "user"; });
+std::string newest_request(const std::vector<MeMessage>& messages) {
+    const auto newest =
+        std::find_if(messages.rbegin(), messages.rend(), [](const MeMessage& message) {
+            return message.role == "user" && message.content != kNod &&
+                   message.content != kEnglishNod;
+        });
     return newest == messages.rend() ? "" : newest->content;
-}
-
-Letters count_cjk_latin(std::string_view text) {
-    Letters letters;
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const auto byte = static_cast<unsigned char>(text[i]);
-        if (byte < 0x80 && std::isalpha(byte)) ++letters.latin;
-        if (byte < 0xE0 || byte > 0xEF || i + 2 >= text.size()) continue;
-        const unsigned code =
-            (byte & 0xFu) << 12 | (text[i + 1] & 0x3Fu) << 6 | (text[i + 2] & 0x3Fu);
-        if ((code >= 0x3400 && code <= 0x4DBF) || (code >= 0x4E00 && code <= 0x9FFF) ||
-            (code >= 0xF900 && code <= 0xFAFF))
-            ++letters.cjk;
-        i += 2;
-    }
-    return letters;
-}
-
-bool last_user_looks_zh(const std::vector<MeMessage>& messages) {
-    const std::string text = last_user_text(messages);
-    const Letters letters = count_cjk_latin(text);
-    return core::trim(text).empty() || (letters.cjk > 0 && letters.cjk >= letters.latin);
 }
 
 }  // namespace ravo::assistant

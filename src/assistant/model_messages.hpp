@@ -11,7 +11,8 @@
 namespace ravo::assistant {
 
 // The system prompt, as much of the newest history as a request may hold, the commands that ran in
-// this turn, and what the model is to be reminded of.
+// this turn, and what the model is to be reminded of. Behind the prompt, user and assistant take
+// turns and the user begins: some vendors refuse anything else.
 json::array model_messages(std::string_view system_prompt, const std::vector<MeMessage>& messages,
                            const std::vector<MeStep>& steps, const std::vector<std::string>& nudges,
                            bool zh);
@@ -23,13 +24,7 @@ std::optional<std::string> reply_text(const json::value& answer);
 std::string extract_stream_delta(const json::value& event);
 std::string extract_stream_reasoning_delta(const json::value& event);
 
-std::string last_user_text(const std::vector<MeMessage>& messages);
-
-struct Letters {
-    std::size_t cjk = 0;
-    std::size_t latin = 0;
-};
-Letters count_cjk_latin(std::string_view text);
-bool last_user_looks_zh(const std::vector<MeMessage>& messages);
+// What the user asked for last. A nod to a command belongs to the request before it.
+std::string newest_request(const std::vector<MeMessage>& messages);
 
 }  // namespace ravo::assistant

@@ -41,7 +41,7 @@ TEST(ModelMessages, TellWhatWasSaidAndWhatRan) {
                             R"("image_url":{"url":"data:image/png;base64,AAAA"}}])",
                             "assistant: Done\n\nI look\n```bash\nls\n```\nexit: 0\na.txt\n"
                             "\n```bash\nsleep 99\n```\nexit: timeout\n",
-                            "user: next", "user: a\n\nb"));
+                            "user: next\n\na\n\nb"));
     const auto after_step = shown(model_messages("p", {message("user", "hi")},
                                                  {{"pwd", "/", {}, false, false, ""}}, {}, false));
     EXPECT_EQ(after_step[2], "assistant: \n```bash\npwd\n```\nexit: none\n/");
@@ -49,14 +49,29 @@ TEST(ModelMessages, TellWhatWasSaidAndWhatRan) {
 }
 
 TEST(ModelMessages, HoldAsMuchHistoryAsFits) {
-    std::vector<MeMessage> messages(30, message("user", "hi"));
-    EXPECT_EQ(model_messages("p", messages, {}, {}, true).size(), 25u);
+    std::vector<MeMessage> messages;
+    for (int i = 0; i < 31; ++i) messages.push_back(message(i % 2 ? "assistant" : "user", "hi"));
+    EXPECT_EQ(model_messages("p", messages, {}, {}, true).size(), 24u);
     // The newest counts, however long it is.
     messages.back().content = std::string(60000, 'x');
     EXPECT_EQ(model_messages("p", messages, {}, {}, true).size(), 2u);
     messages.back().content = std::string(47990, 'x');
-    EXPECT_EQ(model_messages("p", messages, {}, {}, true).size(), 7u);
-    EXPECT_EQ(model_messages("p", messages, {}, {"12345678"}, true).size(), 4u);
+    EXPECT_EQ(model_messages("p", messages, {}, {}, true).size(), 6u);
+    EXPECT_EQ(model_messages("p", messages, {}, {"12345678"}, true).size(), 2u);
+}
+
+TEST(ModelMessages, UserAndAssistantTakeTurns) {
+    MeMessage picture = message("user", "look");
+    picture.images = {{"image/png", "AAAA"}};
+    const std::vector<MeMessage> messages = {message("assistant", "hi"), message("user", "a"),
+                                             message("user", "b"),       message("assistant", "c"),
+                                             message("assistant", "d"),  picture,
+                                             message("user", "e")};
+    EXPECT_THAT(shown(model_messages("p", messages, {}, {"f"}, true)),
+                ElementsAre("system: p", "user: a\n\nb", "assistant: c\n\nd",
+                            R"(user: [{"type":"text","text":"look"},{"type":"image_url",)"
+                            R"("image_url":{"url":"data:image/png;base64,AAAA"}},)"
+                            R"({"type":"text","text":"e"},{"type":"text","text":"f"}])"));
 }
 
 TEST(ModelMessages, AnAnswerIsFoundWhereverItStands) {
@@ -75,12 +90,12 @@ TEST(ModelMessages, AnAnswerIsFoundWhereverItStands) {
     EXPECT_EQ(extract_stream_reasoning_delta(core::parsed(event)), "");
 }
 
-TEST(Language, IsThatOfTheNewestQuestion) {
-    const std::pair<const char*, bool> cases[] = {
-        {"你好 hi", true}, {"hello 你", false}, {"", true}, {"12", false}};
-    for (const auto& [text, zh] : cases)
-        EXPECT_EQ(last_user_looks_zh({message("user", text), message("assistant", "hi")}), zh);
-    EXPECT_TRUE(last_user_looks_zh({}));
+TEST(Request, IsWhatTheUserAskedForBeforeTheirNods) {
+    EXPECT_EQ(
+        newest_request({message("user", "a"), message("assistant", "b"), message("user", "写吧"),
+                        message("assistant", "c"), message("user", "Go ahead")}),
+        "a");
+    EXPECT_EQ(newest_request({}), "");
 }
 
 }  // namespace

@@ -86,8 +86,23 @@ MeView view_of(const fs::path& config_dir, const MeSession& session) {
             session.chat.messages, session.chat.pending};
 }
 
+bool drop_pending(MeChat& chat) {
+    const auto dropped = std::exchange(chat.pending, std::nullopt);
+    if (!dropped) return false;
+    const auto proposal =
+        std::find_if(chat.messages.rbegin(), chat.messages.rend(), [&](const MeMessage& message) {
+            return message.role == "assistant" && core::contains(message.content, dropped->prose);
+        });
+    if (proposal == chat.messages.rend()) return true;
+    if (core::contains(proposal->content, dropped->command)) return false;
+    std::string fence = "```";
+    while (core::contains(dropped->command, fence)) fence += '`';
+    proposal->content += fmt::format("\n\n{0}bash\n{1}\n{0}", fence, dropped->command);
+    return true;
+}
+
 void drop_pending_with_reason(MeChat& chat, std::string_view reason) {
-    if (!std::exchange(chat.pending, std::nullopt)) return;
+    if (!drop_pending(chat)) return;
     push_message(chat, "assistant", std::string(reason));
 }
 

@@ -87,10 +87,6 @@ std::vector<std::string> file_names(std::string_view text) {
     return names;
 }
 
-bool speaks_of_file(std::string_view text) {
-    return core::contains_any(text, {"文件", "file"}) || !file_names(text).empty();
-}
-
 bool is_offer(std::string_view sentence) {
     return sentence.ends_with("?") || sentence.ends_with("？") ||
            core::contains_any(sentence, {"如果", "的话", "告诉我", " if ", " once ", " when you"});
@@ -106,12 +102,11 @@ std::string_view behind_colon(std::string_view plan) {
     return is_list && !is_work(plan.substr(0, colon)) ? plan.substr(line) : "";
 }
 
-// In lower case, with plain apostrophes.
-std::string simplified(std::string_view text) {
-    return core::ascii_lower(core::replace_all(std::string(text), "’", "'"));
-}
-
 }  // namespace
+
+bool speaks_of_file(std::string_view text) {
+    return core::contains_any(text, {"文件", "file"}) || !file_names(text).empty();
+}
 
 bool announces_work(std::string_view reply) {
     const std::string text = simplified(outside_code_blocks(reply));

@@ -42,7 +42,7 @@ struct Repositories : testing::Test {
     // Whether the command waits for a go-ahead. A command that doesn't wait is run, and must start
     // nothing.
     bool waits(const std::string& command) {
-        EXPECT_FALSE(command_needs_confirm(command)) << command;
+        EXPECT_EQ(effect_of(command), Effect::Looks) << command;
         if (may_run_programs_of_repository(command, shell)) return true;
         fs::remove(ran);
         last = run_shell(shell, command, "").output;

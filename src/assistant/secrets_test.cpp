@@ -217,7 +217,7 @@ TEST_F(Secrets, NoPieceOfAKeyIsShownUnasked) {
             std::string all;
             for (const char* second : kArguments) {
                 const std::string command = fmt::format("{} {} {}", program, first, second);
-                if (command_needs_confirm(command) || reads(project, command)) continue;
+                if (effect_of(command) != Effect::Looks || reads(project, command)) continue;
                 all += command + " < /dev/null\n";
                 ++ran;
             }

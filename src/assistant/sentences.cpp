@@ -71,6 +71,10 @@ std::vector<std::string_view> own_sentences(std::string_view message) {
     return own;
 }
 
+std::string simplified(std::string_view text) {
+    return core::ascii_lower(core::replace_all(std::string(text), "’", "'"));
+}
+
 bool take_beginning(std::string_view& text, Words words) {
     const auto found =
         std::ranges::find_if(words, [&](std::string_view word) { return text.starts_with(word); });

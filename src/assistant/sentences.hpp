@@ -2,6 +2,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -13,6 +14,9 @@ std::vector<std::string_view> sentences(std::string_view text);
 // Those of a message that are the user's own: from a line break, a colon or an open quotation mark
 // on, the rest may be pasted.
 std::vector<std::string_view> own_sentences(std::string_view message);
+
+// In lower case, with plain apostrophes.
+std::string simplified(std::string_view text);
 
 using Words = std::initializer_list<std::string_view>;
 // Takes one of the words away from the beginning. The first that fits is taken.

@@ -60,7 +60,7 @@ std::string brief(app::AppRuntime& runtime, const SpeakTask& task, const ModelEn
     if (const auto traffic = runtime.wait(unless_stopped(live_traffic(endpoint), task.stop)))
         gateway.traffic = *traffic;
     return assistant_brief(task.zh, local) + gateway_facts_block(task.zh, gateway) +
-           skill_hints_for_ask(task.zh, last_user_text(task.messages), local.skills, store.paths);
+           skill_hints_for_ask(task.zh, newest_request(task.messages), local.skills, store.paths);
 }
 
 }  // namespace
@@ -115,7 +115,8 @@ Result<LoopResult> speak(app::AppRuntime& runtime, ProgressSink& progress, const
         .stop = task.stop,
     };
     LoopResult result = run_loop(loop, progress);
-    if (task.confirmed && !result.steps.empty() && command_needs_confirm(task.confirmed->command)) {
+    if (task.confirmed && !result.steps.empty() &&
+        effect_of(task.confirmed->command) != Effect::Looks) {
         const std::string line = confirmed_line(zh, result.steps.front(), *work_dir);
         result.reply = core::trim(result.reply).empty() ? line : line + "\n\n" + result.reply;
     }

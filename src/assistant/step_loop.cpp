@@ -12,6 +12,7 @@
 #include "assistant/places.hpp"
 #include "assistant/promises.hpp"
 #include "assistant/repositories.hpp"
+#include "assistant/requests.hpp"
 #include "assistant/secrets.hpp"
 #include "assistant/shell_text.hpp"
 #include "assistant/written_files.hpp"
@@ -22,31 +23,6 @@ namespace ravo::assistant {
 namespace {
 
 using Flaw = Unusable::Flaw;
-
-// English sentences and hardly any Chinese. Names of products are no language, and neither is code.
-bool is_english(std::string_view reply) {
-    const std::string prose = outside_code_blocks(reply);
-    const Letters letters = count_cjk_latin(prose);
-    if (4 * letters.cjk >= letters.latin) return false;
-    constexpr std::string_view kCommon[] = {"the", "a",   "is", "are", "to",   "of",   "and",
-                                            "in",  "you", "it", "for", "with", "this", "that",
-                                            "i",   "can", "on", "be",  "your", "not",  "have"};
-    std::string words = core::ascii_lower(prose);
-    std::ranges::replace_if(
-        words, [](char c) { return c < 'a' || c > 'z'; }, ' ');
-    const auto common = [&](std::string_view word) {
-        return std::ranges::find(kCommon, word) != std::end(kCommon);
-    };
-    return std::ranges::count_if(core::split(words, ' '), common) >= 5;
-}
-
-// "翻译成英文", in this message or in one that it may go on from.
-bool asks_for_english(const std::vector<MeMessage>& messages) {
-    return std::ranges::any_of(messages, [](const MeMessage& message) {
-        return message.role == "user" && core::contains_any(core::ascii_lower(message.content),
-                                                            {"英", "译", "english", "translat"});
-    });
-}
 
 // What the model is told about a reply that is of no use.
 std::string_view nudge_for(Flaw flaw, bool zh) {
@@ -82,12 +58,14 @@ std::string_view nudge_for(Flaw flaw, bool zh) {
 
 class StepLoop {
 public:
-    StepLoop(const LoopTask& task, ProgressSink& progress) : task_(task), progress_(progress) {}
+    StepLoop(const LoopTask& task, ProgressSink& progress)
+        : task_(task), progress_(progress), request_(newest_request(task.messages)) {}
 
     LoopResult run() {
         if (task_.confirmed) {
             if (task_.stop()) return finish(stop_line(task_.zh), task_.confirmed);
-            run_command(task_.confirmed->command, task_.confirmed->prose);
+            // The words that proposed it have their place above.
+            run_command(task_.confirmed->command, "");
         }
         while (!result_) pass();
         return std::move(*result_);
@@ -111,61 +89,79 @@ private:
 
         const ModelAction action = parse_model_action(*reply);
         if (const auto* run = std::get_if<RunCommand>(&action))
-            take_command(*run);
+            take_command({run->command, asks_for_file_ ? without_claims(run->prose) : run->prose});
         else if (const auto* answer = std::get_if<FinalReply>(&action))
-            take_answer(answer->text);
+            take_answer(*answer);
         else if (const auto* flawed = std::get_if<Unusable>(&action))
             try_again(flawed->text, bad_format(), nudge_for(flawed->flaw, task_.zh));
     }
 
-    void take_command(const RunCommand& run) {
+    struct Proposal {
+        std::string command;
+        std::string words;       // the model's, beside it
+        bool explained = false;  // by an answer, which shows it
+    };
+
+    void take_command(const Proposal& proposal) {
         // The model was shown a key like this. In a file it would take the place of the real one.
-        if (repeats_masked_secret(run.command))
+        if (repeats_masked_secret(proposal.command))
             return try_again(
-                run.prose, say("命令里有被遮住的密钥，我再催它一次", "A masked key; nudging again"),
+                proposal.words,
+                say("命令里有被遮住的密钥，我再催它一次", "A masked key; nudging again"),
                 say("带 **** 的密钥是程序遮住的，写进文件会弄丢真正的密钥。请用 sed 只改需要改的"
                     "那几行，不要重写整个文件。",
                     "Keys with **** were masked by the app; writing them to a file would lose the "
                     "real ones. Change only the lines that need it, with sed; do not rewrite the "
                     "whole file."));
         nudge_count_ = 0;
-        const bool writes = command_needs_confirm(run.command);
-        if (writes && !should_auto_run(task_.mode, run.command))
-            return hold(run, run.prose.empty()
-                                 ? say("这条会改文件，我先放在这里。",
-                                       "This would change files, so I'm holding it here.")
-                                 : run.prose);
-        if (!writes && task_.mode == MeAuthMode::Ask &&
-            may_run_programs_of_repository(run.command, task_.shell))
-            return hold(run, held(run, say("这里的 git 仓库自带程序，这条命令可能会运行它，"
-                                           "我先放在这里。",
-                                           "The git repository here names programs that this "
-                                           "command may run, so I'm holding it here.")));
-        if (!writes && is_secret(run.command))
-            return hold(run, held(run, say("这条会读到存着密钥的文件，我先放在这里。",
-                                           "This would read files that hold keys, so I'm holding "
-                                           "it here.")));
-        if (writes)
+        const Effect effect = effect_here(proposal.command);
+        const Occasion occasion{.only_asked = only_asked_,
+                                .explained = proposal.explained,
+                                .after_nod = task_.confirmed.has_value()};
+        if (waits_for_nod(task_.mode, effect, occasion)) return hold(proposal, effect);
+        if (effect >= Effect::Changes)
             progress_.thinking(
                 fmt::format(fmt::runtime(say("授权模式「{}」：自动同意写入，正在执行…",
                                              "Auth mode「{}」: auto-approving write…")),
                             auth_mode_name(task_.mode)));
-        run_command(run.command, run.prose);
+        run_command(
+            proposal.command,
+            core::trim(proposal.explained ? outside_code_blocks(proposal.words) : proposal.words));
         nudges_.clear();
     }
 
-    static std::string held(const RunCommand& run, std::string_view why) {
-        return fmt::format("{}{}{}", run.prose, run.prose.empty() ? "" : "\n\n", why);
+    // With what a command that looks around may find here. That takes a while, and counts only
+    // where it makes the command wait.
+    Effect effect_here(const std::string& command) const {
+        const Effect effect = effect_of(command);
+        if (effect != Effect::Looks) return effect;
+        if (waits_for_nod(task_.mode, Effect::StartsPrograms) &&
+            may_run_programs_of_repository(command, task_.shell))
+            return Effect::StartsPrograms;
+        return shows_keys(command) ? Effect::ShowsKeys : Effect::Looks;
     }
-    void hold(const RunCommand& run, std::string_view reply) {
-        result_ = finish(std::string(reply), MePending{run.command, run.prose});
+    bool shows_keys(const std::string& command) const {
+        return waits_for_nod(task_.mode, Effect::ShowsKeys) &&
+               may_read_secrets(command, task_.shell, task_.config_dir);
     }
 
-    // Whether the output may reach the model only after a nod. In the other modes the model writes
-    // unasked, which is more than this.
-    bool is_secret(const std::string& command) const {
-        return task_.mode == MeAuthMode::Ask &&
-               may_read_secrets(command, task_.shell, task_.config_dir);
+    void hold(const Proposal& proposal, Effect effect) {
+        std::string reply = proposal.words;
+        const auto add_reason = [&](std::string_view why) {
+            reply.append(reply.empty() ? "" : "\n\n").append(why);
+        };
+        if (effect == Effect::StartsPrograms)
+            add_reason(say("这里的 git 仓库自带程序，这条命令可能会运行它，我先放在这里。",
+                           "The git repository here names programs that this command may run, so "
+                           "I'm holding it here."));
+        else if (effect == Effect::ShowsKeys)
+            add_reason(say("这条会读到存着密钥的文件，我先放在这里。",
+                           "This would read files that hold keys, so I'm holding it here."));
+        else if (reply.empty())
+            add_reason(say("这条会改文件，我先放在这里。",
+                           "This would change files, so I'm holding it here."));
+        result_ = finish(std::move(reply),
+                         MePending{proposal.command, proposal.explained ? "" : proposal.words});
     }
 
     bool repeats_masked_secret(std::string_view command) const {
@@ -178,8 +174,14 @@ private:
                std::ranges::any_of(core::logins_in_addresses(command), core::is_masked);
     }
 
-    void take_answer(const std::string& reply) {
-        if (announces_work(reply) || claims_missing_files(reply))
+    void take_answer(const FinalReply& answer) {
+        // One that ran in this turn is told, not proposed, and a masked key works nowhere.
+        if (answer.explained && !ran(*answer.explained) &&
+            !repeats_masked_secret(*answer.explained))
+            return take_command({*answer.explained,
+                                 asks_for_file_ ? without_claims(answer.text) : answer.text, true});
+        const std::string& reply = answer.text;
+        if (asks_for_file_ && (announces_work(reply) || claims_missing_files(reply)))
             return try_again(
                 reply, bad_format(),
                 say("你只说了计划或宣称写好了，但没有可执行的代码块，文件不会出现。请立刻给出一个 "
@@ -188,14 +190,10 @@ private:
                     "executable fence, so no file will appear. Give one ```bash fence now "
                     "(cat/heredoc to write), do not only talk, and do not pretend it is already "
                     "written."));
-        if (task_.zh && last_user_looks_zh(task_.messages) && is_english(reply) &&
-            !asks_for_english(task_.messages) && nudge_count_ < task_.limits.max_nudges)
-            return nudge(
-                say("语言不对，我再催它一次", "Wrong language; nudging again"),
-                say("用户在用中文。请只用中文给出完整答案：不要英文、不要中英夹杂、不要输出"
-                    "思考过程。",
-                    "The user is writing in Chinese. Answer fully in Chinese only — no "
-                    "English, no mixed languages, no chain-of-thought."));
+        constexpr std::size_t kShort = 100;  // characters; a longer one tells something
+        if (core::count_characters(reply) < kShort && announces_work(reply) &&
+            !asks_for_words(request_))
+            return try_again(reply, bad_format(), nudge_for(Flaw::Empty, task_.zh));
         end(reply);
     }
 
@@ -230,7 +228,7 @@ private:
     }
 
     void give_up(std::string_view reply) {
-        const auto demo = detect_mini_demo(last_user_text(task_.messages));
+        const auto demo = asks_for_file_ ? detect_mini_demo(request_) : std::nullopt;
         if (!demo)
             return end(ended_early(
                 reply, say("我没组织好这一步。你换种说法，或者把这件事交给 Claude Code 或 Codex。",
@@ -250,19 +248,23 @@ private:
     }
 
     // Runs it and, when it has written files, looks what is in them.
-    void run_command(const std::string& command, const std::string& note) {
+    void run_command(const std::string& command, std::string_view note) {
         add_step(command, note);
-        if (!steps_.back().succeeded() || !command_needs_confirm(command) || task_.stop() ||
+        if (!steps_.back().succeeded() || effect_of(command) == Effect::Looks || task_.stop() ||
             steps_.size() >= task_.limits.max_steps)
             return;
         const auto home = task_.shell.environment.get("HOME").value_or("");
-        if (const auto check = build_verify_command(command, home); check && !is_secret(*check))
-            add_step(*check, std::string(say("写后核对", "verify write")));
+        if (const auto check = build_verify_command(command, home); check && !shows_keys(*check))
+            add_step(*check, say("写后核对", "verify write"));
     }
 
-    void add_step(const std::string& command, const std::string& note) {
+    bool ran(const std::string& command) const {
+        return std::ranges::find(steps_, command, &MeStep::command) != steps_.end();
+    }
+
+    void add_step(const std::string& command, std::string_view note) {
         progress_.running(command, note);
-        steps_.push_back(run_shell(task_.shell, command, note, task_.stop));
+        steps_.push_back(run_shell(task_.shell, command, std::string(note), task_.stop));
         progress_.ran(steps_.back());
     }
 
@@ -284,6 +286,10 @@ private:
 
     const LoopTask& task_;
     ProgressSink& progress_;
+    const std::string request_;
+    const bool only_asked_ = only_asks(request_);
+    const bool asks_for_file_ =
+        !only_asked_ && (asks_for_file(request_) || detect_mini_demo(request_));
     std::vector<MeStep> steps_;
     std::vector<std::string> nudges_;
     std::size_t nudge_count_ = 0;

@@ -157,17 +157,99 @@ TEST_F(StepLoop, AnnouncedWorkAndMissingFilesAreAskedFor) {
     const std::string claim = "✅ 已创建 index.html", plan = "I'll create the file now.";
     EXPECT_EQ(turn("写", {bash("ls"), claim}).reply, claim);
     // A command shows that the model has understood.
-    turn("你好", {plan, bash("ls"), plan, plan, "好了"});
+    turn("写个页面", {plan, bash("ls"), plan, plan, "好了"});
     EXPECT_EQ(asked.size(), 5u);
+    // Where nothing was to be written, nobody is told to write.
+    EXPECT_EQ(turn("有什么文件？", {"我先看看。", bash("ls"), "没有。"}).reply, "没有。");
+    EXPECT_THAT(asked.at(1), testing::Not(HasSubstr("heredoc")));
 }
 
-TEST_F(StepLoop, AChineseQuestionIsAnsweredInChinese) {
-    const std::string english = "This answer is written in English although the question was not.";
-    EXPECT_EQ(turn("你好", {english, english, "你好"}).reply, "你好");
-    EXPECT_EQ(turn("你好", {english}).reply, english);
-    EXPECT_EQ(asked.size(), 3u);
-    EXPECT_EQ(turn("Hello", {english}).reply, english);
-    EXPECT_EQ(asked.size(), 1u);
+TEST_F(StepLoop, ExplainedCommandsAreShownAndDontRun) {
+    const std::string undo = bash("git reset --soft HEAD~1"),
+                      drop = bash("git reset --hard HEAD~1");
+    const struct {
+        std::string question, answer, waits;
+    } cases[] = {
+        {"How do I undo my last commit?",
+         "To keep your changes:\n\n" + undo + "\n\nTo drop them as well:\n\n" + drop +
+             "\n\nLook at `git log` first.",
+         ""},
+        {"How do I list all files?", bash("ls -la") + "\n\n`-l` shows details, `-a` hidden files.",
+         "ls -la"},
+        {"How do I publish a package to npm?",
+         "Log in once:\n" + bash("npm login") + "\nThen publish:\n" + bash("npm publish"), ""},
+        {"怎么撤销上一次提交？", "保留改动：\n" + undo + "\n改动也不要：\n" + drop, ""},
+        {"怎么查看端口被谁占用？", "用 lsof：\n" + bash("lsof -i :8080") + "\n第二列是进程号。",
+         "lsof -i :8080"},
+        {"怎么删除本地分支",
+         "先切走，再删：\n" + bash("git switch main") + "\n" + bash("git branch -d old"), ""},
+    };
+    for (const auto mode : {MeAuthMode::Ask, MeAuthMode::Auto, MeAuthMode::Trusted})
+        for (const auto& [question, answer, waits] : cases) {
+            task.mode = mode;
+            const auto result = turn(question, {answer});
+            EXPECT_EQ(result.reply, answer);
+            EXPECT_THAT(result.steps, IsEmpty());
+            EXPECT_EQ(result.pending.value_or(MePending()).command, waits) << question;
+            EXPECT_EQ(asked.size(), 1u);
+        }
+}
+
+TEST_F(StepLoop, AQuestionChangesNothingInTheAutoMode) {
+    task.mode = MeAuthMode::Auto;
+    const std::string reply = "这样发布：\n" + bash("touch published");
+    for (const char* question :
+         {"How do I publish a package to npm?", "What publishes a package?", "npm 包怎么发布？",
+          "Tell me how to publish it", "请问如何发布 npm 包", "我写好了一个包，怎么发布",
+          "Can you explain how to publish?",
+          "npm ERR! 404\nnpm ERR! no such package\n\nWhat does this mean?"}) {
+        EXPECT_EQ(turn(question, {reply}).pending.value_or(MePending()).command, "touch published")
+            << question;
+        EXPECT_FALSE(std::filesystem::exists(folder / "project/published"));
+    }
+    for (const char* request :
+         {"Publish my package", "帮我发布 npm 包", "Can you publish it?", "你能发布一下吗？",
+          "Write a page that explains how to publish", "写一个脚本，告诉用户如何安装",
+          "What's wrong here? Fix it.", "看看有哪些依赖过期了，更新一下"})
+        EXPECT_FALSE(turn(request, {reply, "好了"}).pending) << request;
+}
+
+TEST_F(StepLoop, ATalkativeModelNeedsOneNod) {
+    const std::string look = "I look first.\n" + bash("ls") + "\nThen I'll know more.",
+                      again = "Now the folder:\n" + bash("pwd") + "\nAnd then I write.",
+                      write = bash("touch a.txt") + "\nThat writes it.";
+    EXPECT_EQ(turn("tidy up", {look}).pending, (MePending{"ls", ""}));
+
+    task.confirmed = MePending{"ls", ""};
+    for (const auto mode : {MeAuthMode::Ask, MeAuthMode::Auto}) {
+        task.mode = mode;
+        const auto result = turn("tidy up", {again, write});
+        ASSERT_EQ(result.steps.size(), 2u);
+        EXPECT_EQ(result.steps[1].note, "Now the folder:\n\nAnd then I write.");
+        EXPECT_EQ(result.reply, write);
+        EXPECT_EQ(result.pending, (MePending{"touch a.txt", ""}));
+    }
+    // What ran already is only told.
+    const std::string told = "I ran this:\n" + bash("ls") + "\nIt shows nothing.";
+    EXPECT_EQ(turn("tidy up", {told}).reply, told);
+}
+
+TEST_F(StepLoop, RightAnswersAreNotSentBack) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"What does this commit do?", "It adds a login: src/auth.ts has been created."},
+        {"这个提交做了什么？", "加了登录，已创建 src/auth.ts。"},
+        {"What does this build log say?\n\nwriting dist/app.js", "dist/app.js has been written."},
+        {"把这句翻译成英文：文件已保存到 a.txt", "The file a.txt has been saved."},
+        {"Translate: 我现在去查一下", "I'll check it now."},
+        {"写一封英文邮件，说我明天会改好", "Hi Tom,\n\nI'll fix it tomorrow.\n\nBest, Li"},
+        {"Write an email to Tom: the page is late", "Hi Tom,\n\nI'll update the page tomorrow."},
+        {"写一封英文信感谢房东",
+         "Dear Ann,\n\nThank you for the time that I had in the house. It was a good year for me."},
+    };
+    for (const auto& [question, answer] : cases) {
+        EXPECT_EQ(turn(question, {answer}).reply, answer);
+        EXPECT_EQ(asked.size(), 1u) << question;
+    }
 }
 
 TEST_F(StepLoop, EndsWhenItsStepsAreUsedUp) {

@@ -87,7 +87,7 @@ public:
     }
 
     Result<Question> operator()(Dismiss) {
-        chat_.pending.reset();
+        drop_pending(chat_);
         push_message(chat_, "user", std::string(say(zh_, "先别写", "Hold off")));
         push_message(chat_, "assistant",
                      std::string(say(zh_, "好，那我先不动。", "All right, I won't touch it.")));
@@ -104,7 +104,7 @@ public:
                                          "Nothing is waiting for a go-ahead.")));
             return question(false);
         }
-        push_message(chat_, "user", std::string(say(zh_, "写吧", "Go ahead")));
+        push_message(chat_, "user", std::string(say(zh_, kNod, kEnglishNod)));
         Question result = question(true);
         result.confirmed = std::move(confirmed);
         return result;

@@ -85,6 +85,20 @@ TEST_F(TurnTest, AWriteWaitsForItsGoAhead) {
                 HasSubstr("写入未成功（exit 1）。工作目录仍是：\n"));
 }
 
+TEST_F(TurnTest, ADroppedCommandStaysReadable) {
+    const std::string write = "```bash\necho hi > a.txt\n```";
+    model.replies("我来写。\n" + write);
+    say("写 a.txt");
+    model.replies("好");
+    EXPECT_THAT(texts(say("等等，先别的")),
+                ElementsAre("写 a.txt", "我来写。\n\n" + write,
+                            "你又说了新的事，刚才那条写入先不执行。", "等等，先别的", "好"));
+    const std::string explained = write + "\n这样就写好了一行。";
+    model.replies(explained);
+    EXPECT_EQ(say("怎么写一行？").pending->command, "echo hi > a.txt");
+    EXPECT_EQ(texts(say("不用"))[6], explained);
+}
+
 TEST_F(TurnTest, AnAnswerIsFiledWhereItsQuestionStands) {
     say("一");
     auto answer = begin(Send{"二", {}});

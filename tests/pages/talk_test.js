@@ -22,6 +22,7 @@ test('nothing is written before a nod', async (t) => {
     await page.getByRole('textbox').fill('买牛奶');
     await page.keyboard.press('Enter');
     await page.getByText('等你点头').waitFor();
+    await page.getByText('先看看有什么。').waitFor();
     const list = join(home, 'ravo/projects/default/list.txt');
     await assert.rejects(readFile(list));
     await page.keyboard.press('Control+Enter');

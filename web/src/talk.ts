@@ -15,7 +15,7 @@ export interface Turn {
     said: string;
     pictures: Picture[];
     doing: string;
-    steps: Array<Pick<MeStep, "command" | "output" | "exit_code" | "timed_out">>;
+    steps: Array<Pick<MeStep, "note" | "command" | "output" | "exit_code" | "timed_out">>;
     answer: string;
 }
 export const turn = signal<Turn | undefined>(undefined);
@@ -34,12 +34,13 @@ function heard(event: MeEvent) {
     if (kind === "thinking") turn.value = { ...now, doing: text };
     if (kind === "delta") turn.value = { ...now, doing: "", answer: text };
     if (kind === "running")
-        turn.value = { ...now, doing: command.trim().split("\n")[0]!, answer: "" };
+        turn.value = { ...now, doing: command.trim().split("\n")[0]!, answer: text };
     if (kind === "ran")
         turn.value = {
             ...now,
             doing: "",
-            steps: [...now.steps, { command, output, exit_code, timed_out }],
+            answer: "",
+            steps: [...now.steps, { note: text, command, output, exit_code, timed_out }],
         };
 }
 onEvent("me-step", heard);

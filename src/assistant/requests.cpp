@@ -1,0 +1,107 @@
+#include "assistant/requests.hpp"
+
+#include <algorithm>
+
+#include "assistant/promises.hpp"
+#include "assistant/sentences.hpp"
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+namespace {
+
+bool ends_like_question(std::string_view sentence) {
+    for (const std::string_view end :
+         {"?", "？", "吗", "呢", "什么", "意思", "怎么弄", "怎么办", "怎么做", "怎么搞", "怎么写",
+          "怎么用", "哪个", "哪里", "多少"})
+        if (sentence.ends_with(end)) return true;
+    return false;
+}
+
+bool asks_how_or_what(std::string_view sentence) {
+    return ends_like_question(sentence) ||
+           core::contains_any(sentence, {"怎么", "怎样", "如何", "什么", "为啥", "哪", "多少",
+                                         "how to ", "how do ", "how can ", "how i "}) ||
+           take_beginning(sentence, {"how ", "what", "which ", "why ", "when ", "where ", "who "});
+}
+
+const Words kRequests = {"请",       "麻烦",       "帮我",       "给我",     "你能",
+                         "你可以",   "能不能",     "能否",       "能",       "please ",
+                         "can you ", "could you ", "would you ", "will you "};
+const Words kFillers = {" ",    ",",    "小ra", "xiaora", "hey ",  "再",
+                        "然后", "现在", "先",   "now ",   "then ", "just "};
+const Words kTelling = {"看",       "查",    "找",    "说",      "讲",
+                        "告诉",     "解释",  "介绍",  "分析",    "怎",
+                        "如何",     "什么",  "tell",  "explain", "show",
+                        "describe", "check", "look",  "find",    "help me understand",
+                        "how",      "what",  "which", "why",     "where"};
+const Words kChanging = {
+    "写",      "创建",    "新建",    "生成",   "保存",    "做",     "建",     "改",       "修",
+    "删",      "装",      "安装",    "下载",   "更新",    "升级",   "运行",   "执行",     "启动",
+    "发布",    "提交",    "部署",    "清",     "合并",    "把",     "creat",  "writ",     "sav",
+    "generat", "make ",   "do ",     "add ",   "put ",    "chang",  "fix",    "edit",     "delet",
+    "remov",   "install", "updat",   "upgrad", "run ",    "start ", "build ", "download", "mov",
+    "renam",   "set up",  "publish", "deploy", "commit ", "push "};
+
+// "Can you publish it?" wants it done, "can you tell me how?" doesn't.
+bool clause_orders_work(std::string_view clause, bool is_question) {
+    bool is_request = false;
+    for (bool more = true; more && !clause.starts_with("请问");) {
+        const bool requests = take_beginning(clause, kRequests);
+        is_request |= requests;
+        more = requests || take_beginning(clause, kFillers);
+    }
+    if (is_request) return !take_beginning(clause, kTelling);
+    return !is_question && take_beginning(clause, kChanging);
+}
+
+bool orders_work(std::string_view sentence) {
+    const std::string clauses = core::replace_all(std::string(sentence), "，", "\n");
+    const bool is_question = ends_like_question(sentence);
+    return std::ranges::any_of(core::split(clauses, '\n'), [&](std::string_view clause) {
+        return clause_orders_work(clause, is_question);
+    });
+}
+
+// The message is in lower case. "Translate this: The file has been saved" asks for no file.
+bool any_own_sentence(std::string_view message, bool (*fits)(std::string_view)) {
+    return std::ranges::any_of(own_sentences(message), [&](std::string_view sentence) {
+        return fits(sentence.substr(0, find_first(sentence, {": ", ":\n", "："})));
+    });
+}
+
+}  // namespace
+
+bool only_asks(std::string_view message) {
+    const std::string text = simplified(core::trim(message));
+    // A question may follow the text that it is about.
+    const std::string_view last_line = std::string_view(text).substr(text.rfind('\n') + 1);
+    return (any_own_sentence(text, asks_how_or_what) || asks_how_or_what(last_line)) &&
+           !any_own_sentence(text, orders_work);
+}
+
+bool asks_for_file(std::string_view message) {
+    return !only_asks(message) &&
+           any_own_sentence(simplified(message), [](std::string_view sentence) {
+               return core::contains_any(
+                          sentence,
+                          {"写",        "创建",    "新建",    "生成",     "保存",    "做",
+                           "建",        "我要",    "想要",    "来个",     "create ", "write ",
+                           "generate ", "save ",   "make ",   "build ",   "put ",    "add ",
+                           "set up ",   "i want ", "i need ", "i'd like "}) &&
+                      (speaks_of_file(sentence) ||
+                       core::contains_any(
+                           sentence, {"页", "网站", "游戏", "脚本", "项目", "程序", "page", "site",
+                                      "game", "script", "project", "program", " app"}));
+           });
+}
+
+bool asks_for_words(std::string_view message) {
+    return any_own_sentence(simplified(message), [](std::string_view sentence) {
+        return core::contains_any(
+            sentence, {"译",    "写信",    "一封",     "邮件",     "回复",    "怎么说", "句",
+                       "诗",    "润色",    "改写",     "translat", "letter",  "mail",   "message",
+                       "reply", "respond", "sentence", "phrase",   "rewrite", "poem",   "story"});
+    });
+}
+
+}  // namespace ravo::assistant
