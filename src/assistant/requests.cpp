@@ -19,9 +19,10 @@ bool ends_like_question(std::string_view sentence) {
 
 bool asks_how_or_what(std::string_view sentence) {
     return ends_like_question(sentence) ||
-           core::contains_any(sentence, {"怎么", "怎样", "如何", "什么", "为啥", "哪", "多少",
-                                         "how to ", "how do ", "how can ", "how i "}) ||
-           take_beginning(sentence, {"how ", "what", "which ", "why ", "when ", "where ", "who "});
+           core::contains_any(sentence, {"怎么", "怎样", "如何", "什么", "啥", "干嘛", "谁", "哪",
+                                         "多少", "how to ", "how do ", "how can ", "how i "}) ||
+           take_beginning(sentence, {"how ", "what", "which ", "why ", "when ", "where ", "who ",
+                                     "explain", "describe", "tell me", "show me", "解释", "介绍"});
 }
 
 const Words kRequests = {"请",       "麻烦",       "帮我",       "给我",     "你能",
@@ -34,13 +35,14 @@ const Words kTelling = {"看",       "查",    "找",    "说",      "讲",
                         "如何",     "什么",  "tell",  "explain", "show",
                         "describe", "check", "look",  "find",    "help me understand",
                         "how",      "what",  "which", "why",     "where"};
-const Words kChanging = {
-    "写",      "创建",    "新建",    "生成",   "保存",    "做",     "建",     "改",       "修",
-    "删",      "装",      "安装",    "下载",   "更新",    "升级",   "运行",   "执行",     "启动",
-    "发布",    "提交",    "部署",    "清",     "合并",    "把",     "creat",  "writ",     "sav",
-    "generat", "make ",   "do ",     "add ",   "put ",    "chang",  "fix",    "edit",     "delet",
-    "remov",   "install", "updat",   "upgrad", "run ",    "start ", "build ", "download", "mov",
-    "renam",   "set up",  "publish", "deploy", "commit ", "push "};
+const Words kChanging = {"写",      "创建",    "新建",   "生成",     "保存",    "做",    "建",
+                         "改",      "修",      "删",     "装",       "安装",    "下载",  "更新",
+                         "升级",    "运行",    "执行",   "启动",     "发布",    "提交",  "部署",
+                         "清",      "停",      "结束",   "合并",     "把",      "creat", "writ",
+                         "sav",     "generat", "make ",  "do ",      "add ",    "put ",  "chang",
+                         "fix",     "edit",    "delet",  "remov",    "install", "updat", "upgrad",
+                         "run ",    "start ",  "build ", "download", "mov",     "renam", "set up",
+                         "publish", "deploy",  "stop ",  "kill ",    "commit ", "push "};
 
 // "Can you publish it?" wants it done, "can you tell me how?" doesn't.
 bool clause_orders_work(std::string_view clause, bool is_question) {
@@ -60,6 +62,13 @@ bool orders_work(std::string_view sentence) {
     return std::ranges::any_of(core::split(clauses, '\n'), [&](std::string_view clause) {
         return clause_orders_work(clause, is_question);
     });
+}
+
+bool wants_words(std::string_view sentence) {
+    return core::contains_any(
+        sentence, {"译",    "写信",    "一封",     "邮件",     "回复",    "怎么说", "句",
+                   "诗",    "润色",    "改写",     "translat", "letter",  "mail",   "message",
+                   "reply", "respond", "sentence", "phrase",   "rewrite", "poem",   "story"});
 }
 
 // The message is in lower case. "Translate this: The file has been saved" asks for no file.
@@ -84,24 +93,17 @@ bool asks_for_file(std::string_view message) {
            any_own_sentence(simplified(message), [](std::string_view sentence) {
                return core::contains_any(
                           sentence,
-                          {"写",        "创建",    "新建",    "生成",     "保存",    "做",
-                           "建",        "我要",    "想要",    "来个",     "create ", "write ",
-                           "generate ", "save ",   "make ",   "build ",   "put ",    "add ",
-                           "set up ",   "i want ", "i need ", "i'd like "}) &&
-                      (speaks_of_file(sentence) ||
-                       core::contains_any(
-                           sentence, {"页", "网站", "游戏", "脚本", "项目", "程序", "page", "site",
-                                      "game", "script", "project", "program", " app"}));
+                          {"写",      "新建",    "创建",     "建个",   "建一",      "生成",
+                           "保存",    "做个",    "做一",     "做成",   "我要",      "想要",
+                           "来个",    "来一",    "create ",  "write ", "generate ", "save ",
+                           "make ",   "build a", "build me", "put ",   "add ",      "set up ",
+                           "i want ", "i need ", "i'd like "}) &&
+                      (speaks_of_file(sentence) || !wants_words(sentence));
            });
 }
 
 bool asks_for_words(std::string_view message) {
-    return any_own_sentence(simplified(message), [](std::string_view sentence) {
-        return core::contains_any(
-            sentence, {"译",    "写信",    "一封",     "邮件",     "回复",    "怎么说", "句",
-                       "诗",    "润色",    "改写",     "translat", "letter",  "mail",   "message",
-                       "reply", "respond", "sentence", "phrase",   "rewrite", "poem",   "story"});
-    });
+    return any_own_sentence(simplified(message), wants_words);
 }
 
 }  // namespace ravo::assistant

@@ -198,20 +198,11 @@ TEST_F(StepLoop, ExplainedCommandsAreShownAndDontRun) {
 TEST_F(StepLoop, AQuestionChangesNothingInTheAutoMode) {
     task.mode = MeAuthMode::Auto;
     const std::string reply = "这样发布：\n" + bash("touch published");
-    for (const char* question :
-         {"How do I publish a package to npm?", "What publishes a package?", "npm 包怎么发布？",
-          "Tell me how to publish it", "请问如何发布 npm 包", "我写好了一个包，怎么发布",
-          "Can you explain how to publish?",
-          "npm ERR! 404\nnpm ERR! no such package\n\nWhat does this mean?"}) {
-        EXPECT_EQ(turn(question, {reply}).pending.value_or(MePending()).command, "touch published")
-            << question;
-        EXPECT_FALSE(std::filesystem::exists(folder / "project/published"));
-    }
-    for (const char* request :
-         {"Publish my package", "帮我发布 npm 包", "Can you publish it?", "你能发布一下吗？",
-          "Write a page that explains how to publish", "写一个脚本，告诉用户如何安装",
-          "What's wrong here? Fix it.", "看看有哪些依赖过期了，更新一下"})
-        EXPECT_FALSE(turn(request, {reply, "好了"}).pending) << request;
+    EXPECT_EQ(turn("How do I publish a package to npm?", {reply}).pending,
+              (MePending{"touch published", "这样发布："}));
+    EXPECT_FALSE(std::filesystem::exists(folder / "project/published"));
+    EXPECT_FALSE(turn("Publish my package", {reply, "好了"}).pending);
+    EXPECT_TRUE(std::filesystem::exists(folder / "project/published"));
 }
 
 TEST_F(StepLoop, ATalkativeModelNeedsOneNod) {

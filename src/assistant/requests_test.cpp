@@ -1,0 +1,37 @@
+#include "assistant/requests.hpp"
+
+#include <gtest/gtest.h>
+
+using namespace ravo::assistant;
+
+namespace {
+
+TEST(Requests, QuestionsAreToldFromOrders) {
+    for (const char* question :
+         {"How do I publish a package to npm?", "What publishes a package?", "npm 包怎么发布？",
+          "Tell me how to publish it", "Explain git rebase", "请问如何发布 npm 包",
+          "我写好了一个包，怎么发布", "安装 docker 的命令是什么", "node_modules 能删吗",
+          "Can you explain how to publish?", "Is it safe to run npm audit fix?",
+          "npm ERR! 404\nnpm ERR! no such package\n\nWhat does this mean?"})
+        EXPECT_TRUE(only_asks(question)) << question;
+    for (const char* order :
+         {"Publish my package", "帮我发布 npm 包", "Can you publish it?", "你能发布一下吗？",
+          "Write a page that explains how to publish", "写一个脚本，告诉用户如何安装",
+          "What's wrong here? Fix it.", "看看有哪些依赖过期了，更新一下", "端口改成 3000",
+          "把 a.txt 里的「什么」换成「啥」", "继续", ""})
+        EXPECT_FALSE(only_asks(order)) << order;
+}
+
+TEST(Requests, FilesAreToldFromWords) {
+    for (const char* file : {"写个页面", "给我做一个番茄钟", "Make me a landing page",
+                             "I need a script to resize images", "写一封信存到 letter.txt"})
+        EXPECT_TRUE(asks_for_file(file)) << file;
+    for (const char* other : {"What does this commit do?", "这个项目是谁写的", "写一封信给房东",
+                              "Write an email: the page is late", "看看这个项目的构建日志",
+                              "把这句翻译成英文：文件已保存到 a.txt"})
+        EXPECT_FALSE(asks_for_file(other)) << other;
+    EXPECT_TRUE(asks_for_words("Translate: 我现在去查一下"));
+    EXPECT_FALSE(asks_for_words("有什么文件？"));
+}
+
+}  // namespace
