@@ -33,12 +33,25 @@ std::size_t find_tool_call(std::string_view text) {
     return first;
 }
 
-// What an action has in front of its command, if this is one.
-std::optional<std::string> prose_of_action(std::string_view text, const CodeBlock& command) {
-    const auto before = core::trim(text.substr(0, command.begin));
-    const auto behind = core::trim(text.substr(command.end));
-    if (!behind.empty() || core::count_characters(before) > kLongestProse) return std::nullopt;
-    return std::string(before);
+// The command of a text that has no other code block, and what stands around it.
+struct OnlyCommand {
+    std::string before, command, behind;
+    bool is_closed;
+
+    bool has_form_of_action() const {
+        return core::count_characters(before) <= kLongestProse && behind.empty();
+    }
+    bool can_run() const {
+        return is_closed && !command.empty() && core::count_characters(command) <= kLongestCommand;
+    }
+};
+
+std::optional<OnlyCommand> find_only_command(std::string_view text) {
+    const auto blocks = code_blocks(text);
+    if (blocks.size() != 1 || !blocks[0].is_command) return std::nullopt;
+    return OnlyCommand{std::string(core::trim(text.substr(0, blocks[0].begin))),
+                       std::string(trim_command(blocks[0].body)),
+                       std::string(core::trim(text.substr(blocks[0].end))), blocks[0].is_closed};
 }
 
 }  // namespace
@@ -47,23 +60,18 @@ ModelAction parse_model_action(std::string_view reply) {
     using Flaw = Unusable::Flaw;
     if (is_safety_only_reply(reply)) return Unusable{Flaw::SafetyLabels};
     const std::string text = clean_final_reply(reply);
-    const auto blocks = code_blocks(text);
-    const bool has_one_command = blocks.size() == 1 && blocks[0].is_command;
-    const std::string command(has_one_command ? trim_command(blocks[0].body) : "");
-    const bool can_run = has_one_command && blocks[0].is_closed && !command.empty() &&
-                         core::count_characters(command) <= kLongestCommand;
-
-    if (has_one_command)
-        if (auto prose = prose_of_action(text, blocks[0])) {
-            if (can_run) return RunCommand{std::move(*prose), command};
-            if (blocks[0].is_closed) return Unusable{Flaw::Empty, std::move(*prose)};
-            return Unusable{Flaw::UnclosedCommand, text};
-        }
+    const auto only = find_only_command(text);
+    if (only && only->has_form_of_action()) {
+        if (only->can_run()) return RunCommand{only->before, only->command, text};
+        if (!only->is_closed) return Unusable{Flaw::UnclosedCommand, text};
+        return Unusable{Flaw::Empty, only->before};
+    }
     if (const std::size_t call = find_tool_call(text); call != std::string::npos)
         return Unusable{Flaw::ToolCall,
                         clean_final_reply(outside_code_blocks(text).substr(0, call))};
     if (text.empty()) return Unusable{};
-    return FinalReply{text, can_run ? std::optional(command) : std::nullopt};
+    if (only && only->can_run()) return FinalReply{text, only->command};
+    return FinalReply{text};
 }
 
 }  // namespace ravo::assistant

@@ -15,6 +15,7 @@ namespace ravo::assistant {
 struct RunCommand {
     std::string prose;
     std::string command;
+    std::string text;  // both, as they were written
 };
 struct FinalReply {
     std::string text;                           // with its code blocks

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "assistant/code_fences.hpp"
 #include "core/files.hpp"
 #include "core/text.hpp"
 #include "platform/opener.hpp"
@@ -94,7 +95,11 @@ bool drop_pending(MeChat& chat) {
             return message.role == "assistant" && core::contains(message.content, dropped->prose);
         });
     if (proposal == chat.messages.rend()) return true;
-    if (core::contains(proposal->content, dropped->command)) return false;
+    const auto blocks = code_blocks(proposal->content);
+    if (std::ranges::any_of(blocks, [&](const CodeBlock& block) {
+            return core::contains(block.body, dropped->command);
+        }))
+        return false;
     std::string fence = "```";
     while (core::contains(dropped->command, fence)) fence += '`';
     proposal->content += fmt::format("\n\n{0}bash\n{1}\n{0}", fence, dropped->command);

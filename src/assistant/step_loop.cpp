@@ -89,7 +89,7 @@ private:
 
         const ModelAction action = parse_model_action(*reply);
         if (const auto* run = std::get_if<RunCommand>(&action))
-            take_command({run->command, asks_for_file_ ? without_claims(run->prose) : run->prose});
+            take_command({run->command, run->text, run->prose});
         else if (const auto* answer = std::get_if<FinalReply>(&action))
             take_answer(*answer);
         else if (const auto* flawed = std::get_if<Unusable>(&action))
@@ -98,8 +98,9 @@ private:
 
     struct Proposal {
         std::string command;
-        std::string words;       // the model's, beside it
-        bool explained = false;  // by an answer, which shows it
+        std::string reply;  // that proposes it
+        std::string words;  // of the reply, without the command
+        bool explained = false;
     };
 
     void take_command(const Proposal& proposal) {
@@ -124,9 +125,7 @@ private:
                 fmt::format(fmt::runtime(say("授权模式「{}」：自动同意写入，正在执行…",
                                              "Auth mode「{}」: auto-approving write…")),
                             auth_mode_name(task_.mode)));
-        run_command(
-            proposal.command,
-            core::trim(proposal.explained ? outside_code_blocks(proposal.words) : proposal.words));
+        run_command(proposal.command, unclaimed(proposal.words));
         nudges_.clear();
     }
 
@@ -146,7 +145,9 @@ private:
     }
 
     void hold(const Proposal& proposal, Effect effect) {
-        std::string reply = proposal.words;
+        // An answer is shown with its command, and so is what answers a question.
+        const bool answers = proposal.explained || (only_asked_ && effect >= Effect::Changes);
+        std::string reply = unclaimed(answers ? proposal.reply : proposal.words);
         const auto add_reason = [&](std::string_view why) {
             reply.append(reply.empty() ? "" : "\n\n").append(why);
         };
@@ -161,7 +162,12 @@ private:
             add_reason(say("这条会改文件，我先放在这里。",
                            "This would change files, so I'm holding it here."));
         result_ = finish(std::move(reply),
-                         MePending{proposal.command, proposal.explained ? "" : proposal.words});
+                         MePending{proposal.command, answers ? "" : unclaimed(proposal.words)});
+    }
+
+    // A command that hasn't run has made no file yet.
+    std::string unclaimed(const std::string& words) const {
+        return asks_for_file_ ? without_claims(words) : words;
     }
 
     bool repeats_masked_secret(std::string_view command) const {
@@ -178,8 +184,8 @@ private:
         // One that ran in this turn is told, not proposed, and a masked key works nowhere.
         if (answer.explained && !ran(*answer.explained) &&
             !repeats_masked_secret(*answer.explained))
-            return take_command({*answer.explained,
-                                 asks_for_file_ ? without_claims(answer.text) : answer.text, true});
+            return take_command({*answer.explained, answer.text,
+                                 std::string(core::trim(outside_code_blocks(answer.text))), true});
         const std::string& reply = answer.text;
         if (asks_for_file_ && (announces_work(reply) || claims_missing_files(reply)))
             return try_again(

@@ -198,8 +198,9 @@ TEST_F(StepLoop, ExplainedCommandsAreShownAndDontRun) {
 TEST_F(StepLoop, AQuestionChangesNothingInTheAutoMode) {
     task.mode = MeAuthMode::Auto;
     const std::string reply = "这样发布：\n" + bash("touch published");
-    EXPECT_EQ(turn("How do I publish a package to npm?", {reply}).pending,
-              (MePending{"touch published", "这样发布："}));
+    const auto answered = turn("How do I publish a package to npm?", {reply});
+    EXPECT_EQ(answered.reply, reply);
+    EXPECT_EQ(answered.pending, (MePending{"touch published", ""}));
     EXPECT_FALSE(std::filesystem::exists(folder / "project/published"));
     EXPECT_FALSE(turn("Publish my package", {reply, "好了"}).pending);
     EXPECT_TRUE(std::filesystem::exists(folder / "project/published"));
