@@ -58,3 +58,21 @@ test('Esc stops him, and he forgets what he is told to', async (t) => {
     await page.getByRole('button', { name: '忘掉' }).waitFor({ state: 'detached' });
     assert.match(await readFile(join(home, 'ravo/me-memory.json'), 'utf8'), /"notes": \[\]/);
 });
+
+test('the end of a long answer is in view', async (t) => {
+    const looks = [1, 2, 3, 4, 5, 6, 7, 8].map((n) => ({
+        text: `第 ${n} 步：\n\n- 看\n- 想\n\n\`\`\`bash\nls; echo ${n}\n\`\`\``,
+    }));
+    const vendor = await startUpstream(t, [...looks, { text: `${'一行。\n\n'.repeat(20)}完。` }]);
+    const home = await makeHome();
+    const page = await open(t, await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/));
+    await addHouse(page, vendor.url);
+    await page.getByRole('link', { name: '助手' }).click();
+    await page.getByRole('textbox').fill('看看这里');
+    await page.keyboard.press('Enter');
+    const end = page.getByText('完。', { exact: true });
+    await end.waitFor();
+    await page.getByRole('button', { name: '停下' }).waitFor({ state: 'detached' });
+    const list = await page.getByLabel('对话', { exact: true }).boundingBox();
+    assert.ok((await end.boundingBox()).y < list.y + list.height);
+});

@@ -1,7 +1,7 @@
 // A conversation. The user's texts are on the right, the answers below them in plain text.
 import type { Signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
-import { useEffect, useLayoutEffect, useRef } from "preact/hooks";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import { destination } from "../destinations";
 import { Icon } from "./Icon";
 import { Markdown } from "./Markdown";
@@ -29,7 +29,8 @@ export const Talk = ({ failure, empty, children, composer }: TalkProps) => (
 function Words({ children }: { children: ComponentChildren }) {
     const list = useRef<HTMLOListElement>(null);
     const atEnd = useRef(true);
-    useEffect(() => {
+    // Before the browser looks where the list stands: it would take what was added for a way up.
+    useLayoutEffect(() => {
         if (atEnd.current) list.current!.scrollTop = list.current!.scrollHeight;
     });
     return (
