@@ -43,12 +43,12 @@ struct Thinking {
 constexpr std::string_view kTags[] = {"<think>", "<thinking>", "<reasoning>",
                                       "<redacted_reasoning>"};
 
-// "</think>" for "<think>".
+// Returns "</think>" for "<think>".
 std::string closing(std::string_view tag) {
     return "</" + std::string(tag.substr(1));
 }
 
-// An answer that explains a tag quotes it.
+// Whether the text puts a tag between backquotes, because it explains the tag.
 bool is_quoted(std::string_view text, std::size_t tag) {
     return tag > 0 && text[tag - 1] == '`';
 }
@@ -72,7 +72,7 @@ std::optional<Thinking> next_tagged_thinking(std::string_view text, std::string_
     return std::nullopt;
 }
 
-// Where the answer begins behind thinking whose first tag is missing: some servers leave it out.
+// Some servers leave out the opening tag of the thinking. Returns where the answer begins then.
 std::size_t end_of_untagged_thinking(std::string_view text, std::string_view lower) {
     const auto opened = next_tagged_thinking(text, lower, 0);
     auto block = next_code_block(text);

@@ -11,7 +11,7 @@ namespace ravo::assistant {
 struct CodeBlock {
     std::size_t begin, end;  // with its fences
     std::string_view body;
-    bool is_command = false;  // marked as a shell's
+    bool is_command = false;  // its language is a shell's
     bool is_closed = true;
 };
 

@@ -142,7 +142,7 @@ bool has_control_character(std::string_view text) {
     });
 }
 
-// A catastrophe, also when `bash -c` or its like takes it as a word.
+// Also finds a command that is an argument of another one: `bash -c "rm -rf /"`.
 bool erases_disk(std::string_view command) {
     const ShellText shell = read_shell(command);
     if (reads_like_catastrophe(command) || erases_disk(shell)) return true;
@@ -156,7 +156,7 @@ bool erases_disk(std::string_view command) {
 
 bool only_looks(std::string_view command) {
     const ShellText shell = read_shell(command);
-    // What looks like a catastrophe is worth a question even where it is only printed.
+    // A command that erases the disk needs a question even when it is only printed.
     std::string without_comments;
     for (const ShellCommand& each : shell.commands)
         for (const ShellWord& word : each.words) without_comments += word.text + " ";

@@ -8,8 +8,10 @@
 // | deletes, or touches the system                  | waits | waits | runs    |
 // | erases the disk                                 | waits | waits | waits   |
 //
-// In every mode, a change also waits when the user only asked how or what, and so does a command
-// that is only explained. After a nod, explained commands of the same turn run if they only look.
+// Two more rules hold in every mode:
+// - When the user only asked how or what, a command that changes something waits.
+// - A command that an answer only explains waits, too. But when the user has agreed to another
+//   command in this turn, the table decides about those that only look around.
 //
 // The model may have been talked into anything by a file or a page that it read. So a command that
 // can't be told apart from a harmful one counts as harmful.
@@ -26,16 +28,17 @@ enum class MeAuthMode { Ask, Auto, Trusted };
 MeAuthMode parse_auth_mode(std::optional<std::string_view> text);
 std::string_view auth_mode_name(MeAuthMode mode);
 
-// The rows of the table.
+// What a command does: the rows of the table.
 enum class Effect { Looks, ShowsKeys, StartsPrograms, Changes, Deletes, ErasesDisk };
 
-// As far as the text of a command tells, which knows nothing of keys and repositories.
+// Judges the text of the command alone. So it never returns ShowsKeys or StartsPrograms, which
+// depend on the files that the command meets.
 Effect effect_of(std::string_view command);
 
-// How a command came up.
+// The situation in which the model writes a command.
 struct Occasion {
     bool only_asked = false;  // the user wants to know how or what
-    bool explained = false;   // the command stands in an answer
+    bool explained = false;   // an answer explains the command
     bool after_nod = false;   // the user has agreed to another command in this turn
 };
 bool waits_for_nod(MeAuthMode mode, Effect effect, const Occasion& occasion = {});

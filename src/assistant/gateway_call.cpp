@@ -19,7 +19,7 @@ using core::Error;
 using core::Result;
 using net::Task;
 
-// Waits for the next sign of life.
+// Waits for the next bytes from the gateway, but not longer than a silence may last.
 template <class T>
 Task<Result<T>> heard(const ModelCall& call, Task<Result<T>> task) {
     return unless_stopped(std::move(task), call.stop, call.longest_silence);

@@ -18,8 +18,8 @@ struct ModelCall {
     ProgressSink& progress;
     bool zh;
     StopSwitch stop;
-    // While a model thinks, the gateway sends something every 15 seconds. An answer may take as
-    // long as it needs.
+    // A whole answer may take as long as it needs. But while the model thinks, the gateway sends a
+    // few bytes every 15 seconds. When none come for so long, the gateway is gone.
     std::chrono::milliseconds longest_silence = std::chrono::minutes(2);
 };
 

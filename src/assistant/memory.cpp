@@ -36,7 +36,7 @@ std::string_view lasting_wish(std::string_view sentence) {
     std::string_view rest = lower;
     while (take_beginning(rest, {" ", "，", ",", "小ra", "xiaora", "请", "please "})) {
     }
-    // "以后端接口为例" takes the back end for an example.
+    // "以后端接口为例" means "take the back end as an example". It is no wish for the future.
     if (find_first(rest, {"以后端", "以后台", "以后者", "以后缀"}) == 0 ||
         !take_beginning(rest, {"从今以后", "从今往后", "从今天起", "以后", "记住", "你的性格",
                                "from now on", "remember ", "remember:", "remember,"}))
@@ -56,7 +56,7 @@ std::vector<std::string_view> lasting_wishes(std::string_view message) {
     std::vector<std::string_view> wishes = sentences(message);
     const std::size_t own = own_sentences(message).size();
     std::ranges::transform(wishes, wishes.begin(), lasting_wish);
-    // Below a wish may stand others, below a request stands what it is about.
+    // Several wishes may follow one another. What follows a request may be a pasted text.
     const std::size_t first = std::ranges::find(wishes, std::string_view()) - wishes.begin();
     wishes.resize(std::max(own, first));
     std::erase(wishes, std::string_view());

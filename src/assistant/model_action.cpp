@@ -33,7 +33,7 @@ std::size_t find_tool_call(std::string_view text) {
     return first;
 }
 
-// The command of a text that has no other code block, and what stands around it.
+// A command that is the only code block of a text, with the words around it.
 struct OnlyCommand {
     std::string before, command, behind;
     bool is_closed;

@@ -1,8 +1,9 @@
 // What a reply of the model is: a command to run, an answer for the user, or neither.
 //
-// The model has no tools but one shell command in a code block. It is told to write a sentence or
-// two, then the command, and nothing behind it. A reply of that form is an action. Any other is an
-// answer: its commands are explained to the user, and none of them runs by itself.
+// The model's only tool is a shell command in a code block. The system prompt tells it to write a
+// sentence or two, then the command, and nothing behind it. A reply of that form is an action.
+// Every other reply is an answer: it explains commands to the user, and none of them runs by
+// itself.
 #pragma once
 
 #include <optional>
@@ -15,11 +16,11 @@ namespace ravo::assistant {
 struct RunCommand {
     std::string prose;
     std::string command;
-    std::string text;  // both, as they were written
+    std::string text;  // the whole reply
 };
 struct FinalReply {
     std::string text;                           // with its code blocks
-    std::optional<std::string> explained = {};  // the command, where the text has no other block
+    std::optional<std::string> explained = {};  // a command that is its only code block
 };
 // Neither: what is wrong with it, and what it says nevertheless.
 struct Unusable {

@@ -32,7 +32,8 @@ std::string_view role_of(const json::value& message) {
     return core::as_text(find(&message, "role")).value_or("");
 }
 
-// Texts stay texts; beside a picture they become parts.
+// Adds the content of the next message. Two texts become one text; with a picture, each becomes a
+// part of a list.
 void append_content(json::value& message, const json::value& next) {
     json::value& content = message.as_object()["content"];
     const json::value& more = next.as_object().at("content");

@@ -11,8 +11,8 @@
 namespace ravo::assistant {
 
 // The system prompt, as much of the newest history as a request may hold, the commands that ran in
-// this turn, and what the model is to be reminded of. Behind the prompt, user and assistant take
-// turns and the user begins: some vendors refuse anything else.
+// this turn, and what the model is to be reminded of. After the prompt, the user comes first, and
+// user and assistant take turns: some vendors refuse any other order.
 json::array model_messages(std::string_view system_prompt, const std::vector<MeMessage>& messages,
                            const std::vector<MeStep>& steps, const std::vector<std::string>& nudges,
                            bool zh);
@@ -24,7 +24,7 @@ std::optional<std::string> reply_text(const json::value& answer);
 std::string extract_stream_delta(const json::value& event);
 std::string extract_stream_reasoning_delta(const json::value& event);
 
-// What the user asked for last. A nod to a command belongs to the request before it.
+// Returns the user's last message that is more than a nod to a command.
 std::string newest_request(const std::vector<MeMessage>& messages);
 
 }  // namespace ravo::assistant

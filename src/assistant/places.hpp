@@ -46,10 +46,10 @@ core::Result<std::filesystem::path> ensure_work_dir(const std::filesystem::path&
 std::string place_line(bool zh, const MePlace& place);
 MeView view_of(const std::filesystem::path& config_dir, const MeSession& session);
 
-// The command that waits will not run. It stays readable in the answer that proposed it. True when
-// the model wanted to run it, false when it was only explained or nothing waits.
+// Drops the command that waits. It stays readable in the answer that proposed it. Returns false
+// when nothing waited, or when the answer only explained the command.
 bool drop_pending(MeChat& chat);
-// The same, and the chat says why a command that the model wanted to run doesn't.
+// Drops the command that waits and, if the model wanted to run it, tells the reason in the chat.
 void drop_pending_with_reason(MeChat& chat, std::string_view reason);
 
 // What users do with a session. Each answers the view that follows.

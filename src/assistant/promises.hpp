@@ -17,7 +17,7 @@ bool announces_work(std::string_view reply);
 // The files that a reply says it has made. An empty name stands for one that it doesn't name.
 std::vector<std::string> claimed_files(std::string_view reply);
 
-// By its name or by the word.
+// Whether the text has the word "file" or the name of a file.
 bool speaks_of_file(std::string_view text);
 
 }  // namespace ravo::assistant

@@ -66,7 +66,7 @@ std::string extract_reply_text(const json::value& answer) {
     return {};
 }
 
-// As the overview says it, and in the vendor's own words.
+// Says why a vendor refused: in the words of the overview, then in those of the vendor.
 std::string refused(int status, std::string_view body) {
     const auto failure = policy::failure_in_brief(fmt::format("HTTP {} {}", status, body));
     const auto document = core::parse_json(body);

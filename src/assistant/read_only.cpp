@@ -39,7 +39,7 @@ struct Without {
     }
 };
 
-// Some versions connect to "/inet/tcp/0/HOST/PORT", also when it stands where a file is named.
+// Some versions of awk connect to another machine when a file is called "/inet/tcp/0/HOST/PORT".
 bool is_read_only_awk(Arguments arguments) {
     constexpr std::string_view kNetwork = "/inet";
     while (!arguments.empty() && arguments[0].text.starts_with("-F"))
@@ -205,7 +205,7 @@ bool is_shown_when_opened(std::string_view path) {
            is_one_of(std::string_view(name).substr(dot + 1), kDocuments);
 }
 
-// It could carry away what the model has read.
+// An address could carry away what the model has read.
 bool is_address(std::string_view text) {
     const std::size_t end = text.find_first_of(":/");
     return end != text.npos && text[end] == ':';
@@ -274,8 +274,9 @@ bool names_system_program(const ShellWord& word) {
            folder == "/usr/local/bin/";
 }
 
-// Reading from there sends and receives: bash connects to "/dev/tcp/HOST/PORT". What some words
-// stand for is known only to bash: "$_" is a word of the command before, "~+" the current folder.
+// Whether bash may connect to another machine to read this input. It does so for
+// "/dev/tcp/HOST/PORT". A variable or "~+" may stand for such a name, too: "$_" is the last word of
+// the previous command, "~+" is the current folder.
 bool may_connect(const ShellWord& source) {
     const std::string& text = source.text;
     return source.varies || (text.starts_with('~') && text != "~" && !text.starts_with("~/")) ||

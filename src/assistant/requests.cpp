@@ -44,7 +44,8 @@ const Words kChanging = {"写",      "创建",    "新建",   "生成",     "保
                          "run ",    "start ",  "build ", "download", "mov",     "renam", "set up",
                          "publish", "deploy",  "stop ",  "kill ",    "commit ", "push "};
 
-// "Can you publish it?" wants it done, "can you tell me how?" doesn't.
+// Whether the user wants something to be changed: "can you publish it?", but not "can you tell me
+// how?".
 bool clause_orders_work(std::string_view clause, bool is_question) {
     bool is_request = false;
     for (bool more = true; more && !clause.starts_with("请问");) {
@@ -71,7 +72,8 @@ bool wants_words(std::string_view sentence) {
                    "reply", "respond", "sentence", "phrase",   "rewrite", "poem",   "story"});
 }
 
-// The message is in lower case. "Translate this: The file has been saved" asks for no file.
+// Expects a message in lower case. Looks only at the words before a colon: "Translate this: The
+// file has been saved" doesn't ask for a file.
 bool any_own_sentence(std::string_view message, bool (*fits)(std::string_view)) {
     return std::ranges::any_of(own_sentences(message), [&](std::string_view sentence) {
         return fits(sentence.substr(0, find_first(sentence, {": ", ":\n", "："})));
@@ -82,7 +84,7 @@ bool any_own_sentence(std::string_view message, bool (*fits)(std::string_view)) 
 
 bool only_asks(std::string_view message) {
     const std::string text = simplified(core::trim(message));
-    // A question may follow the text that it is about.
+    // The question may follow a pasted text.
     const std::string_view last_line = std::string_view(text).substr(text.rfind('\n') + 1);
     return (any_own_sentence(text, asks_how_or_what) || asks_how_or_what(last_line)) &&
            !any_own_sentence(text, orders_work);

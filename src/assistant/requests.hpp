@@ -1,15 +1,16 @@
-// What the user wants, as far as their words tell.
+// Finds out what kind of help a message asks for.
 #pragma once
 
 #include <string_view>
 
 namespace ravo::assistant {
 
-// "How do I publish a package?": nothing is to be changed. When in doubt, that is so.
+// Whether the user only wants to know something: "How do I publish a package?". Returns true when
+// in doubt.
 bool only_asks(std::string_view message);
-// "Write a page", but not "write a letter".
+// Whether the user wants a file: "write a page", but not "write a letter".
 bool asks_for_file(std::string_view message);
-// "Write a letter", "translate this": the answer speaks for the user.
+// Whether the user wants a text that they can use as their own: "write a letter", "translate this".
 bool asks_for_words(std::string_view message);
 
 }  // namespace ravo::assistant

@@ -135,7 +135,7 @@ struct Search {
     }
 
 private:
-    // An option of grep: "-rn", "-d recurse", "--recursive". That of sort reverses.
+    // Whether an option of grep makes it search folders: "-rn", "-d recurse", "--recursive".
     static bool searches_folders(std::string_view option) {
         if (!option.starts_with("--")) return option.find_first_of("rRd") != option.npos;
         return option.starts_with("--rec") || option.starts_with("--de") ||

@@ -11,11 +11,11 @@ namespace ravo::assistant {
 // Each with its mark and without the blanks around it. A line ends one, too, but a list belongs to
 // the line above it that ends in a colon.
 std::vector<std::string_view> sentences(std::string_view text);
-// Those of a message that are the user's own: from a line break, a colon or an open quotation mark
-// on, the rest may be pasted.
+// Returns the sentences that are certainly the user's own. What follows a line break, a colon or an
+// open quotation mark may be a pasted text.
 std::vector<std::string_view> own_sentences(std::string_view message);
 
-// In lower case, with plain apostrophes.
+// Returns the text in lower case, with plain apostrophes.
 std::string simplified(std::string_view text);
 
 using Words = std::initializer_list<std::string_view>;

@@ -64,7 +64,7 @@ public:
     LoopResult run() {
         if (task_.confirmed) {
             if (task_.stop()) return finish(stop_line(task_.zh), task_.confirmed);
-            // The words that proposed it have their place above.
+            // The previous answer of the chat has the words that belong to this command.
             run_command(task_.confirmed->command, "");
         }
         while (!result_) pass();
@@ -98,9 +98,9 @@ private:
 
     struct Proposal {
         std::string command;
-        std::string reply;  // that proposes it
-        std::string words;  // of the reply, without the command
-        bool explained = false;
+        std::string reply;       // the whole reply with the command
+        std::string words;       // the reply without the command
+        bool explained = false;  // the reply is an answer, not an action
     };
 
     void take_command(const Proposal& proposal) {
@@ -129,8 +129,8 @@ private:
         nudges_.clear();
     }
 
-    // With what a command that looks around may find here. That takes a while, and counts only
-    // where it makes the command wait.
+    // Judges the command together with the files that it meets. That takes a while, so it is done
+    // only in modes where such a command waits.
     Effect effect_here(const std::string& command) const {
         const Effect effect = effect_of(command);
         if (effect != Effect::Looks) return effect;
@@ -145,7 +145,7 @@ private:
     }
 
     void hold(const Proposal& proposal, Effect effect) {
-        // An answer is shown with its command, and so is what answers a question.
+        // A reply that explains is shown whole, and so is a reply to a question.
         const bool answers = proposal.explained || (only_asked_ && effect >= Effect::Changes);
         std::string reply = unclaimed(answers ? proposal.reply : proposal.words);
         const auto add_reason = [&](std::string_view why) {
@@ -165,7 +165,7 @@ private:
                          MePending{proposal.command, answers ? "" : unclaimed(proposal.words)});
     }
 
-    // A command that hasn't run has made no file yet.
+    // Removes claims that a file was written: the command hasn't run yet.
     std::string unclaimed(const std::string& words) const {
         return asks_for_file_ ? without_claims(words) : words;
     }
@@ -181,7 +181,7 @@ private:
     }
 
     void take_answer(const FinalReply& answer) {
-        // One that ran in this turn is told, not proposed, and a masked key works nowhere.
+        // A command is no proposal when it ran in this turn already, or when it has a masked key.
         if (answer.explained && !ran(*answer.explained) &&
             !repeats_masked_secret(*answer.explained))
             return take_command({*answer.explained, answer.text,
@@ -196,7 +196,7 @@ private:
                     "executable fence, so no file will appear. Give one ```bash fence now "
                     "(cat/heredoc to write), do not only talk, and do not pretend it is already "
                     "written."));
-        constexpr std::size_t kShort = 100;  // characters; a longer one tells something
+        constexpr std::size_t kShort = 100;  // characters; a longer reply has some content
         if (core::count_characters(reply) < kShort && announces_work(reply) &&
             !asks_for_words(request_))
             return try_again(reply, bad_format(), nudge_for(Flaw::Empty, task_.zh));

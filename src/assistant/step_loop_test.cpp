@@ -159,7 +159,7 @@ TEST_F(StepLoop, AnnouncedWorkAndMissingFilesAreAskedFor) {
     // A command shows that the model has understood.
     turn("写个页面", {plan, bash("ls"), plan, plan, "好了"});
     EXPECT_EQ(asked.size(), 5u);
-    // Where nothing was to be written, nobody is told to write.
+    // The user wanted no file, so the model isn't told to write one.
     EXPECT_EQ(turn("有什么文件？", {"我先看看。", bash("ls"), "没有。"}).reply, "没有。");
     EXPECT_THAT(asked.at(1), testing::Not(HasSubstr("heredoc")));
 }
@@ -221,7 +221,7 @@ TEST_F(StepLoop, ATalkativeModelNeedsOneNod) {
         EXPECT_EQ(result.reply, write);
         EXPECT_EQ(result.pending, (MePending{"touch a.txt", ""}));
     }
-    // What ran already is only told.
+    // The command ran already, so it isn't proposed again.
     const std::string told = "I ran this:\n" + bash("ls") + "\nIt shows nothing.";
     EXPECT_EQ(turn("tidy up", {told}).reply, told);
 }

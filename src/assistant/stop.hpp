@@ -18,7 +18,8 @@ core::Error no_sign_of_life();
 inline constexpr auto kEndless = std::chrono::milliseconds::max();
 
 // Waits for a task, but no longer than the user does: a stop is heard within a tenth of a second,
-// and dropping the task ends what it was waiting for. The same happens when `patience` is over.
+// and dropping the task ends what it was waiting for. When `patience` is over, the task is dropped
+// as well.
 template <class T>
 net::Task<core::Result<T>> unless_stopped(net::Task<core::Result<T>> task, const StopSwitch& stop,
                                           std::chrono::milliseconds patience = kEndless) {

@@ -8,7 +8,7 @@ namespace ravo::assistant {
 // How a message is meant while a command waits for a go-ahead.
 enum class Intake { Yes, No, Text };
 Intake intake(std::string_view text);
-// What a chat has in place of a yes, in Chinese and in English.
+// The message that a chat keeps when the user agrees to a command.
 inline constexpr std::string_view kNod = "写吧", kEnglishNod = "Go ahead";
 
 // Pictures in the one form that models take, or what is wrong with them.

@@ -112,7 +112,8 @@ std::optional<FrontMatter> find_front_matter(std::string_view text) {
     for (std::size_t end = text.find('\n'); end != text.npos; end = text.find('\n', end + 1)) {
         const std::string_view rest = text.substr(end + 1);
         if (core::trim(rest.substr(0, rest.find('\n'))) != kFence) continue;
-        const std::string_view front = text.substr(0, end + 1);  // not between "\r" and "\n"
+        // With the line end, which may be "\r\n": half of it would make the text no YAML.
+        const std::string_view front = text.substr(0, end + 1);
         const auto yaml = read_yaml(front);
         return yaml ? yaml : read_lines(front);
     }

@@ -29,7 +29,8 @@ export const Talk = ({ failure, empty, children, composer }: TalkProps) => (
 function Words({ children }: { children: ComponentChildren }) {
     const list = useRef<HTMLOListElement>(null);
     const atEnd = useRef(true);
-    // Before the browser looks where the list stands: it would take what was added for a way up.
+    // A layout effect runs before the browser reports a scroll position. With a later effect,
+    // `onScroll` would see the new text below and think that the reader had scrolled up.
     useLayoutEffect(() => {
         if (atEnd.current) list.current!.scrollTop = list.current!.scrollHeight;
     });

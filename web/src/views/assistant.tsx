@@ -105,7 +105,7 @@ const stop = () => invoke("me_stop");
 const ending = ({ exit_code, timed_out }: Turn["steps"][number]) =>
     timed_out ? "超时了" : exit_code === null ? "没跑完" : `退出码 ${exit_code}`;
 
-/** Each below the words that came with it. */
+/** The commands that ran, each below the words that the model wrote with it. */
 const Steps = ({ steps }: { steps: Turn["steps"] }) => (
     <>
         {steps.map((step, i) => (
