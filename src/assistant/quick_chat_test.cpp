@@ -87,8 +87,7 @@ TEST_F(QuickChatTest, CountsTheTimeOfTheWholeAnswer) {
         std::vector<std::string>(5, "data: {\"choices\":[{\"delta\":{\"content\":\"a\"}}]}\n\n"));
     slow.pause = std::chrono::milliseconds(40);
     upstream.answers({slow});
-    const auto reply =
-        loops.run([&] { return quick_gateway_chat(store, {.message = "hi"}); }).value();
+    const auto reply = loops.run([&] { return quick_gateway_chat(store, {"hi", {}, {}}); }).value();
     EXPECT_EQ(reply.content, "aaaaa");
     EXPECT_GE(reply.latency_ms, 200u);
 }

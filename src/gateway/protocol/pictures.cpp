@@ -12,10 +12,6 @@ namespace {
 using core::as_text;
 using core::find;
 
-json::object text_part_of(std::string_view text) {
-    return {{"text", text}, {"type", "text"}};
-}
-
 // A text part without further members, such as marks for a cache.
 bool is_bare_text(const json::value& part) {
     return as_text(find(&part, "text")) && part.get_object().size() == 2;
@@ -109,13 +105,17 @@ void join_texts(json::array& messages) {
 
 }  // namespace
 
+json::object chat_text_part(std::string_view text) {
+    return {{"text", text}, {"type", "text"}};
+}
+
 json::object picture_part(std::optional<std::string_view> url) {
-    if (!url || url->empty()) return text_part_of(kHiddenPicture);
+    if (!url || url->empty()) return chat_text_part(kHiddenPicture);
     return {{"image_url", {{"url", *url}}}, {"type", "image_url"}};
 }
 
 json::object document_part(std::optional<std::string_view> data_url, std::string_view name) {
-    if (!data_url || data_url->empty()) return text_part_of(kHiddenDocument);
+    if (!data_url || data_url->empty()) return chat_text_part(kHiddenDocument);
     return {{"file", {{"file_data", *data_url}, {"filename", name}}}, {"type", "file"}};
 }
 
@@ -183,7 +183,7 @@ json::value hide_pictures(const json::value* messages, Pictures shown) {
         if (!is_hidden(part, of_tool)) return;
         const std::string type(*as_text(find(&part, "type")));
         for_chat = for_chat || type == "image_url";
-        part = text_part_of(kHiddenPicture);
+        part = chat_text_part(kHiddenPicture);
         if (type == "input_image") part.get_object()["type"] = "input_text";
         ++hidden;
     });
@@ -208,20 +208,20 @@ json::value fit_for_chat(const json::value* messages) {
         if (content && content->is_array())
             parts = std::move(content->get_array());
         else if (const auto text = as_text(content).value_or(""); !text.empty())
-            parts.push_back(text_part_of(text));
+            parts.push_back(chat_text_part(text));
         // When a message of the user follows, the pictures go into it.
         json::array kept;
         if (as_text(find(&message, "role")) == "user") kept = std::exchange(pictures, {});
         if (!is_result(message)) show_pictures();
         for (auto& part : parts) {
             if (is_document(part))
-                add_part(kept, text_part_of(kHiddenDocument));
+                add_part(kept, chat_text_part(kHiddenDocument));
             else if (is_result(message) && is_picture(part))
                 pictures.push_back(std::move(part));
             else
                 add_part(kept, std::move(part));
         }
-        if (kept.empty() && !pictures.empty()) kept.push_back(text_part_of("[image]"));
+        if (kept.empty() && !pictures.empty()) kept.push_back(chat_text_part("[image]"));
         if (content && !content->is_null()) *content = as_content(std::move(kept));
         fit.push_back(std::move(message));
     }

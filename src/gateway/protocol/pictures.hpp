@@ -17,6 +17,7 @@ inline constexpr std::string_view kHiddenPicture = "[image not shown to this mod
 inline constexpr std::string_view kHiddenDocument = "[document not shown to this model]";
 
 // Parts of Chat Completions messages. Without an address or data, the words above.
+json::object chat_text_part(std::string_view text);
 json::object picture_part(std::optional<std::string_view> url);
 json::object document_part(std::optional<std::string_view> data_url, std::string_view name);
 

@@ -41,10 +41,6 @@ json::value media_part_of(const json::value& part) {
     return nullptr;
 }
 
-json::value text_part_of(std::string_view text) {
-    return json::object{{"text", text}, {"type", "text"}};
-}
-
 // Texts that follow each other become one.
 json::value normalize_message_content(const json::value* content) {
     if (!content) return "";
@@ -53,7 +49,7 @@ json::value normalize_message_content(const json::value* content) {
     json::array parts;
     for (const auto& part : *given) {
         if (const auto text = as_text(part.is_string() ? &part : find(&part, "text")))
-            add_part(parts, text_part_of(*text));
+            add_part(parts, chat_text_part(*text));
         else if (json::value media = media_part_of(part); !media.is_null())
             add_part(parts, std::move(media));
         else
@@ -100,7 +96,7 @@ json::value convert_output(const json::value* output) {
         json::value converted = media_part_of(part);
         if (converted.is_null()) {
             const auto text = as_text(find(&part, "text"));
-            converted = text_part_of(text ? *text : text_or_json(part));
+            converted = chat_text_part(text ? *text : text_or_json(part));
         }
         add_part(parts, std::move(converted));
     }
