@@ -52,12 +52,13 @@ struct GatewaySettingsChange : testing::Test {
 
 TEST_F(GatewaySettingsChange, ChangeWhatIsGiven) {
     const std::string before = core::write_json(*store->config());
+    constexpr std::size_t kMembers = app::GatewaySettings::fields.count;
     const struct {
-        const char *input, *failure;
+        std::string input, failure;
         std::vector<std::pair<std::string, const char*>> changed = {};
     } cases[] = {
         {"{}", ""},
-        {"[null,null,null,null,null,null,null,null,null,null,null,null,null,null,null]", ""},
+        {core::write_compact(json::array(kMembers)), ""},
         {R"({"portFallbackPorts":[0,18887,9878,18887]})",
          "",
          {{"port_fallback_ports", "[9878,18887]"}}},
@@ -76,7 +77,9 @@ TEST_F(GatewaySettingsChange, ChangeWhatIsGiven) {
         {R"({"allowLanAccess":true,"gatewayClientApiKey":"  "})", "网关 API Key 不能为空"},
         {R"({"port":65536,"allowLanAccess":1})", "invalid type: integer `1`, expected a boolean"},
         {"[1]", "invalid type: integer `1`, expected a boolean"},
-        {"[true]", "invalid length 1, expected struct GatewaySettingsInput with 15 elements"},
+        {"[true]", fmt::format("invalid length 1, expected struct GatewaySettingsInput with {} "
+                               "elements",
+                               kMembers)},
     };
     for (const auto& c : cases) {
         ASSERT_TRUE(store->edit_config(
