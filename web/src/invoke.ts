@@ -89,12 +89,25 @@ const someToken = () =>
         });
     });
 
-const post = (path: string, body: object, headers = {}) =>
-    fetch(path, {
-        method: "POST",
-        headers: { "content-type": "application/json", ...headers },
-        body: JSON.stringify(body),
-    }).catch(() => Promise.reject("连不上 RAVO。看看那台电脑上的它还开着没有。"));
+let reached = true;
+/** How often the program answered after it could not be reached. */
+export const comebacks = signal(0);
+
+async function post(path: string, body: object, headers = {}) {
+    try {
+        const response = await fetch(path, {
+            method: "POST",
+            headers: { "content-type": "application/json", ...headers },
+            body: JSON.stringify(body),
+        });
+        if (!reached) comebacks.value++;
+        reached = true;
+        return response;
+    } catch {
+        reached = false;
+        throw "连不上 RAVO。看看那台电脑上的它还开着没有。";
+    }
+}
 
 // Some answers are { Ok: … } or { Err: "…" } in the console, and plain values in a window.
 function unwrapped(data: unknown) {

@@ -2,7 +2,7 @@
 // that opens again shows this answer at once and is never empty.
 import { signal } from "@preact/signals";
 import { useEffect } from "preact/hooks";
-import { invoke, type Answer, type Name, type Takes } from "./invoke";
+import { comebacks, invoke, type Answer, type Name, type Takes } from "./invoke";
 
 export class Latest<N extends Name> {
     readonly answer = signal<Answer<N> | undefined>(undefined);
@@ -75,13 +75,14 @@ export function useFresh(question: Question, everyMs?: number) {
     useOwnFresh(question, everyMs);
 }
 
-/** Asks in the same way as useFresh, but the calling component must show errors. */
+/** Asks in the same way as useFresh, but the calling component must show errors. Each question is asked
+ * again when the program is back. */
 export function useOwnFresh(question?: Question, everyMs?: number) {
     useEffect(() => {
         if (!question) return;
-        question.ask();
-        if (!everyMs) return;
-        const timer = setInterval(() => document.hidden || question.askUnlessAsked(), everyMs);
-        return () => clearInterval(timer);
+        const stop = comebacks.subscribe(() => void question.ask());
+        const askAgain = () => document.hidden || question.askUnlessAsked();
+        const timer = everyMs ? setInterval(askAgain, everyMs) : undefined;
+        return () => (stop(), clearInterval(timer));
     }, [question, everyMs]);
 }
