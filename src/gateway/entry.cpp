@@ -143,7 +143,12 @@ net::Task<Reply> serve(ProxyRequest request) {
         log::warning(failure_text(request.protocol),
                      {{"request_id", request.request_id}, {"error", answer.error().message}});
         count_unserved(request.state, request.client, request.path, request.started);
-        answer = give_up(request, policy::NoticeKind::UpstreamDown, {503, answer.error().message});
+        const auto upstreams = upstream_attempts(request.route, *request.config,
+                                                 request.state.config_store->free_routes(), false);
+        answer = give_up(
+            request,
+            upstreams.empty() ? policy::NoticeKind::NoModel : policy::NoticeKind::UpstreamDown,
+            {503, answer.error().message});
     }
     if (request.protocol == ClientProtocol::Responses)
         answer->body = keep_given_items(std::move(answer->body), request);

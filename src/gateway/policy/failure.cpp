@@ -34,6 +34,8 @@ constexpr std::string_view name(NoticeKind kind) {
             return "BadRequest";
         case NoticeKind::Untrusted:
             return "Untrusted";
+        case NoticeKind::NoModel:
+            return "NoModel";
         case NoticeKind::UpstreamDown:
             return "UpstreamDown";
     }

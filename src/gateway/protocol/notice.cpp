@@ -130,6 +130,8 @@ std::string words_of(const policy::Notice& notice) {
             return "上游拒绝了这次请求。请看 RAVO 日志里的状态码和原因，不要原样重试。";
         case policy::NoticeKind::Untrusted:
             return "上游的证书不受信任，常见于公司代理。请把代理的根证书装进系统，再发一句继续。";
+        case policy::NoticeKind::NoModel:
+            return "还没有模型能答。请到 RAVO 添加或启用一个模型，再发一句继续。";
         case policy::NoticeKind::UpstreamDown:
             break;
     }
