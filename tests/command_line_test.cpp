@@ -112,6 +112,12 @@ TEST(Program, TestAsksEveryProvider) {
                 MatchesRegex("实验·免费通道: Unavailable \\([0-9]+ms, 0.0 t/s\\)\n"
                              "CLI 初始化模型: Available \\([0-9]+ms, [0-9]+\\.[0-9] t/s\\)\n"));
     EXPECT_EQ(core::read_text(ravo_cli.config_file), config);
+
+    // Pages would go on to show the old error.
+    core::write_text(ravo_cli.config_file, core::replace_all(config, R"(status = "Unknown")",
+                                                             R"(status = "Unavailable")"));
+    ravo_cli.run({"test"});
+    EXPECT_THAT(core::read_text(ravo_cli.config_file), HasSubstr(R"(status = "Available")"));
 }
 
 TEST(Program, ABrokenConfigurationIsReportedAndLeftAlone) {

@@ -134,7 +134,8 @@ net::Task<Result<ProviderViews>> restore_experimental_free(AppRuntime& runtime) 
     };
     const auto saved = co_await runtime.edit_config(std::move(restore));
     if (!saved) co_return saved.error();
-    co_return list_providers(runtime);
+    auto views = co_await list_providers(runtime);
+    co_return views;
 }
 
 }  // namespace ravo::app

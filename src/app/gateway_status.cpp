@@ -1,7 +1,5 @@
 #include "app/gateway_status.hpp"
 
-#include <algorithm>
-
 #include "core/text.hpp"
 #include "gateway/find_gateway.hpp"
 #include "gateway/gateway.hpp"
@@ -30,16 +28,20 @@ void describe_last_request(RuntimeStatus& status, const std::optional<gateway::P
     }
 }
 
-// What was switched off, removed or tested well since then stops no request any more.
-bool is_over(const policy::TroubleView& trouble, const settings::AppConfig& config) {
-    const auto provider =
-        std::ranges::find(config.providers, trouble.provider_name, &settings::ProviderConfig::name);
-    if (provider == config.providers.end() || !provider->enabled) return true;
-    return provider->status == settings::ProviderStatus::Available &&
-           provider->last_checked_at > trouble.last_at;
-}
-
 }  // namespace
+
+net::Task<policy::TrafficStatsView> live_traffic(AppRuntime& runtime,
+                                                 std::optional<settings::AppConfig> answering) {
+    gateway::GatewayState& own = runtime.gateway().state;
+    const bool elsewhere =
+        answering && !(own.is_listening() && own.config()->port == answering->port);
+    if (elsewhere) {
+        const auto counted = co_await gateway::ask_for_traffic(
+            answering->listen_url(), takeover::client_api_key_for_config(*answering));
+        if (counted) co_return *counted;
+    }
+    co_return own.traffic_stats();
+}
 
 net::Task<RuntimeStatus> get_status(AppRuntime& runtime) {
     const settings::AppConfig config = co_await runtime.config_with_listen_port();
@@ -63,18 +65,10 @@ net::Task<RuntimeStatus> get_status(AppRuntime& runtime) {
     status.config_dir = paths.config_dir;
     status.log_file = paths.log_file;
 
-    gateway::GatewayState& own = runtime.gateway().state;
-    status.traffic = own.traffic_stats();
-    const bool elsewhere =
-        status.running && !(own.is_listening() && own.config()->port == config.port);
-    if (elsewhere) {
-        const auto counted = co_await gateway::ask_for_traffic(
-            status.listen_url, takeover::client_api_key_for_config(config));
-        if (counted) status.traffic = *counted;
-    }
-    std::erase_if(status.traffic.troubles,
-                  [&](const auto& trouble) { return is_over(trouble, config); });
-    describe_last_request(status, own.last_hit.copy());
+    std::optional<settings::AppConfig> answering;
+    if (status.running) answering = config;
+    status.traffic = co_await live_traffic(runtime, std::move(answering));
+    describe_last_request(status, runtime.gateway().state.last_hit.copy());
     co_return status;
 }
 

@@ -36,6 +36,13 @@ std::string resolved_address(const ListModelsInput& draft) {
 
 }  // namespace
 
+void record_test(ProviderConfig& provider, const std::optional<std::string>& error) {
+    provider.status =
+        error ? settings::ProviderStatus::Unavailable : settings::ProviderStatus::Available;
+    provider.last_error = error;
+    provider.last_checked_at = Clock::system().utc();
+}
+
 net::Task<Result<free_models::ProviderTestOutcome>> test_provider(AppRuntime& runtime,
                                                                   std::string id) {
     const auto config = runtime.config_store->config();
@@ -43,16 +50,22 @@ net::Task<Result<free_models::ProviderTestOutcome>> test_provider(AppRuntime& ru
     if (!provider) co_return Error{"模型配置不存在"};
     const auto outcome = co_await free_models::test_provider(
         *provider, runtime.config_store->free_routes(), Clock::system());
-    auto remember = [id, status = outcome.status,
+    auto remember = [tested = *provider,
                      error = outcome.report.error](settings::AppConfig& config) {
-        ProviderConfig* tested = core::find_by_id(config.providers, id);
-        if (!tested) return;
-        tested->status = status;
-        tested->last_error = error;
-        tested->last_checked_at = Clock::system().utc();
+        ProviderConfig* now = core::find_by_id(config.providers, tested.id);
+        if (now && same_connection(*now, tested)) record_test(*now, error);
     };
     const auto saved = co_await runtime.edit_config(std::move(remember));
     if (!saved) co_return saved.error();
+    if (!outcome.report.ok) co_return outcome;
+    // The registry may still hold an old error of this model.
+    auto end_errors = [settings = runtime.config_store, stores = runtime.stores,
+                       answer =
+                           policy::ModelAnswer{id, provider->model_name, Clock::system().utc()}] {
+        return policy::end_stored_errors(*settings, *stores, {answer});
+    };
+    const auto ended = co_await net::run_blocking(std::move(end_errors));
+    if (!ended) co_return ended.error();
     co_return outcome;
 }
 
@@ -67,8 +80,11 @@ net::Task<Result<free_models::ProbeReport>> test_provider_draft(AppRuntime& runt
                                std::string(trim(draft.api_key)), std::string(trim(model_name)));
     provider.protocol = draft.protocol;
     provider.auto_adapt_base_url = draft.auto_adapt_base_url;
-    co_return co_await free_models::probe_llm_connectivity(
-        std::move(provider), runtime.config_store->free_routes(), Clock::system());
+    auto report = co_await free_models::probe_llm_connectivity(
+        provider, runtime.config_store->free_routes(), Clock::system());
+    record_test(provider, report.error);
+    runtime.tested_draft.write([&](auto& tested) { tested = std::move(provider); });
+    co_return report;
 }
 
 net::Task<Result<std::vector<ModelTestResult>>> test_provider_models(AppRuntime& runtime,

@@ -45,9 +45,13 @@ struct ModelTestResult {
     };
 };
 
+// Writes the outcome of a test into the record. `error` is unset when the model has answered.
+void record_test(settings::ProviderConfig& provider, const std::optional<std::string>& error);
+
 // Remembers the outcome with the provider.
 net::Task<core::Result<free_models::ProviderTestOutcome>> test_provider(AppRuntime& runtime,
                                                                         std::string id);
+// Tests a provider that is not saved yet. When it is saved unchanged, it keeps the outcome.
 net::Task<core::Result<free_models::ProbeReport>> test_provider_draft(AppRuntime& runtime,
                                                                       ListModelsInput draft,
                                                                       std::string model_name);

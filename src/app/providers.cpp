@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/free_channel.hpp"
+#include "app/gateway_status.hpp"
 #include "core/by_id.hpp"
 #include "core/text.hpp"
 #include "free/route_ping.hpp"
@@ -14,7 +15,7 @@ namespace ravo::app {
 namespace {
 
 using core::Error, core::Result, core::trim;
-using settings::AppConfig, settings::ProviderConfig, settings::ProviderInput;
+using settings::AppConfig, settings::ProviderConfig;
 
 Result<void> validate_provider_input(const ProviderInput& input) {
     for (const auto& text : {input.name, input.provider, input.base_url, input.model_name})
@@ -54,9 +55,18 @@ bool gives_way(const AppConfig& config) {
     return !active || !settings::is_usable(*active) || settings::is_experimental_free(*active);
 }
 
-Result<void> save(AppConfig& config, const ProviderInput& input) {
+void take_test(ProviderConfig& provider, const ProviderConfig& tested) {
+    provider.status = tested.status;
+    provider.last_error = tested.last_error;
+    provider.last_checked_at = tested.last_checked_at;
+}
+
+// `tested` is the draft that was tested last, if there was one.
+Result<void> save(AppConfig& config, const ProviderInput& input,
+                  const std::optional<ProviderConfig>& tested) {
     ProviderConfig* provider = core::find_by_id(config.providers, input.id.value_or(""));
     const bool is_new = !provider;
+    const ProviderConfig before = is_new ? ProviderConfig() : *provider;
     const bool masked = core::is_masked(input.api_key);
     if (is_new) {
         // The provider that a form was opened for may be gone, and the key behind the mask with it.
@@ -80,6 +90,11 @@ Result<void> save(AppConfig& config, const ProviderInput& input) {
     provider->tool_text_retry_enabled = input.tool_text_retry_enabled;
     provider->tool_text_retry_extra =
         input.tool_text_retry_enabled ? input.tool_text_retry_extra : 0;
+    // The test of an old key or address says nothing about the new one.
+    if (!same_connection(before, *provider)) take_test(*provider, ProviderConfig());
+    if (tested && same_connection(*tested, *provider) &&
+        provider->last_checked_at < tested->last_checked_at)
+        take_test(*provider, *tested);
     if (is_new && gives_way(config)) config.active_provider_id = provider->id;
     return {};
 }
@@ -104,18 +119,12 @@ Result<void> switch_provider(AppConfig& config, const std::string& id, bool enab
     return {};
 }
 
-ProviderViews views(const AppConfig& config) {
-    ProviderViews views;
-    for (const auto& provider : config.providers)
-        views.push_back(settings::provider_view(provider));
-    return views;
-}
-
 template <class Change>
 net::Task<Result<ProviderViews>> edit_providers(AppRuntime& runtime, Change change) {
     const auto saved = co_await runtime.edit_config(std::move(change));
     if (!saved) co_return saved.error();
-    co_return views(**saved);
+    auto views = co_await list_providers(runtime);
+    co_return views;
 }
 
 }  // namespace
@@ -132,32 +141,13 @@ net::Task<Result<void>> check_base_url(AppRuntime& runtime, std::string typed) {
     co_return Result<void>();
 }
 
-ProviderViews list_providers(AppRuntime& runtime) {
-    return views(*runtime.config_store->config());
-}
-
-ProviderViews list_providers_at_work(AppRuntime& runtime) {
-    ProviderViews list = list_providers(runtime);
-    const policy::TrafficStatsView traffic = runtime.gateway().state.traffic_stats();
-    for (auto& view : list) {
-        const auto entry_in = [&](const auto& channels) {
-            const auto found = std::ranges::find_if(
-                channels, [&](const auto& channel) { return channel.provider_name == view.name; });
-            return found != channels.end() ? &*found : nullptr;
-        };
-        const auto* trouble = entry_in(traffic.troubles);
-        const auto* channel = entry_in(traffic.recent_channels);
-        if (trouble && view.last_checked_at < trouble->last_at) {
-            view.status = settings::ProviderStatus::Unavailable;
-            view.last_error = trouble->reason;
-            view.last_checked_at = trouble->last_at;
-        } else if (channel && view.last_checked_at < channel->last_answer_at) {
-            view.status = settings::ProviderStatus::Available;
-            view.last_error.reset();
-            view.last_checked_at = channel->last_answer_at;
-        }
-    }
-    return list;
+net::Task<ProviderViews> list_providers(AppRuntime& runtime) {
+    auto answering = co_await runtime.config_of_answering_gateway();
+    const auto traffic = co_await live_traffic(runtime, std::move(answering));
+    ProviderViews views;
+    for (const auto& provider : runtime.config_store->config()->providers)
+        views.push_back(provider_view(provider, traffic));
+    co_return views;
 }
 
 net::Task<Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInput input) {
@@ -166,10 +156,11 @@ net::Task<Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInpu
     if (!leads_on) co_return leads_on.error();
     // Pasting brings blanks along, which no upstream understands.
     for (std::string* text : {&input.api_key, &input.model_name}) *text = std::string(trim(*text));
-    auto change = [input, free_routes = runtime.config_store->free_routes()](AppConfig& config) {
+    auto change = [input, free_routes = runtime.config_store->free_routes(),
+                   tested = runtime.tested_draft.copy()](AppConfig& config) {
         return settings::is_experimental_free_id(input.id.value_or(""))
                    ? save_free_provider(config, free_routes, input)
-                   : save(config, input);
+                   : save(config, input, tested);
     };
     co_return co_await edit_providers(runtime, std::move(change));
 }

@@ -6,24 +6,20 @@
 #include <string>
 #include <vector>
 
+#include "app/provider_view.hpp"
 #include "app/runtime.hpp"
-#include "settings/provider_view.hpp"
 
 namespace ravo::app {
 
-using ProviderViews = std::vector<settings::ProviderView>;
+using ProviderViews = std::vector<ProviderView>;
 
 // Refuses what can't be the address of a provider. The gateway's own address is the one where it
 // listens now: a local model server may have the port that it is configured for.
 net::Task<core::Result<void>> check_base_url(AppRuntime& runtime, std::string typed);
 
-// Every change answers the list of providers as it is afterwards.
-ProviderViews list_providers(AppRuntime& runtime);
-// For pages that get no traffic figures: a later answer or failure of a request stands in place of
-// the last test.
-ProviderViews list_providers_at_work(AppRuntime& runtime);
-net::Task<core::Result<ProviderViews>> save_provider(AppRuntime& runtime,
-                                                     settings::ProviderInput input);
+// Every change returns the list of providers as it is afterwards.
+net::Task<ProviderViews> list_providers(AppRuntime& runtime);
+net::Task<core::Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInput input);
 // What else names the provider (pools, boxes, the registry) stays.
 net::Task<core::Result<ProviderViews>> delete_provider(AppRuntime& runtime, std::string id);
 // Switched on, the free provider moves to a model that answers.

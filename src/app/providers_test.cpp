@@ -3,13 +3,14 @@
 #include <gmock/gmock.h>
 
 #include "app/gateway_status.hpp"
+#include "app/model_checks.hpp"
 #include "app/testing.hpp"
 #include "core/by_id.hpp"
 
 using namespace ravo;
 using namespace ravo::app;
 using core::parsed;
-using settings::ProviderConfig, settings::ProviderInput, settings::ProviderStatus;
+using settings::ProviderConfig, settings::ProviderStatus;
 using testing::StartsWith;
 
 namespace {
@@ -31,7 +32,7 @@ struct Providers : testing::Test {
         return program.wait(save_provider(runtime, input));
     }
     std::string id_of(std::string_view name) {
-        for (const auto& provider : list_providers(runtime))
+        for (const auto& provider : program.config()->providers)
             if (provider.name == name) return provider.id;
         return "none";
     }
@@ -70,7 +71,7 @@ TEST_F(Providers, RefusesWhatCouldNotWork) {
         EXPECT_EQ(failure_of(save(core::from_value<ProviderInput>(given).value())), c.failure)
             << c.change;
     }
-    EXPECT_EQ(list_providers(runtime).size(), 1u);
+    EXPECT_EQ(program.config()->providers.size(), 1u);
 }
 
 TEST_F(Providers, AnEditKeepsTheKeyThatItDoesNotName) {
@@ -200,36 +201,56 @@ TEST_F(Providers, TheFreeOneMovesToAModelThatAnswers) {
     EXPECT_TRUE(program.config()->experimental_zen_dismissed);
 }
 
-TEST_F(Providers, ATroubleIsOverWhenItsCauseIs) {
-    for (const char* name : {"a", "b", "c"}) {
-        ASSERT_TRUE(save(input(name)));
-        runtime.gateway().state.stats.record_trouble(name, {401, "wrong key"});
+TEST_F(Providers, ShowHowTheyAreDoing) {
+    for (const char* key : {"a", "b", "c"}) {
+        ProviderInput form = input("House");
+        form.api_key = key;
+        ASSERT_TRUE(save(form));
     }
-    const auto troubled = [&] {
-        std::string names;
-        for (const auto& trouble : program.wait(get_status(runtime)).traffic.troubles)
-            names += trouble.provider_name;
-        return names;
+    auto& health = runtime.gateway().state.health;
+    const auto& providers = program.config()->providers;
+    for (const auto& provider : providers) health.note_failure(provider, {401, "wrong key"});
+    health.note_answer(providers[1], "m", providers);
+    runtime.gateway().state.stats.record({"x", "House", "m", "", {}, true, providers[1].id});
+    const auto shown = [&] {
+        std::string text;
+        for (const auto& view : program.wait(list_providers(runtime)))
+            text += view.api_key + (view.trouble ? " fails: " : " ") +
+                    view.last_error.value_or(std::string(core::spelling(view.status))) + ";";
+        return text;
     };
-    EXPECT_EQ(troubled(), "abc");
-    runtime.gateway().state.stats.record({"client", "b", "m", "v1/x", {}, true});
-    std::string seen;
-    for (const auto& view : list_providers_at_work(runtime))
-        seen += view.name + (view.status == ProviderStatus::Available ? " answers;"
-                             : view.last_error                        ? " " + *view.last_error + ";"
-                                                                      : ";");
-    EXPECT_THAT(seen, testing::HasSubstr("a wrong key;b answers;c wrong key;"));
-    runtime.gateway().state.stats.record_trouble("b", {401, "wrong key"});
-    ASSERT_TRUE(program.store->edit_config([&](settings::AppConfig& config) {
-        core::find_by_id(config.providers, id_of("a"))->api_key = "the right key";
-    }));
-    EXPECT_EQ(troubled(), "bc");
-    ASSERT_TRUE(program.wait(set_provider_enabled(runtime, id_of("b"), false)));
-    EXPECT_EQ(troubled(), "c");
-    ASSERT_TRUE(program.store->edit_config([&](settings::AppConfig& config) {
-        auto* tested = core::find_by_id(config.providers, id_of("c"));
-        tested->status = ProviderStatus::Available;
-        tested->last_checked_at = core::Clock::system().utc();
-    }));
-    EXPECT_EQ(troubled(), "");
+    EXPECT_EQ(shown(), "a fails: wrong key (401);b Available;c fails: wrong key (401);");
+    EXPECT_EQ(program.wait(get_status(runtime)).traffic.troubles.size(), 2u);
+
+    // The settings may also be edited by hand.
+    ASSERT_TRUE(program.store->edit_config(
+        [](settings::AppConfig& config) { config.providers[0].api_key = "A"; }));
+    EXPECT_EQ(shown(), "A Unknown;b Available;c fails: wrong key (401);");
+}
+
+TEST_F(Providers, ATestHoldsForTheConnectionThatItTested) {
+    net::ScriptedUpstream vendor;
+    const auto test = [&](const ProviderInput& form, int status) {
+        vendor.answers({{status, R"({"choices":[{"message":{"content":"我在"}}]})"}});
+        const ListModelsInput draft{form.base_url, form.api_key, form.protocol, form.provider};
+        ASSERT_TRUE(program.wait(test_provider_draft(runtime, draft, form.model_name)));
+    };
+    const auto state = [&] { return core::spelling(stored(id_of("a")).status); };
+    ProviderInput form = input("a");
+    form.base_url = vendor.url();
+    test(form, 200);
+    ASSERT_TRUE(save(form));
+    EXPECT_EQ(state(), "Available");
+
+    form.id = id_of("a");
+    form.api_key = "another";
+    ASSERT_TRUE(save(form));
+    EXPECT_EQ(state(), "Unknown") << "the other key was tested";
+    test(form, 401);
+    form.tool_text_retry_extra = 1;
+    ASSERT_TRUE(save(form));
+    EXPECT_EQ(state(), "Unavailable");
+    form.model_alias = "fast";
+    ASSERT_TRUE(save(form));
+    EXPECT_EQ(state(), "Unavailable") << "the connection is the same";
 }

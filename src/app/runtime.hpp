@@ -129,6 +129,9 @@ public:
     // For commands that start a gateway in this program only to ask it something.
     std::atomic<bool> ends_soon = false;
 
+    // The draft of a provider that was tested last, with the outcome.
+    core::Guarded<std::optional<settings::ProviderConfig>> tested_draft;
+
     // Of programs whose console obeys the settings. Set it before the runtime is used.
     ConsoleListener* console = nullptr;
 

@@ -8,8 +8,7 @@ namespace ravo::commands {
 
 std::span<const Command> model_commands() {
     static constexpr Command kCommands[] = {
-        command<app::list_providers>("list_providers").window_only(),
-        command<app::list_providers_at_work>("list_providers").console_only(),
+        command<app::list_providers>("list_providers"),
         command<app::save_provider>("save_provider", "input"),
         command<app::delete_provider>("delete_provider", alone("id")),
         command<app::set_provider_enabled>("set_provider_enabled", "id", "enabled"),

@@ -34,6 +34,56 @@ TEST_F(Trouble, NamesWhoFailsAndWhoStandsIn) {
     EXPECT_TRUE(traffic().troubles.empty()) << "the conversation is at fault";
 }
 
+TEST_F(Trouble, BelongsToAProviderAndNotToItsName) {
+    gateway.set([](auto& config) {
+        for (auto& provider : config.providers) provider.name = "House";
+    });
+    first.answers({{402, "no credit"}});
+    chat();
+    ASSERT_EQ(traffic().troubles.size(), 1u);
+    EXPECT_EQ(traffic().troubles[0].provider_id, "a");
+}
+
+TEST_F(Trouble, ARequestWithTheOldKeyBlamesNotTheNewOne) {
+    first.answers({{503, "busy"}});
+    second.answers([&](const net::ScriptedUpstream::Request&) {
+        gateway.set([](auto& config) { config.providers[1].api_key = "corrected"; });
+        return Answer{401, "wrong key"};
+    });
+    chat();
+    ASSERT_EQ(traffic().troubles.size(), 1u);
+    EXPECT_EQ(traffic().troubles[0].provider_id, "a");
+}
+
+TEST_F(Trouble, AnAnswerEndsAStoredError) {
+    gateway.set([&](auto& config) {
+        config.providers[0].status = settings::ProviderStatus::Unavailable;
+        config.providers[0].last_error = "refused";
+    });
+    chat();
+    gateway.state->flush_usage();
+    const auto& provider = gateway.store->config()->providers[0];
+    EXPECT_EQ(provider.status, settings::ProviderStatus::Available);
+    EXPECT_EQ(provider.last_error, std::nullopt);
+}
+
+TEST_F(Trouble, WithoutAModelTheAgentIsToldSo) {
+    const auto expect_told = [&] {
+        for (const char* path : {"/v1/chat/completions", "/v1/responses", "/v1/messages"})
+            EXPECT_TRUE(core::contains(gateway.post(path, kQuestion).body, "还没有模型能答"))
+                << path;
+    };
+    gateway.set([](auto& config) {
+        for (auto& provider : config.providers) provider.enabled = false;
+    });
+    expect_told();
+    gateway.set([&](auto& config) {
+        config.providers = {gateway.store->free_routes().make_experimental_free_provider()};
+        config.providers[0].enabled = true;
+    });
+    expect_told();
+}
+
 TEST_F(Trouble, AClientThatLeavesAfterAFailureGotNoAnswer) {
     first.answers({Answer::silence()});
     const std::string question = post_request("/v1/chat/completions", kQuestion);

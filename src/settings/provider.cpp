@@ -1,5 +1,7 @@
 #include "settings/provider.hpp"
 
+#include <tuple>
+
 #include "core/random.hpp"
 #include "core/text.hpp"
 
@@ -15,6 +17,14 @@ ProviderConfig new_provider(std::string name, std::string provider, std::string_
     added.api_key = std::move(api_key);
     added.model_name = std::move(model_name);
     return added;
+}
+
+bool same_connection(const ProviderConfig& one, const ProviderConfig& other) {
+    const auto connection = [](const ProviderConfig& provider) {
+        return std::tie(provider.base_url, provider.api_key, provider.model_name,
+                        provider.protocol);
+    };
+    return connection(one) == connection(other);
 }
 
 std::string public_model_id(const ProviderConfig& provider) {

@@ -86,6 +86,10 @@ struct ProviderConfig {
 ProviderConfig new_provider(std::string name, std::string provider, std::string_view base_url,
                             std::string api_key, std::string model_name);
 
+// Returns whether both have the same address, key, model and protocol. A test of one then holds for
+// the other.
+bool same_connection(const ProviderConfig& one, const ProviderConfig& other);
+
 // Returns the model name that clients see for this provider.
 std::string public_model_id(const ProviderConfig& provider);
 

@@ -39,6 +39,13 @@ export async function makeHome(files = {}) {
     return home;
 }
 
+// Ends a program in the middle of a test, which may then start it again in the same home.
+export async function stop(t, name) {
+    const ends = started.get(t);
+    const [end] = ends.splice(ends.findLastIndex((one) => one.program === name), 1);
+    await end();
+}
+
 // Returns the first line that the program prints and that `ready` finds something in.
 export async function start(t, home, name, args, ready) {
     const child = spawn(program(name), args, {
@@ -51,11 +58,13 @@ export async function start(t, home, name, args, ready) {
         },
         stdio: ['ignore', 'pipe', 'ignore'],
     });
-    inTheEnd(t, async () => {
+    const end = async () => {
         if (child.exitCode !== null) throw new Error(`${name} ended by itself: ${child.exitCode}`);
         child.kill();
         await once(child, 'exit');
-    });
+    };
+    end.program = name;
+    inTheEnd(t, end);
     for await (const line of createInterface({ input: child.stdout })) {
         const found = line.match(ready);
         if (found) return found[1] ?? found[0];
@@ -64,8 +73,8 @@ export async function start(t, home, name, args, ready) {
 }
 
 // Answers where the web console is.
-export async function startConsole(t, home) {
-    const port = await freePort();
+export async function startConsole(t, home, port) {
+    port ??= await freePort();
     await start(t, home, 'ravo-cli', ['serve', '--webui', '--webui-port', port], /listening/);
     return `http://127.0.0.1:${port}`;
 }
@@ -94,8 +103,8 @@ export async function open(t, address, options = {}) {
     const faults = [];
     page.on('pageerror', (error) => faults.push(error.stack));
     page.on('console', (message) => {
-        // That a login is refused is no fault of the page.
-        if (message.type() === 'error' && !message.text().includes('status of 401'))
+        // That a login is refused or the program ends is no fault of the page.
+        if (message.type() === 'error' && !/status of 401|ERR_CONNECTION/.test(message.text()))
             faults.push(message.text());
     });
     inTheEnd(t, async () => {
@@ -129,17 +138,26 @@ export const tell = (page, name, takes) =>
         [name, takes],
     );
 
-// A model at the vendor with this address. Answers its id.
-export async function addHouse(page, address, called = 'House') {
+// Asks the gateway at this address a question, as an agent would. Returns the text of the answer.
+export const ask = (gateway, signal) =>
+    fetch(`${gateway}/v1/chat/completions`, {
+        method: 'POST',
+        headers: { 'content-type': 'application/json', 'user-agent': 'claude-cli/2.0.14' },
+        body: JSON.stringify({ model: 'kotai', messages: [{ role: 'user', content: '在吗' }] }),
+        signal,
+    }).then((answer) => answer.text());
+
+// A model at the vendor with this address. Returns its id.
+export async function addHouse(page, address, called = 'House', api_key = upstreamKey) {
     const models = await tell(page, 'save_provider', {
         input: {
             name: called,
             provider: 'custom',
             base_url: `${address}/v1`,
-            api_key: upstreamKey,
+            api_key,
             model_name: 'upstream-model',
             enabled: true,
         },
     });
-    return models.find(({ name }) => name === called).id;
+    return models.findLast(({ name }) => name === called).id;
 }

@@ -4,7 +4,7 @@
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
 import { startUpstream } from '../clients/upstream.js';
-import { addHouse, makeHome, open, start, tell } from './program.js';
+import { addHouse, ask as askGateway, makeHome, open, start, tell } from './program.js';
 
 test('who fails, why, and who stands in', async (t) => {
     let reply = { text: '在的' };
@@ -17,13 +17,7 @@ test('who fails, why, and who stands in', async (t) => {
     await pet.goto(`${address}/overlay.html`);
     await addHouse(page, house.url);
     const gateway = await tell(page, 'start_gateway', {});
-    const ask = (signal) =>
-        fetch(`${gateway}/v1/chat/completions`, {
-            method: 'POST',
-            headers: { 'content-type': 'application/json', 'user-agent': 'claude-cli/2.0.14' },
-            body: JSON.stringify({ model: 'kotai', messages: [{ role: 'user', content: '在吗' }] }),
-            signal,
-        }).then((answer) => answer.text());
+    const ask = (signal) => askGateway(gateway, signal);
     const notice = (text) => page.getByRole('main').getByText(text).waitFor();
     const says = (text) => pet.getByRole('status').getByText(text).waitFor();
 
@@ -78,12 +72,7 @@ test('a new user whose models all fail gets to choose another', async (t) => {
     const gateway = await tell(page, 'start_gateway', {});
     await page.reload();
     const patience = new AbortController();
-    const asked = fetch(`${gateway}/v1/chat/completions`, {
-        method: 'POST',
-        headers: { 'content-type': 'application/json' },
-        body: JSON.stringify({ model: 'kotai', messages: [{ role: 'user', content: '在吗' }] }),
-        signal: patience.signal,
-    }).catch(() => {});
+    const asked = askGateway(gateway, patience.signal).catch(() => {});
     await page.getByRole('button', { name: '换一个模型' }).press('Enter');
     await page.locator(':focus', { hasText: 'Garden' }).press('Enter');
     await page.getByText('当前模型换成了 Garden').waitFor();

@@ -3,7 +3,7 @@ import { computed, effect, signal } from "@preact/signals";
 import type { Drift, ProviderView } from "./commands";
 import { inWindow, invoke, keepLogin, offers, type Takes } from "./invoke";
 import { onEvent } from "./events";
-import { healthOf, whatIsWrong } from "./health";
+import { whatIsWrong } from "./health";
 import { Latest, type Question } from "./latest";
 import { toast } from "./parts/Toast";
 
@@ -56,18 +56,24 @@ export function tellAgentsMoved(text: string) {
     toast(taken ? `${text}，已接管的 Agent 跟着换了，开着的要重新打开` : text);
 }
 
-/** The problem that stops requests now, if there is one. */
-export const wrong = computed(() => status.value && whatIsWrong(status.value));
+/** The problem that stops requests now, if there is one. A browser gets no status, so it looks at the
+ * troubles of the models. */
+export const wrong = computed(() => {
+    if (!gateway.value?.running) return undefined;
+    const troubles = providers.value?.flatMap((one) => one.trouble ?? []) ?? [];
+    return whatIsWrong(
+        status.value?.traffic ?? { troubles, requests_fail: false, waiting_clients: [] },
+    );
+});
 
-/** A browser can't tell a failed test from a failed request, so its text says less. */
-export const failed = inWindow ? "上次测试没通过" : "没答上来";
-
-/** Models that are switched on, have failed their last test and have not answered since. */
-export const failing = computed(() =>
-    (providers.value ?? []).filter(
-        (one) => healthOf(one, status.value?.traffic).failedTest && leadsSomewhere(one),
-    ),
-);
+/** The first model that is switched on, has failed its last test and has not answered since. */
+export const failedTest = computed(() => {
+    const model = providers.value?.find(
+        (one) =>
+            one.enabled && one.status === "Unavailable" && !one.trouble && leadsSomewhere(one),
+    );
+    return model && { model, says: `${model.name} 上次测试没通过` };
+});
 
 export const freeRoutes = new Latest("list_experimental_free_candidates");
 /** The routes of the free channel that have an address. */

@@ -80,6 +80,7 @@ export function useFresh(question: Question, everyMs?: number) {
 export function useOwnFresh(question?: Question, everyMs?: number) {
     useEffect(() => {
         if (!question) return;
+        // This asks at once, and again each time the program is back.
         const stop = comebacks.subscribe(() => void question.ask());
         const askAgain = () => document.hidden || question.askUnlessAsked();
         const timer = everyMs ? setInterval(askAgain, everyMs) : undefined;

@@ -92,6 +92,7 @@ BriefFailure failure_in_brief(std::string_view failure) {
     const auto reason = [&]() -> std::string_view {
         switch (status) {
             case 0:
+                if (core::contains(text, "certificate")) return "证书不受信任";
                 if (core::contains_any(text, {"timed out", "timeout"})) return "超时没有回音";
                 if (core::contains_any(text, {"connect", "resolve"})) return "连不上";
                 if (core::contains(text, "网页")) return "返回的是网页，不是回答";

@@ -76,6 +76,7 @@ TEST(ErrorHint, SaysInBriefWhyAnUpstreamDoesNotAnswer) {
          "连不上"},
         {"Could not resolve host: api.exampel.com", 0, "连不上"},
         {"Connection timed out after 10001 milliseconds", 0, "超时没有回音"},
+        {"SSL certificate problem: self-signed certificate", 0, "证书不受信任"},
         {"Empty reply from server", 0, "没有回音"},
         {"", 0, "答到一半断了"},
     };

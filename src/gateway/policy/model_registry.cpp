@@ -56,6 +56,22 @@ std::vector<ModelEntry> entries_for_provider(const ModelRegistryFile& registry,
     return found;
 }
 
+bool end_errors(std::vector<ModelEntry>& entries, const std::vector<ModelAnswer>& answers) {
+    bool ended = false;
+    for (const auto& [provider_id, model_name, at] : answers) {
+        const auto* known = find_model(entries, provider_id, model_name);
+        if (!known || !known->last_probe || known->last_probe->ok ||
+            known->last_probe->probed_at >= at)
+            continue;
+        ModelProbe answered;
+        answered.ok = true;
+        answered.probed_at = at;
+        entries[known - entries.data()].last_probe = answered;
+        ended = true;
+    }
+    return ended;
+}
+
 void apply_probe(std::vector<ModelEntry>& entries, std::string_view provider_id,
                  std::string_view model_name, ModelProbe probe) {
     // JSON knows no infinity, and a null here would make the whole file invalid.

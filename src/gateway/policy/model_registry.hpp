@@ -80,6 +80,16 @@ std::vector<ModelEntry> entries_for_provider(const ModelRegistryFile& registry,
                                              std::string_view provider_id,
                                              const std::vector<std::string>& model_names);
 
+// An answer of a model, to a request or to a test.
+struct ModelAnswer {
+    std::string provider_id;
+    std::string model_name;
+    core::UtcTime at{};
+};
+// Replaces the failed probes of models that have answered since by a success without figures.
+// Returns whether there were any.
+bool end_errors(std::vector<ModelEntry>& entries, const std::vector<ModelAnswer>& answers);
+
 // Both add the model when it is new.
 void apply_probe(std::vector<ModelEntry>& entries, std::string_view provider_id,
                  std::string_view model_name, ModelProbe probe);

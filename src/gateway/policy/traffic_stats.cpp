@@ -1,7 +1,8 @@
 #include "gateway/policy/traffic_stats.hpp"
 
+#include <fmt/format.h>
+
 #include <algorithm>
-#include <tuple>
 
 #include "core/saturate.hpp"
 #include "core/text.hpp"
@@ -30,18 +31,21 @@ auto& entry_of(Map& map, std::string_view name) {
     return found != map.end() ? found->second : map[std::string(name)];
 }
 
+// Several providers may have the same name.
+template <class Map>
+auto& channel_of(Map& channels, std::string_view provider_id, std::string_view name) {
+    auto& channel = entry_of(channels, provider_id.empty() ? name : provider_id);
+    channel.provider_id = provider_id;
+    channel.provider_name = name;
+    return channel;
+}
+
 template <class Map>
 void keep_latest(Map& map, std::size_t most) {
     if (map.size() <= most) return;
     map.erase(std::min_element(map.begin(), map.end(), [](const auto& a, const auto& b) {
         return a.second.last_at < b.second.last_at;
     }));
-}
-
-template <class Map>
-void end_trouble(Map& troubles, std::string_view name) {
-    const auto over = troubles.find(name);
-    if (over != troubles.end()) troubles.erase(over);
 }
 
 template <class Entry>
@@ -61,6 +65,11 @@ std::vector<Entry> best_of(const Map& map, std::size_t most, Better better) {
 }
 
 }  // namespace
+
+std::string why(const TroubleView& trouble) {
+    if (trouble.status == 0) return trouble.reason;
+    return fmt::format("{} ({})", trouble.reason, trouble.status);
+}
 
 std::string client_name(std::string_view user_agent) {
     constexpr std::size_t kLongest = 48;
@@ -100,12 +109,12 @@ void GatewayStatsCollector::record(const RequestRecord& request) {
 
         auto& client = entry_of(state.clients, request.client_name);
         client.label = request.client_name;
+        client.provider_id = request.provider_id;
         client.provider_name = request.provider_name;
         client.model_name = request.model_name;
         client.last_path = request.path;
 
-        auto& channel = entry_of(state.channels, channel_name);
-        channel.provider_name = channel_name;
+        auto& channel = channel_of(state.channels, request.provider_id, channel_name);
         channel.last_model = request.model_name;
 
         const auto count = [&](auto& entry) {
@@ -115,45 +124,15 @@ void GatewayStatsCollector::record(const RequestRecord& request) {
         };
         count(client);
         count(channel);
-        if (request.success) {
-            channel.last_answer_at = now;
-            end_trouble(state.troubles, channel_name);
-        }
         keep_latest(state.clients, kMostClients);
         keep_latest(state.channels, kMostChannels);
     });
 }
 
-void GatewayStatsCollector::record_trouble(std::string_view provider_name, BriefFailure failure) {
-    state_.write([&](State& state) {
-        auto& trouble = entry_of(state.troubles, provider_name);
-        trouble.last_at = clock_.utc();
-        if (trouble.times++ == 0) trouble.since = trouble.last_at;
-        trouble.provider_name = provider_name;
-        trouble.reason = std::move(failure.reason);
-        trouble.status = failure.status;
-        for (auto& [name, other] : state.troubles)
-            if (other.stand_in == provider_name) other.stand_in.clear();
-        keep_latest(state.troubles, kMostChannels);
-    });
-}
-
-void GatewayStatsCollector::forget_trouble(std::string_view provider_name) {
-    state_.write([&](State& state) { end_trouble(state.troubles, provider_name); });
-}
-
-void GatewayStatsCollector::record_stand_in(std::string_view provider_name,
-                                            const std::vector<std::string>& others) {
-    state_.write([&](State& state) {
-        for (const auto& name : others)
-            if (const auto trouble = state.troubles.find(name); trouble != state.troubles.end())
-                trouble->second.stand_in = provider_name;
-    });
-}
-
 void GatewayStatsCollector::record_tokens_attributed(const core::TokenUsage& usage,
                                                      std::string_view client_name,
-                                                     std::string_view provider_name) {
+                                                     std::string_view provider_name,
+                                                     std::string_view provider_id) {
     if (usage.input == 0 && usage.output == 0) return;
     state_.write([&](State& state) {
         const core::UtcTime now = clock_.utc();
@@ -167,11 +146,8 @@ void GatewayStatsCollector::record_tokens_attributed(const core::TokenUsage& usa
         if (const auto client = state.clients.find(client_name); client != state.clients.end())
             add_tokens(client->second, usage);
         if (provider_name.empty()) return;
-        auto& channel = entry_of(state.channels, provider_name);
-        if (channel.provider_name.empty()) {
-            channel.provider_name = provider_name;
-            channel.last_at = now;
-        }
+        auto& channel = channel_of(state.channels, provider_id, provider_name);
+        if (channel.request_count == 0) channel.last_at = now;
         add_tokens(channel, usage);
     });
 }
@@ -183,6 +159,7 @@ TrafficStatsView GatewayStatsCollector::snapshot(std::uint64_t active_requests) 
     view.active_requests = active_requests;
     if (state.today != core::local_day(now))  // nothing has come since midnight
         view.today_requests = view.today_input_tokens = view.today_output_tokens = 0;
+    if (core::local_day(started_at_) == core::local_day(now)) view.today_since = started_at_;
     if (view.total_requests > 0)
         view.fail_rate_percent = float(view.failed_count) / float(view.total_requests) * 100;
     if (state.latency_samples > 0)
@@ -199,11 +176,6 @@ TrafficStatsView GatewayStatsCollector::snapshot(std::uint64_t active_requests) 
     view.recent_channels = best_of<ChannelActivityView>(
         state.channels, kShownChannels,
         [](const auto& a, const auto& b) { return a.request_count > b.request_count; });
-    view.troubles =
-        best_of<TroubleView>(state.troubles, kShownChannels, [](const auto& a, const auto& b) {
-            return std::tuple(a.stand_in.empty(), a.times) >
-                   std::tuple(b.stand_in.empty(), b.times);
-        });
     return view;
 }
 

@@ -16,7 +16,6 @@
 #include "core/guarded.hpp"
 #include "core/record.hpp"
 #include "core/token_usage.hpp"
-#include "gateway/policy/error_hint.hpp"
 
 namespace ravo::policy {
 
@@ -45,6 +44,7 @@ struct ClientActivityView {
     std::uint64_t output_tokens = 0;
     std::string last_path;
     core::UtcTime last_at{};
+    std::string provider_id;  // of the latest request, too; empty when no provider was asked
 
     static constexpr std::string_view record_name = "ClientActivityView";
     static constexpr auto fields = core::Fields{
@@ -57,6 +57,7 @@ struct ClientActivityView {
         core::required("output_tokens", &ClientActivityView::output_tokens),
         core::required("last_path", &ClientActivityView::last_path),
         core::required("last_at", &ClientActivityView::last_at),
+        core::defaulted("provider_id", &ClientActivityView::provider_id),
     };
 };
 
@@ -68,7 +69,8 @@ struct ChannelActivityView {
     std::uint64_t output_tokens = 0;
     std::string last_model;
     core::UtcTime last_at{};
-    std::optional<core::UtcTime> last_answer_at;
+    std::optional<core::UtcTime> last_answer_at;  // with the key and address that it has now
+    std::string provider_id;                      // empty when the channel is no provider
 
     static constexpr std::string_view record_name = "ChannelActivityView";
     static constexpr auto fields = core::Fields{
@@ -80,10 +82,11 @@ struct ChannelActivityView {
         core::required("last_model", &ChannelActivityView::last_model),
         core::required("last_at", &ChannelActivityView::last_at),
         core::optional("last_answer_at", &ChannelActivityView::last_answer_at),
+        core::defaulted("provider_id", &ChannelActivityView::provider_id),
     };
 };
 
-// A channel that has not answered since it failed.
+// A provider that has not answered since it failed.
 struct TroubleView {
     std::string provider_name;
     std::string reason;        // in a few words: "额度用完"
@@ -91,7 +94,10 @@ struct TroubleView {
     std::uint32_t times = 0;   // how often it has failed since
     core::UtcTime since{};
     core::UtcTime last_at{};
-    std::string stand_in;  // the channel that answers in its place, if one does
+    std::string stand_in;  // the name of the provider that answers in its place, if one does
+    std::string provider_id;
+    std::string stand_in_id;
+    bool stops_requests = false;  // requests still go to this provider
 
     static constexpr std::string_view record_name = "TroubleView";
     static constexpr auto fields = core::Fields{
@@ -102,8 +108,15 @@ struct TroubleView {
         core::required("since", &TroubleView::since),
         core::required("last_at", &TroubleView::last_at),
         core::required("stand_in", &TroubleView::stand_in),
+        core::defaulted("provider_id", &TroubleView::provider_id),
+        core::defaulted("stand_in_id", &TroubleView::stand_in_id),
+        // Gateways of earlier versions leave it out.
+        core::defaulted("stops_requests", &TroubleView::stops_requests, true),
     };
 };
+
+// Returns a text such as "额度用完 (429)".
+std::string why(const TroubleView& trouble);
 
 // A client that waits for the first word of its answer: for a quarter of a minute, or since an
 // attempt has failed.
@@ -112,6 +125,7 @@ struct WaitingClientView {
     std::string provider_name;  // asked last; empty when none was
     core::UtcTime since{};
     bool failed = false;  // an attempt has failed meanwhile
+    std::string provider_id;
 
     static constexpr std::string_view record_name = "WaitingClientView";
     static constexpr auto fields = core::Fields{
@@ -119,6 +133,7 @@ struct WaitingClientView {
         core::required("provider_name", &WaitingClientView::provider_name),
         core::required("since", &WaitingClientView::since),
         core::required("failed", &WaitingClientView::failed),
+        core::defaulted("provider_id", &WaitingClientView::provider_id),
     };
 };
 
@@ -140,6 +155,9 @@ struct TrafficStatsView {
     std::uint64_t active_requests = 0;                 // being served right now
     std::vector<WaitingClientView> waiting_clients;    // at most 8, the longest wait first
     std::vector<TroubleView> troubles;                 // the one that stops most requests first
+    bool requests_fail = false;                        // the latest requests got no answer
+    // When the counting of today's requests and tokens began; unset when that was at midnight.
+    std::optional<core::UtcTime> today_since;
 
     static constexpr std::string_view record_name = "TrafficStatsView";
     static constexpr auto fields = core::Fields{
@@ -160,6 +178,8 @@ struct TrafficStatsView {
         core::defaulted("active_requests", &TrafficStatsView::active_requests),
         core::defaulted("waiting_clients", &TrafficStatsView::waiting_clients),
         core::defaulted("troubles", &TrafficStatsView::troubles),
+        core::defaulted("requests_fail", &TrafficStatsView::requests_fail),
+        core::defaulted("today_since", &TrafficStatsView::today_since),
     };
 };
 
@@ -173,25 +193,22 @@ struct RequestRecord {
     std::string path;                         // "v1/messages"
     std::optional<std::uint64_t> latency_ms;  // left out of the mean when unset
     bool success = false;
+    std::string provider_id{};
 };
 
 class GatewayStatsCollector {
 public:
-    explicit GatewayStatsCollector(const core::Clock& clock) : clock_(clock) {}
+    explicit GatewayStatsCollector(const core::Clock& clock)
+        : clock_(clock), started_at_(clock.utc()) {}
 
     // A request that was answered, refused or given up.
     void record(const RequestRecord& request);
-    // An attempt failed, even if its request is answered by another channel. The channel is in
-    // trouble until it answers.
-    void record_trouble(std::string_view provider_name, BriefFailure failure);
-    // The channel may answer again: it works differently now.
-    void forget_trouble(std::string_view provider_name);
-    // That channel answered a request for which these had been chosen first.
-    void record_stand_in(std::string_view provider_name, const std::vector<std::string>& others);
     // Tokens of a request that was recorded before. Either name may be empty.
     void record_tokens_attributed(const core::TokenUsage& usage, std::string_view client_name,
-                                  std::string_view provider_name);
+                                  std::string_view provider_name,
+                                  std::string_view provider_id = "");
 
+    // Returns all counts. `troubles` and what else policy/provider_health.hpp knows is left out.
     TrafficStatsView snapshot(std::uint64_t active_requests) const;
 
 private:
@@ -207,13 +224,14 @@ private:
         std::int64_t day_checked_in = 0;  // the minute
         std::array<Minute, 60> minutes;   // a minute's place is its number modulo 60
         std::map<std::string, ClientActivityView, std::less<>> clients;
+        // By the provider's id; a channel that is no provider has its name in this place.
         std::map<std::string, ChannelActivityView, std::less<>> channels;
-        std::map<std::string, TroubleView, std::less<>> troubles;
 
         void enter_day(core::UtcTime now);
     };
 
     const core::Clock& clock_;
+    const core::UtcTime started_at_;
     core::Guarded<State> state_;
 };
 

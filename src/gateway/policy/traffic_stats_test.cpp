@@ -49,11 +49,13 @@ TEST_F(TrafficStatsTest, IsAJsonObjectThatReadsBack) {
     EXPECT_EQ(text.substr(text.find(R"({"success":2)")),
               R"({"success":2,"failed":1}],"recent_clients":[{"label":"a","provider_name":"p",)"
               R"("model_name":"m","request_count":3,"failed_count":1,"input_tokens":10,)"
-              R"("output_tokens":5,"last_path":"v1/x","last_at":"2026-01-05T09:30:00Z"}],)"
+              R"("output_tokens":5,"last_path":"v1/x","last_at":"2026-01-05T09:30:00Z",)"
+              R"("provider_id":""}],)"
               R"("recent_channels":[{"provider_name":"p","request_count":3,"failed_count":1,)"
               R"("input_tokens":10,"output_tokens":5,"last_model":"m",)"
-              R"("last_at":"2026-01-05T09:30:00Z","last_answer_at":"2026-01-05T09:30:00Z"}],)"
-              R"("active_requests":2,"waiting_clients":[],"troubles":[]})");
+              R"("last_at":"2026-01-05T09:30:00Z","last_answer_at":null,"provider_id":""}],)"
+              R"("active_requests":2,"waiting_clients":[],"troubles":[],"requests_fail":false,)"
+              R"("today_since":"2026-01-05T09:30:00Z"})");
 
     const auto read = core::read_json<TrafficStatsView>(text);
     ASSERT_TRUE(read) << read.error().message;
@@ -62,41 +64,6 @@ TEST_F(TrafficStatsTest, IsAJsonObjectThatReadsBack) {
         text.substr(0, text.find(",\"active_requests\"")) + ",\"more\":1}");
     ASSERT_TRUE(old) << old.error().message;
     EXPECT_EQ(old->active_requests, 0u);
-}
-
-TEST_F(TrafficStatsTest, AChannelIsInTroubleUntilItAnswers) {
-    const auto troubles = [&] {
-        std::string text;
-        for (const auto& one : view().troubles)
-            text += one.provider_name + " " + one.reason + " " + std::to_string(one.times) + " " +
-                    core::format_time(one.since).substr(14, 2) + " " + one.stand_in + ";";
-        return text;
-    };
-    stats.record_trouble("a", {429, "quota"});
-    clock.advance(2min);
-    stats.record_trouble("a", {503, "busy"});
-    stats.record_stand_in("b", {"a", "never failed"});
-    request("x", "b");
-    EXPECT_EQ(troubles(), "a busy 2 30 b;");
-    stats.record_trouble("b", {500, "broken"});
-    EXPECT_EQ(troubles(), "a busy 2 30 ;b broken 1 32 ;") << "b stands in no longer";
-    stats.record_stand_in("c", {"a"});
-    EXPECT_EQ(troubles(), "b broken 1 32 ;a busy 2 30 c;") << "b stops requests";
-    request("x", "a", false);
-    request("x", "b");
-    EXPECT_EQ(troubles(), "a busy 2 30 c;");
-    request("x", "a");
-    EXPECT_EQ(troubles(), "");
-}
-
-TEST_F(TrafficStatsTest, AFailureIsNoAnswer) {
-    request("a", "p", false);
-    EXPECT_EQ(view().recent_channels.at(0).last_answer_at, std::nullopt);
-    request("a", "p");
-    const auto answered_at = clock.utc();
-    clock.advance(1min);
-    request("a", "p", false);
-    EXPECT_EQ(view().recent_channels.at(0).last_answer_at, answered_at);
 }
 
 TEST_F(TrafficStatsTest, ShowsTheLastSixtyMinutes) {
@@ -124,8 +91,10 @@ TEST_F(TrafficStatsTest, StartsTodayAtLocalMidnight) {
     request("a", "p");
     stats.record_tokens_attributed({10, 5}, "a", "p");
     EXPECT_THAT(today(), ElementsAre(1, 10, 5));
+    EXPECT_NE(view().today_since, std::nullopt);
     clock.advance(1min);
     EXPECT_THAT(today(), Each(0));
+    EXPECT_EQ(view().today_since, std::nullopt);
     stats.record_tokens_attributed({1, 0}, "a", "p");
     EXPECT_THAT(today(), ElementsAre(0, 1, 0));
     EXPECT_EQ(view().total_input_tokens, 11u);
@@ -155,6 +124,18 @@ TEST_F(TrafficStatsTest, KeepsTheLatestClientsAndChannels) {
     ASSERT_EQ(v.recent_channels.size(), 12u);
     EXPECT_EQ(v.recent_channels[0].provider_name, "first");
     EXPECT_EQ(v.recent_channels[0].request_count, 5u);
+}
+
+TEST_F(TrafficStatsTest, TellsProvidersOfOneNameApart) {
+    stats.record({"a", "House", "m", "v1/x", {}, true, "1"});
+    stats.record({"a", "House", "m", "v1/x", {}, false, "2"});
+    stats.record_tokens_attributed({3, 2}, "a", "House", "1");
+    const auto channels = view().recent_channels;
+    ASSERT_EQ(channels.size(), 2u);
+    EXPECT_EQ(channels[0].provider_id + channels[0].provider_name, "1House");
+    EXPECT_EQ(channels[0].failed_count, 0u);
+    EXPECT_EQ(channels[0].input_tokens, 3u);
+    EXPECT_EQ(channels[1].failed_count, 1u);
 }
 
 TEST_F(TrafficStatsTest, CreditsTokensToWhomItKnows) {

@@ -1,5 +1,6 @@
 #include "gateway/request/accounting.hpp"
 
+#include "core/by_id.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/sse_lines.hpp"
@@ -47,6 +48,17 @@ private:
     ReportPtr report_;
 };
 
+// Returns whether a provider still has the key and address that it had in the settings `then`. A
+// request that goes on with the old ones says nothing about the new ones.
+bool is_unchanged(GatewayState& state, const settings::ConfigSnapshot& then,
+                  const std::string& provider_id) {
+    const auto now = state.config();
+    if (now == then) return true;
+    const auto* old = core::find_by_id(then->providers, provider_id);
+    const auto* provider = core::find_by_id(now->providers, provider_id);
+    return old && provider && same_connection(*old, *provider);
+}
+
 // For the member of a strategy box that the attempt is, if it is one. The result may outlive the
 // request.
 auto member_recorder(const ProxyRequest& request, const Attempt& attempt) {
@@ -66,7 +78,7 @@ AnswerReport::Listener listener(const ProxyRequest& request, const Attempt& atte
     const auto charge = [&state, client = request.client, provider = attempt.provider.name,
                          provider_id = attempt.provider.id,
                          key = attempt.provider.api_key](const core::TokenUsage& usage) {
-        state.stats.record_tokens_attributed(usage, client.name, provider);
+        state.stats.record_tokens_attributed(usage, client.name, provider, provider_id);
         const std::uint64_t tokens = usage.input + usage.output;
         state.stores->key_pools.count([&](auto& file) {
             return policy::record_tokens(file.pools, provider_id, key, tokens);
@@ -77,27 +89,20 @@ AnswerReport::Listener listener(const ProxyRequest& request, const Attempt& atte
                                          tokens, state.clock.utc());
         });
     };
-    const auto note_break = [&state, id = request.request_id, provider = attempt.provider.name,
+    const auto note_break = [&state, id = request.request_id, config = request.config,
+                             provider = attempt.provider,
                              record = member_recorder(request, attempt),
                              cooldown = request.route.cooldown_ms](const core::Error& error) {
-        state.stats.record_trouble(provider, policy::failure_in_brief(""));
+        if (is_unchanged(state, config, provider.id))
+            state.health.note_failure(provider, policy::failure_in_brief(""));
         log::warning("读取上游回复失败",
-                     {{"request_id", id}, {"provider", provider}, {"error", error.message}});
+                     {{"request_id", id}, {"provider", provider.name}, {"error", error.message}});
         record([&](auto& runtime, const auto& member) {
             runtime.record_failure(member, policy::describe(policy::kNoAnswer), cooldown,
                                    state.clock.steady());
         });
     };
     return {charge, note_break};
-}
-
-void note_stand_in(const ProxyRequest& request, const ProviderConfig& provider) {
-    std::vector<std::string> others;
-    for (const auto& chosen : request.route.providers) {
-        if (chosen.id == provider.id) break;
-        others.push_back(chosen.name);
-    }
-    request.state.stats.record_stand_in(provider.name, others);
 }
 
 }  // namespace
@@ -141,6 +146,7 @@ void count_unserved(GatewayState& state, const Client& client, std::string path,
     if (started) latency_ms = milliseconds_since(state, *started);
     state.stats.record({client.name, std::string(policy::kNoProvider),
                         std::string(policy::kNoModel), std::move(path), latency_ms, false});
+    state.health.note_no_answer({}, nullptr);
 }
 
 void count_asked(const ProxyRequest& request, const Attempt& attempt) {
@@ -187,17 +193,28 @@ void count_answer(const ProxyRequest& request, const Attempt& attempt, core::Ste
         provider.id,       provider.name, request.path,           client, std::string(answer.mode),
         state.clock.utc(), failover,      request.workspace_rules};
     state.last_hit.write([&](auto& last) { last = std::move(hit); });
-    state.stats.record({client, provider.name, provider.model_name, request.path, latency, true});
-    if (failover) note_stand_in(request, provider);
+    state.stats.record(
+        {client, provider.name, provider.model_name, request.path, latency, true, provider.id});
+    // Requests that are no conversation may name a model of the vendor.
+    const bool is_our_model = request.wait;
+    if (is_unchanged(state, request.config, provider.id))
+        state.health.note_answer(provider, is_our_model ? provider.model_name : "",
+                                 request.route.providers);
+    // The key works, even if the answer tells no tokens.
+    state.stores->key_pools.count([&](auto& file) {
+        return policy::record_tokens(file.pools, provider.id, provider.api_key, 0);
+    });
     // The statistics know a client by its requests, so its tokens come behind.
     answer.report->tell(listener(request, attempt));
 }
 
 void count_failure(const ProxyRequest& request, const Attempt& attempt, const Failed& failed) {
     if (!failed.key_error.empty()) count_key_error(request, attempt, failed.key_error);
-    if (failed.failure != policy::FailureClass(policy::Terminal{NoticeKind::ContextTooLong}))
-        request.state.stats.record_trouble(attempt.provider.name,
-                                           policy::failure_in_brief(failed.key_error));
+    const bool is_too_long =
+        failed.failure == policy::FailureClass(policy::Terminal{NoticeKind::ContextTooLong});
+    if (!is_too_long && is_unchanged(request.state, request.config, attempt.provider.id))
+        request.state.health.note_failure(attempt.provider,
+                                          policy::failure_in_brief(failed.key_error));
     if (request.wait) request.wait->sees_failure();
     if (failed.member_error.empty()) return;
     member_recorder(request, attempt)([&](auto& runtime, const auto& member) {
@@ -217,7 +234,10 @@ void count_given_up(const ProxyRequest& request, const ProviderConfig* last) {
                                                                {"model", model},
                                                                {"path", request.path},
                                                                {"latency_ms", latency}});
-    request.state.stats.record({client, provider, model, request.path, latency, false});
+    request.state.stats.record(
+        {client, provider, model, request.path, latency, false, last ? last->id : ""});
+    if (!last || is_unchanged(request.state, request.config, last->id))
+        request.state.health.note_no_answer(request.route.providers, last);
 }
 
 }  // namespace ravo::gateway

@@ -1,10 +1,10 @@
 #include "gateway/request/state.hpp"
 
 #include <algorithm>
-#include <tuple>
 
 #include "core/by_id.hpp"
 #include "core/log.hpp"
+#include "gateway/request/upstreams.hpp"
 
 namespace ravo::gateway {
 
@@ -39,18 +39,6 @@ std::vector<policy::WaitingClientView> longest_waits(
     return list;
 }
 
-// What failed with the old key or address may work now.
-void forget_old_troubles(policy::GatewayStatsCollector& stats, const settings::AppConfig& before,
-                         const settings::AppConfig& now) {
-    const auto connection = [](const settings::ProviderConfig& one) {
-        return std::tie(one.base_url, one.api_key, one.model_name, one.protocol);
-    };
-    for (const auto& provider : now.providers) {
-        const auto* old = core::find_by_id(before.providers, provider.id);
-        if (old && connection(*old) != connection(provider)) stats.forget_trouble(provider.name);
-    }
-}
-
 }  // namespace
 
 GatewayState::GatewayState(std::shared_ptr<settings::ConfigStore> config_store,
@@ -60,7 +48,8 @@ GatewayState::GatewayState(std::shared_ptr<settings::ConfigStore> config_store,
       stores(std::move(stores)),
       clock(clock),
       sleep(std::move(sleep)),
-      stats(clock) {
+      stats(clock),
+      health(clock) {
     config();  // brings the client keys along
 }
 
@@ -85,7 +74,7 @@ settings::ConfigSnapshot GatewayState::config() {
         stores->client_keys.amend([store = config_store](auto& file) {
             return policy::ensure_primary(file.keys, store->config()->gateway_client_api_key);
         });
-    if (seen) forget_old_troubles(stats, *seen, *newest);
+    if (seen) health.follow_settings(*seen, *newest);
     return settings_.write([&](Settings& settings) {
         settings.source = settings.seen = newest;
         settings.without_native_messages.clear();
@@ -108,6 +97,10 @@ void GatewayState::flush_usage() {
     };
     flush(stores->key_pools, "保存 API Key 池用量失败");
     flush(stores->client_keys, "保存入站密钥用量失败");
+    if (const auto stored =
+            policy::end_stored_errors(*config_store, *stores, health.take_answers());
+        !stored)
+        log::warning("保存模型状态失败", {{"error", stored.error().chain()}});
 }
 
 void GatewayState::trip_circuit(const std::string& circuit, policy::NoticeKind reason) {
@@ -156,9 +149,22 @@ void GatewayState::remember_dialect(const settings::ProviderConfig& provider,
 }
 
 policy::TrafficStatsView GatewayState::traffic_stats() {
-    config();  // changed settings end troubles
+    const auto settings = config();  // a change may have ended troubles
     auto view = stats.snapshot(active_requests.load());
     view.waiting_clients = waits.read(longest_waits);
+    const auto* active = primary_provider(*settings);
+    view.troubles = health.troubles(*settings, active ? active->id : "");
+    view.requests_fail = health.requests_fail(*settings);
+    for (auto& channel : view.recent_channels)
+        channel.last_answer_at = health.last_answer_at(channel.provider_id);
+    const auto call_as_now = [&](auto& views) {
+        for (auto& one : views)
+            if (const auto* provider = core::find_by_id(settings->providers, one.provider_id))
+                one.provider_name = provider->name;
+    };
+    call_as_now(view.recent_channels);
+    call_as_now(view.recent_clients);
+    call_as_now(view.waiting_clients);
     return view;
 }
 

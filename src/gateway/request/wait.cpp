@@ -34,7 +34,8 @@ void Wait::tell() {
     told_ = true;
     const core::Clock& clock = request_.state.clock;
     policy::WaitingClientView view{request_.client.name, asked_ ? asked_->name : "",
-                                   clock.utc() - (clock.steady() - since_), failed_};
+                                   clock.utc() - (clock.steady() - since_), failed_,
+                                   asked_ ? asked_->id : ""};
     request_.state.waits.write([&](auto& waits) { waits[this] = std::move(view); });
 }
 

@@ -133,12 +133,17 @@ export const Choice = <T extends string>({
     </select>
 );
 
-/** The options of a <select>, shown by their names. */
-export const Names = ({ of }: { of: Array<{ id: string; name: string }> }) => (
+interface NamesProps {
+    of: Array<{ id: string; name: string; model_name?: string }>;
+}
+
+/** The options of a <select>, shown by their names. Equal names are followed by the models. */
+export const Names = ({ of }: NamesProps) => (
     <>
-        {of.map(({ id, name }) => (
+        {of.map(({ id, name, model_name }) => (
             <option key={id} value={id}>
                 {name}
+                {model_name && of.filter((one) => one.name === name).length > 1 && `（${model_name}）`}
             </option>
         ))}
     </>

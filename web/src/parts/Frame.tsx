@@ -1,7 +1,7 @@
 // The frame around every view: the gateway's state and the list of places.
 import type { ComponentChildren } from "preact";
 import { useEffect, useErrorBoundary, useRef } from "preact/hooks";
-import { drifts, failed, failing, freeRoutes, profiles, providers, wrong } from "../data";
+import { drifts, failedTest, freeRoutes, profiles, providers, wrong } from "../data";
 import { destination } from "../destinations";
 import { useEvent } from "../events";
 import { useKeyboard } from "../keyboard";
@@ -23,8 +23,7 @@ import { Here } from "./View";
 function mark(place: string): [State, string] | undefined {
     if (place === "models") {
         if (wrong.value?.trouble) return [wrong.value.tone, wrong.value.brief];
-        const model = failing.value[0];
-        return model && ["bad", `${model.name} ${failed}`];
+        return failedTest.value && ["bad", failedTest.value.says];
     }
     const changed = Object.keys(drifts.value).length;
     if (place === "takeover" && changed) return ["warn", `${changed} 个 Agent 的配置被改动`];
@@ -59,7 +58,8 @@ export function Frame() {
         const to = destination(name);
         if (to) goTo(to.href);
     });
-    useFresh(providers);
+    // Requests change how the models are doing, and other programs add some.
+    useFresh(providers, 2000);
     useFresh(freeRoutes);
     useFresh(profiles);
     const place = places.find((one) => one.path === route.value.place) ?? places[0]!;

@@ -21,8 +21,9 @@ interface ModelRowProps {
 function told(probe?: Probe | null) {
     if (!probe) return "没测过";
     if (!probe.ok) return plain(probe.error ?? "不可用");
-    const figures = [pace(probe.latencyMs, probe.tokensPerSec), probe.chatOnly && "不会用工具"];
-    return figures.filter(Boolean).join(" · ");
+    // An answer to a request has no figures.
+    const figures = probe.latencyMs ? pace(probe.latencyMs, probe.tokensPerSec) : "可用";
+    return probe.chatOnly ? `${figures} · 不会用工具` : figures;
 }
 
 export const ModelRow = ({ name, title = name, probe, children }: ModelRowProps) => (

@@ -4,10 +4,14 @@
 import type { TrafficStatsView, TroubleView, WaitingClientView } from "../commands";
 import { isLong, span, waited } from "../health";
 import { path } from "../route";
-import { ago, client, count, manyFail } from "../words";
+import { ago, client, count } from "../words";
 import * as css from "./RouteMap.module.css";
 
 const row = 36;
+
+/** Returns the id of a channel. Requests that reach no provider have a channel with a name alone. */
+const idOf = (one: { provider_id: string; provider_name: string }) =>
+    one.provider_id || one.provider_name;
 
 interface Asker {
     label: string;
@@ -19,6 +23,7 @@ interface Asker {
 }
 
 interface Channel {
+    id: string;
     name: string;
     model: string;
     requests: number;
@@ -29,7 +34,7 @@ interface Channel {
 function askers({ recent_clients, waiting_clients }: TrafficStatsView): Asker[] {
     const all: Asker[] = recent_clients.map((one) => ({
         label: one.label,
-        to: one.provider_name,
+        to: idOf(one),
         at: one.last_at,
         requests: one.request_count,
         wait: waiting_clients.find((wait) => wait.label === one.label),
@@ -39,7 +44,7 @@ function askers({ recent_clients, waiting_clients }: TrafficStatsView): Asker[] 
         if (!all.some((one) => one.label === wait.label))
             all.push({
                 label: wait.label,
-                to: wait.provider_name,
+                to: idOf(wait),
                 at: wait.since,
                 requests: 0,
                 wait,
@@ -50,30 +55,32 @@ function askers({ recent_clients, waiting_clients }: TrafficStatsView): Asker[] 
 
 function channels({ recent_channels, troubles }: TrafficStatsView, asked: Asker[]): Channel[] {
     const all: Channel[] = recent_channels.map((one) => ({
+        id: idOf(one),
         name: one.provider_name,
         model: one.last_model,
         requests: one.request_count,
         failed: one.failed_count,
-        trouble: troubles.find((trouble) => trouble.provider_name === one.provider_name),
+        trouble: troubles.find((trouble) => idOf(trouble) === idOf(one)),
     }));
-    const add = (name: string, trouble?: TroubleView) => {
-        if (name && !all.some((one) => one.name === name))
-            all.push({ name, model: "", requests: 0, failed: 0, trouble });
+    const add = (one: TroubleView | WaitingClientView, trouble?: TroubleView) => {
+        const id = idOf(one);
+        if (id && !all.some((other) => other.id === id))
+            all.push({ id, name: one.provider_name, model: "", requests: 0, failed: 0, trouble });
     };
-    for (const trouble of troubles) add(trouble.provider_name, trouble);
-    for (const { wait } of asked) add(wait?.provider_name ?? "");
+    for (const trouble of troubles) add(trouble, trouble);
+    for (const { wait } of asked) if (wait) add(wait);
     return all;
 }
 
 type Line = "" | "live" | "broken";
 
-function lineOf({ to, at, wait }: Asker, { name, trouble }: Channel): Line | undefined {
+function lineOf({ to, at, wait }: Asker, { id, trouble }: Channel): Line | undefined {
     const since = trouble && Date.parse(trouble.since);
     const failed = since !== undefined && Date.parse(at) >= since;
-    if (trouble && (wait?.failed || (failed && [name, trouble.stand_in].includes(to))))
+    if (trouble && (wait?.failed || (failed && [id, trouble.stand_in_id].includes(to))))
         return "broken";
-    if (wait?.provider_name === name) return "live";
-    if (to !== name) return undefined;
+    if (wait && idOf(wait) === id) return "live";
+    if (to !== id) return undefined;
     return Date.now() - Date.parse(at) < 60_000 ? "live" : "";
 }
 
@@ -112,7 +119,7 @@ export function RouteMap({ traffic }: { traffic: TrafficStatsView }) {
                 <h2>谁在答</h2>
                 <ul>
                     {right.map((one) => (
-                        <ChannelRow key={one.name} {...one} />
+                        <ChannelRow key={one.id} {...one} />
                     ))}
                 </ul>
             </div>
@@ -147,7 +154,7 @@ function ChannelRow({ name, model, requests, failed, trouble }: Channel) {
             </span>
             <small class={css.cut}>{model}</small>
             {told && (
-                <small class={`${css.push} ${trouble || manyFail(requests, failed) ? css.bad : ""}`}>
+                <small class={`${css.push} ${trouble ? css.bad : ""}`}>
                     <a href={path("overview", "logs", name)}>{told}</a>
                 </small>
             )}

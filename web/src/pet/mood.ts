@@ -25,7 +25,7 @@ interface Feeling {
 export function feel(status: RuntimeStatus, before: Seen | undefined, now: number) {
     const { total_requests: total, failed_count: failed, active_requests } = status.traffic;
     const asked = total - (before?.total ?? total);
-    const wrong = whatIsWrong(status);
+    const wrong = status.running ? whatIsWrong(status.traffic) : undefined;
     const trouble = wrong?.trouble;
     const served = trouble !== undefined && trouble.stand_in !== "";
     const worried = wrong?.tone === "bad" && !served;
@@ -35,7 +35,7 @@ export function feel(status: RuntimeStatus, before: Seen | undefined, now: numbe
         failed,
         activeAt: !before || asked > 0 || active_requests > 0 ? now : before.activeAt,
         // 小ra mentions every failure. When another model takes over, one mention is enough.
-        told: wrong ? `${served ? trouble.since + trouble.stand_in : trouble?.last_at ?? failed}` : "",
+        told: wrong ? `${served ? trouble.since + trouble.stand_in_id : trouble?.last_at ?? failed}` : "",
         worried,
     };
     const lost = failed - (before?.failed ?? failed);

@@ -3,8 +3,7 @@ import type { TrafficStatsView } from "../commands";
 import {
     config,
     currentModel,
-    failed,
-    failing,
+    failedTest,
     gateway,
     lanShare,
     leadsSomewhere,
@@ -26,7 +25,7 @@ import { Notice } from "../parts/Notice";
 import { RouteMap } from "../parts/RouteMap";
 import { View } from "../parts/View";
 import { path } from "../route";
-import { count, duration, manyFail, masked, plain, short } from "../words";
+import { count, duration, manyFail, masked, plain, short, when } from "../words";
 import * as css from "./now.module.css";
 import { Model } from "./models";
 import { Presets } from "./presets";
@@ -34,8 +33,6 @@ import { isNew, Start } from "./start";
 import { Stopped } from "./stopped";
 
 export function Now() {
-    // Other programs add models, too, and requests go to them at once.
-    useFresh(providers, 5000);
     if (isNew.value === undefined) return <View>{null}</View>;
     if (isNew.value)
         return (
@@ -113,7 +110,6 @@ const Addresses = ({ openai, anthropic, apiKey }: AddressesProps) => (
 
 /** The first thing that needs a hand. */
 function Wrong() {
-    const model = failing.value[0];
     if (gateway.value?.running === false)
         return (
             <Notice
@@ -134,14 +130,14 @@ function Wrong() {
                 {now.preferred_port} 被别的程序占着，网关在 {now.listen_port} 上。
             </Notice>
         );
-    if (model)
-        return (
-            <Notice way={<a href={path("models", "list", model.id)}>去看看</a>}>
-                {model.name} {failed}
-                {model.last_error && `：${plain(model.last_error)}`}
-            </Notice>
-        );
-    return null;
+    if (!failedTest.value) return null;
+    const { model, says } = failedTest.value;
+    return (
+        <Notice way={<a href={path("models", "list", model.id)}>去看看</a>}>
+            {says}
+            {model.last_error && `：${plain(model.last_error)}`}
+        </Notice>
+    );
 }
 
 function CurrentModel() {
@@ -187,14 +183,16 @@ const Tokens = ({ name, tokens }: { name: string; tokens: number }) => {
 
 function Traffic({ traffic }: { traffic: TrafficStatsView }) {
     const [latency, unit] = duration(traffic.avg_latency_ms);
+    // The gateway counts from its own start.
+    const todays = traffic.today_since ? `${when(traffic.today_since)} 起的` : "今日";
     return (
         <>
             <section class={css.traffic}>
                 <dl class={css.figures}>
                     <Figure name="在途" value={count(traffic.active_requests)} />
-                    <Figure name="今日请求" value={count(traffic.today_requests)} />
-                    <Tokens name="今日输入" tokens={traffic.today_input_tokens} />
-                    <Tokens name="今日输出" tokens={traffic.today_output_tokens} />
+                    <Figure name={`${todays}请求`} value={count(traffic.today_requests)} />
+                    <Tokens name={`${todays}输入`} tokens={traffic.today_input_tokens} />
+                    <Tokens name={`${todays}输出`} tokens={traffic.today_output_tokens} />
                     <Figure
                         name="失败率"
                         value={traffic.fail_rate_percent.toFixed(1)}

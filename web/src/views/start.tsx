@@ -10,7 +10,6 @@ import {
     turnGateway,
     wrong,
 } from "../data";
-import { healthOf } from "../health";
 import { inWindow } from "../invoke";
 import { useFresh } from "../latest";
 import { Button } from "../parts/Button";
@@ -24,9 +23,7 @@ import { Stopped } from "./stopped";
 // The free channel is there from the start, and counts once it has answered.
 const hasModel = computed(() =>
     providers.value?.some(
-        (one) =>
-            one.enabled &&
-            (!one.experimental || healthOf(one, status.value?.traffic).state === "good"),
+        (one) => one.enabled && (!one.experimental || one.status === "Available"),
     ),
 );
 const hasAgent = computed(() => profiles.value?.some((one) => one.configured));

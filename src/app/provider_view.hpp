@@ -4,10 +4,10 @@
 #include <optional>
 #include <string>
 
-#include "core/record.hpp"
+#include "gateway/policy/traffic_stats.hpp"
 #include "settings/provider.hpp"
 
-namespace ravo::settings {
+namespace ravo::app {
 
 // A provider as the user typed it. Without an id, or with an unknown one, it is a new provider.
 struct ProviderInput {
@@ -18,7 +18,7 @@ struct ProviderInput {
     std::string api_key;  // blank or masked: keeps the stored key
     std::string model_name;
     std::optional<std::string> model_alias;
-    ProviderProtocol protocol = ProviderProtocol::OpenAi;
+    settings::ProviderProtocol protocol = settings::ProviderProtocol::OpenAi;
     bool enabled = true;
     bool auto_adapt_base_url = true;
     bool tool_text_retry_enabled = false;
@@ -41,12 +41,14 @@ struct ProviderInput {
     };
 };
 
-// A provider for pages, with its full key, the masked key and the name that clients see. Pages may
-// send it back as a ProviderInput.
-struct ProviderView : ProviderConfig {
+// A provider for pages, with its full key, the masked key and the name that clients see. The status
+// is that of the last test, or of a request that came later. Pages may send it back as a
+// ProviderInput.
+struct ProviderView : settings::ProviderConfig {
     std::string api_key_masked;
     std::string public_model_id;
-    bool experimental = false;  // true for the free provider
+    bool experimental = false;                   // true for the free provider
+    std::optional<policy::TroubleView> trouble;  // set while requests to it fail
 
     static constexpr std::string_view record_name = "ProviderView";
     static constexpr auto fields = core::Fields{
@@ -68,8 +70,10 @@ struct ProviderView : ProviderConfig {
         core::required("tool_text_retry_enabled", &ProviderView::tool_text_retry_enabled),
         core::required("tool_text_retry_extra", &ProviderView::tool_text_retry_extra),
         core::required("experimental", &ProviderView::experimental),
+        core::required("trouble", &ProviderView::trouble),
     };
 };
-ProviderView provider_view(ProviderConfig provider);
+ProviderView provider_view(settings::ProviderConfig provider,
+                           const policy::TrafficStatsView& traffic);
 
-}  // namespace ravo::settings
+}  // namespace ravo::app

@@ -1,24 +1,27 @@
-#include "settings/provider_view.hpp"
+#include "app/provider_view.hpp"
 
 #include <gtest/gtest.h>
 
 #include "core/testing.hpp"
 
-namespace ravo::settings {
+namespace ravo::app {
 namespace {
 
+using settings::ProviderConfig;
+
 TEST(ProviderView, ShowsAProviderAndComesBackAsInput) {
-    ProviderConfig provider = new_provider("n", "v", "https://x.example/v1", "12345678", "m");
+    ProviderConfig provider =
+        settings::new_provider("n", "v", "https://x.example/v1", "12345678", "m");
     provider.id = "p1";
     provider.last_checked_at = core::parse_time("2026-01-05T09:30:00Z");
-    const json::value view = core::to_value(provider_view(provider));
+    const json::value view = core::to_value(provider_view(provider, {}));
     EXPECT_EQ(core::write_compact(view),
               R"({"id":"p1","name":"n","provider":"v","base_url":"https://x.example/v1",)"
               R"("api_key":"12345678","api_key_masked":"********","model_name":"m",)"
               R"("model_alias":null,"public_model_id":"kotai","protocol":"openai","enabled":true,)"
               R"("status":"Unknown","last_checked_at":"2026-01-05T09:30:00Z","last_error":null,)"
               R"("auto_adapt_base_url":true,"tool_text_retry_enabled":false,)"
-              R"("tool_text_retry_extra":0,"experimental":false})");
+              R"("tool_text_retry_extra":0,"experimental":false,"trouble":null})");
     const auto input = core::from_value<ProviderInput>(view);
     ASSERT_TRUE(input) << input.error().message;
     EXPECT_EQ(input->id, "p1");
@@ -53,4 +56,4 @@ TEST(ProviderInput, TakesWhatAPageMaySend) {
 }
 
 }  // namespace
-}  // namespace ravo::settings
+}  // namespace ravo::app

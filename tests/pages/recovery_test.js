@@ -1,0 +1,114 @@
+// Once a fault is mended, no page goes on to show it, even after the program was started again.
+
+import assert from 'node:assert/strict';
+import { join } from 'node:path';
+import { test } from 'node:test';
+import { freePort } from '../free_port.mjs';
+import { startUpstream, upstreamKey } from '../clients/upstream.js';
+import {
+    addHouse,
+    ask,
+    logIn,
+    makeHome,
+    open,
+    start,
+    startConsole,
+    stop,
+    tell,
+} from './program.js';
+
+const picture = (page, name) =>
+    process.env.PICTURES && page.screenshot({ path: join(process.env.PICTURES, `${name}.png`) });
+
+test('a model that has answered is well, also after a restart', async (t) => {
+    let reply = { status: 401, error: 'no such key' };
+    const vendor = await startUpstream(t, () => reply);
+    const home = await makeHome();
+    const port = await freePort();
+    const openWindow = () => start(t, home, 'ravo-window-surface', [port], /http:\S+/);
+    const page = await open(t, await openWindow());
+    const row = (name) => page.getByRole('main').getByRole('link', { name });
+    const id = await addHouse(page, vendor.url);
+    await tell(page, 'test_provider', { id });
+    await page.getByRole('link', { name: /^模型/ }).click();
+    await row(/^鉴权失败.* House/).waitFor();
+
+    reply = { text: '在的' };
+    const gateway = await tell(page, 'start_gateway', {});
+    assert.match(await ask(gateway), /在的/);
+    await row(/^可用 House/).waitFor();
+
+    await stop(t, 'ravo-window-surface');
+    await openWindow();
+    await page.reload();
+    await row(/^可用 House/).waitFor();
+    await picture(page, 'well after a restart');
+});
+
+test('a corrected key ends the complaints', async (t) => {
+    const vendor = await startUpstream(t, () => ({ text: '在的' }));
+    const home = await makeHome();
+    const page = await open(t, await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/));
+    const button = (name) => page.getByRole('button', { name, exact: true });
+    const link = (name) => page.getByRole('link', { name });
+    await addHouse(page, vendor.url, 'House', 'a wrong key');
+    assert.match(await ask(await tell(page, 'start_gateway', {})), /密钥无效/);
+    await page.reload();
+    await button('自己填地址').click();
+    const complaint = page.getByRole('main').getByText(/没答上来|都失败了|不答了/);
+    await complaint.waitFor();
+    await picture(page, 'a wrong key');
+
+    await link('换一个 Key').click();
+    const key = page.getByRole('textbox', { name: 'API Key' });
+    await key.click();
+    await key.fill(upstreamKey);
+    await button('测试连接').click();
+    await page.getByText(/连得上/).waitFor();
+    await button('保存').click();
+    await link(/^可用 House/).waitFor();
+    await picture(page, 'a tested key');
+    await link('概览').click();
+    await page.getByText('当前模型').waitFor();
+    assert.equal(await complaint.count(), 0);
+    await picture(page, 'a corrected key');
+});
+
+test('two models with one name', async (t) => {
+    const empty = await startUpstream(t, () => ({ status: 429, error: 'quota exceeded' }));
+    const other = await startUpstream(t, () => ({ text: '在的' }));
+    const home = await makeHome();
+    const page = await open(t, await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/));
+    await addHouse(page, empty.url);
+    await addHouse(page, other.url);
+    const gateway = await tell(page, 'start_gateway', {});
+    assert.match(await ask(gateway), /在的/);
+    await page.reload();
+    await page.getByText('House 没答上来，另一个 House 顶上了。').waitFor();
+    await picture(page, 'two of one name');
+    await page.getByRole('link', { name: /^模型/ }).click();
+    await page.getByRole('link', { name: /^额度用完.* House 当前/ }).waitFor();
+    await page.getByRole('link', { name: /^可用 House/ }).waitFor();
+    await picture(page, 'two rows of one name');
+});
+
+test('a browser notices that the program is back', async (t) => {
+    const vendor = await startUpstream(t, () => ({ text: '在的' }));
+    const home = await makeHome();
+    const port = await freePort();
+    const page = await open(t, await startConsole(t, home, port));
+    await logIn(page, home);
+    await addHouse(page, vendor.url);
+    await page.getByRole('link', { name: '设置', exact: true }).click();
+    await page.getByText('运行中').waitFor();
+
+    await stop(t, 'ravo-cli');
+    await page.getByText('连不上', { exact: true }).waitFor();
+    await page.getByRole('link', { name: '模型', exact: true }).click();
+    await page.getByText(/连不上 RAVO/).waitFor();
+    await picture(page, 'serve has ended');
+    await startConsole(t, home, port);
+    await page.getByText('运行中').waitFor();
+    await page.getByText(/连不上/).first().waitFor({ state: 'detached' });
+    await picture(page, 'serve is back');
+});
