@@ -34,13 +34,25 @@ std::string resolved_address(const ListModelsInput& draft) {
                                                draft.auto_adapt_base_url);
 }
 
-}  // namespace
-
+// `error` is unset when the model has answered.
 void record_test(ProviderConfig& provider, const std::optional<std::string>& error) {
     provider.status =
         error ? settings::ProviderStatus::Unavailable : settings::ProviderStatus::Available;
     provider.last_error = error;
     provider.last_checked_at = Clock::system().utc();
+}
+
+}  // namespace
+
+net::Task<Result<void>> store_test(AppRuntime& runtime, ProviderConfig tested,
+                                   std::optional<std::string> error) {
+    auto store = [tested = std::move(tested), error](settings::AppConfig& config) {
+        ProviderConfig* now = core::find_by_id(config.providers, tested.id);
+        if (now && same_connection(*now, tested)) record_test(*now, error);
+    };
+    const auto saved = co_await runtime.edit_config(std::move(store));
+    if (!saved) co_return saved.error();
+    co_return Result<void>();
 }
 
 net::Task<Result<free_models::ProviderTestOutcome>> test_provider(AppRuntime& runtime,
@@ -50,13 +62,8 @@ net::Task<Result<free_models::ProviderTestOutcome>> test_provider(AppRuntime& ru
     if (!provider) co_return Error{"模型配置不存在"};
     const auto outcome = co_await free_models::test_provider(
         *provider, runtime.config_store->free_routes(), Clock::system());
-    auto remember = [tested = *provider,
-                     error = outcome.report.error](settings::AppConfig& config) {
-        ProviderConfig* now = core::find_by_id(config.providers, tested.id);
-        if (now && same_connection(*now, tested)) record_test(*now, error);
-    };
-    const auto saved = co_await runtime.edit_config(std::move(remember));
-    if (!saved) co_return saved.error();
+    const auto stored = co_await store_test(runtime, *provider, outcome.report.error);
+    if (!stored) co_return stored.error();
     if (!outcome.report.ok) co_return outcome;
     // The registry may still hold an old error of this model.
     auto end_errors = [settings = runtime.config_store, stores = runtime.stores,

@@ -45,8 +45,10 @@ struct ModelTestResult {
     };
 };
 
-// Writes the outcome of a test into the record. `error` is unset when the model has answered.
-void record_test(settings::ProviderConfig& provider, const std::optional<std::string>& error);
+// Stores the outcome of a test with the provider, unless its key or address has changed meanwhile.
+// `error` is unset when the model has answered.
+net::Task<core::Result<void>> store_test(AppRuntime& runtime, settings::ProviderConfig tested,
+                                         std::optional<std::string> error);
 
 // Remembers the outcome with the provider.
 net::Task<core::Result<free_models::ProviderTestOutcome>> test_provider(AppRuntime& runtime,

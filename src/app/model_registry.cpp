@@ -170,12 +170,8 @@ net::Task<Result<ModelEntries>> probe_models(AppRuntime& runtime, ProbeModelsInp
     const auto own = std::ranges::find(probes, provider->model_name, &Probed::first);
     if (!entries || own == probes.end()) co_return entries;
     // The provider's own model was tested, too, so the provider keeps the outcome.
-    auto remember = [tested = *provider, error = own->second.error](settings::AppConfig& config) {
-        ProviderConfig* now = core::find_by_id(config.providers, tested.id);
-        if (now && same_connection(*now, tested)) record_test(*now, error);
-    };
-    const auto saved = co_await runtime.edit_config(std::move(remember));
-    if (!saved) co_return saved.error();
+    const auto stored = co_await store_test(runtime, *provider, own->second.error);
+    if (!stored) co_return stored.error();
     co_return entries;
 }
 

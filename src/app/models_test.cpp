@@ -59,6 +59,17 @@ TEST_F(Models, ATestIsRememberedWithItsProvider) {
     EXPECT_EQ(failure_of(program.wait(test_provider(runtime, "x"))), "模型配置不存在");
 }
 
+TEST_F(Models, TheProviderAndItsListOfModelsAgree) {
+    upstream.answers({{.status = 401}});
+    ASSERT_TRUE(probe({"m", "other"}));
+    EXPECT_EQ(program.config()->providers[0].status, ProviderStatus::Unavailable);
+    upstream.answers({{.body = kReply}});
+    ASSERT_TRUE(program.wait(test_provider(runtime, "a")));
+    const auto entries = runtime.stores->model_registry.copy().entries;
+    EXPECT_TRUE(policy::find_model(entries, "a", "m")->last_probe->ok);
+    EXPECT_FALSE(policy::find_model(entries, "a", "other")->last_probe->ok);
+}
+
 TEST_F(Models, ADraftIsTriedAsItStandsInTheForm) {
     ListModelsInput draft{" ", " ", settings::ProviderProtocol::OpenAi, {}, true};
     const auto test = [&](const char* model) {
