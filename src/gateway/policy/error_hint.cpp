@@ -87,8 +87,8 @@ BriefFailure failure_in_brief(std::string_view failure) {
     if (text.starts_with(kHttp))
         std::from_chars(text.data() + kHttp.size(), text.data() + text.size(), status);
     const bool about_money =
-        core::contains_any(text, {"quota", "insufficient balance", "balance is", "billing",
-                                  "credit", "余额", "额度", "欠费"});
+        core::contains_any(text, {"quota", "insufficient balance", "balance is", "overdue balance",
+                                  "arrearage", "billing", "credit", "余额", "额度", "欠费"});
     const auto reason = [&]() -> std::string_view {
         switch (status) {
             case 0:

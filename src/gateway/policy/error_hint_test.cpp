@@ -68,6 +68,7 @@ TEST(ErrorHint, SaysInBriefWhyAnUpstreamDoesNotAnswer) {
         {R"(HTTP 429 {"error":{"code":"insufficient_quota"}})", 429, "额度用完"},
         {"HTTP 429 slow down", 429, "请求太频繁，被限流"},
         {"HTTP 400 Your credit balance is too low", 400, "额度用完"},
+        {"HTTP 400 Arrearage: access denied", 400, "额度用完"},
         {"HTTP 403 the load balancer says no", 403, "密钥没有权限"},
         {"HTTP 404 The model `x` does not exist", 404, "没有这个模型"},
         {"HTTP 500 ", 500, "服务出错"},
