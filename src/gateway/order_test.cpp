@@ -86,6 +86,15 @@ TEST_F(Order, WhoRefusesAKeyOrHasNoCreditLeavesTheOthers) {
     EXPECT_EQ(gateway.waits.taken(), Waits{});
 }
 
+TEST_F(Order, OtherPathsGoToTheNextProviderAsWell) {
+    for (const auto& refusal : kRefusals) {
+        forget_rests();
+        first.answers({refusal.answer});
+        EXPECT_EQ(gateway.post("/v1/embeddings", R"({"model":"m","input":"hi"})").status(), 200);
+        EXPECT_EQ(asked(), Asked(1, 1)) << refusal.answer.status << refusal.answer.body;
+    }
+}
+
 TEST_F(Order, WithoutAnAnswerTheFirstReasonIsToldAtOnce) {
     gateway.set([](auto& config) {
         auto third = config.providers[1];
