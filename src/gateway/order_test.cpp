@@ -217,10 +217,25 @@ TEST_F(Order, NoUpstreamIsAskedAgainWhenTheTimeIsOver) {
         EXPECT_EQ(asked(), Asked(2, 0));
         EXPECT_EQ(gateway.waits.taken(), Waits{2000});
     }
+    // The others are asked in the user's time, and after any vendor that is silent for too long.
+    second.answers({{200, kAnswer}});
+    gateway.set([](auto& config) {
+        config.failover_enabled = true;
+        config.upstream_retry_budget_ms = 5000;
+    });
+    for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("上游暂时不可用"));
+    EXPECT_EQ(asked(), Asked(3, 0));
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms.reset(); });
+    first.answers([&](const Request&) {
+        gateway.clock.advance(10min);
+        return Answer::hang_up();
+    });
+    for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(3, 3));
     // What has been answered isn't lost because the time is over.
     gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
     first.answers([&](const Request&) {
-        gateway.clock.advance(21s);
+        gateway.clock.advance(9min);
         return Answer{200, kAnswer};
     });
     EXPECT_THAT(

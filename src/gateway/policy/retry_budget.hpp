@@ -19,6 +19,7 @@ inline constexpr int kMostPasses = 8;
 struct RetryLimits {
     std::chrono::nanoseconds total = std::chrono::seconds(480);
     std::chrono::nanoseconds single = std::chrono::seconds(60);  // the longest pause
+    bool is_chosen = false;                                      // the user has set the total
 };
 
 // A single limit of 0 still lets a request pause for a millisecond.
@@ -31,6 +32,9 @@ public:
 
     // False when no upstream may be asked again.
     bool is_left() const { return left() > std::chrono::nanoseconds(0); }
+    // False when no upstream may be asked for the first time. Only a limit that the user has set
+    // forbids it: a vendor can be silent for longer than the usual one, and the others may answer.
+    bool allows_others() const { return is_left() || !limits_.is_chosen; }
     // False when the upstream names a time that all pauses together can't reach. There is no use in
     // waiting then.
     bool covers(const Retryable& failure) const;

@@ -76,8 +76,8 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
     for (int pass = 0;; ++pass) {
         record.begin_pass();
         for (auto& upstream : upstreams) {
-            // Each upstream may be asked once, however long the others took.
-            if (record.is_over() || (pass > 0 && !budget.is_left())) break;
+            const bool in_time = pass == 0 ? budget.allows_others() : budget.is_left();
+            if (record.is_over() || (last && !in_time)) break;
             if (upstream.free_route) record.note_free_route();
             std::erase_if(upstream.refused_keys, [](const auto& key) { return key.for_now; });
             if (const auto reason = draw_key(state, upstream)) {

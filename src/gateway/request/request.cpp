@@ -25,8 +25,10 @@ policy::RetryBudget retry_budget(const ProxyRequest& request) {
     using namespace std::chrono_literals;
     policy::RetryLimits limits = policy::retry_limits(*request.config);
     // While no head has gone out, the agent gets the status of the failure and can wait by itself.
-    if (request.asks_for_summary)
-        limits.total = std::min<std::chrono::nanoseconds>(limits.total, 10s);
+    if (request.asks_for_summary && limits.total > 10s) {
+        limits.total = 10s;
+        limits.is_chosen = false;
+    }
     return {limits, request.started, request.state.clock};
 }
 
