@@ -8,15 +8,15 @@ namespace ravo::gateway {
 
 net::Response health(GatewayState& state);
 
-// The names under which clients can ask for models: one for each enabled provider and box.
+// Lists the names under which clients can ask for models: one for each enabled provider and box.
 net::Response models(GatewayState& state);
 
 net::Response traffic_endpoint(GatewayState& state);
 
-// What the user's working rules add to requests right now.
+// Returns what the user's working rules add to requests at the moment.
 net::Response workspace_rules_preview(GatewayState& state);
 
-// Passes a message on to the user's chat robot.
+// Sends a message to the user's chat robot.
 net::Task<net::Response> notify_endpoint(GatewayState& state, net::Request request);
 
 }  // namespace ravo::gateway

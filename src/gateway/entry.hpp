@@ -1,7 +1,8 @@
-// Where clients' requests for models come in.
+// The place where clients' requests for models arrive.
 //
-// The client is checked, named and counted. It gets the head of its answer when an upstream has
-// taken the request. Most failures are answers too: notices that the client can show.
+// The gateway checks, names and counts the client. The client gets the head of its answer when an
+// upstream has taken the request. Most failures reach it as an answer too: a notice that it can
+// show.
 #pragma once
 
 #include "gateway/request/client.hpp"
@@ -11,13 +12,13 @@ namespace ravo::gateway {
 
 inline constexpr std::string_view kRefusedText = "网关 API Key 无效或未提供";
 
-// OpenAI-compatible requests of every path.
+// For OpenAI-compatible requests of every path.
 net::Task<net::Response> enter_openai(GatewayState& state, net::Request request);
-// Anthropic Messages.
+// For Anthropic Messages.
 net::Task<net::Response> enter_messages(GatewayState& state, net::Request request);
 
-// Who sends a request, and whether it may use the gateway by the settings of this moment. The
-// client keeps the key that lets it in, if that is one of the accepted ones.
+// Who sends a request, and whether it may use the gateway with the current settings. `client.key`
+// is the key that lets the client in, if it is one of the accepted keys.
 struct Admission {
     settings::ConfigSnapshot config;
     Client client;
@@ -25,7 +26,7 @@ struct Admission {
 };
 Admission admit(GatewayState& state, const net::Request& request);
 
-// Names a request in the log: the time and a number, both hexadecimal.
+// Returns a name for a request in the log: the time and a number, both hexadecimal.
 std::string new_request_id(core::UtcTime now);
 
 }  // namespace ravo::gateway

@@ -20,7 +20,7 @@ constexpr auto kPause = 500ms;
 
 namespace {
 
-// What a gateway of this user says about itself.
+// Returns what a gateway of this user says about itself.
 net::Task<std::optional<json::value>> ask_for_health(std::string host, std::uint16_t port) {
     const auto owner = platform::owner_of_listener(host, port);
     if (owner && *owner != ::geteuid()) co_return std::nullopt;
@@ -41,7 +41,7 @@ std::string gateway_id(const std::filesystem::path& config_dir) {
     std::error_code error;
     const auto path =
         std::filesystem::weakly_canonical(std::filesystem::absolute(config_dir, error), error);
-    // Machines of the network may ask for it, and need not learn the path.
+    // Other machines may ask for the id, and should not learn the path.
     return net::sha256("ravo gateway " + (error ? config_dir : path).string());
 }
 

@@ -1,9 +1,10 @@
-// Whether the gateway of a configuration answers, wherever it runs: in this program, in the
-// background or in a terminal.
+// Finds the running gateway of a configuration. It may run in this program, in the background or in
+// a terminal.
 //
-// "/health" tells whose it is. Other programs on the same port may answer every path with success,
-// and gateways of other configurations serve other agents: none of them may be given our keys and
-// conversations. Nor may programs of another user of this machine, even when they claim to be ours.
+// "/health" tells to which configuration a gateway belongs. Other programs on the same port may
+// answer every path with success, and gateways of other configurations serve other agents. None of
+// them may get our keys and conversations. Neither may programs of another user of this machine,
+// even when they claim to be ours.
 #pragma once
 
 #include <cstdint>
@@ -17,23 +18,26 @@
 
 namespace ravo::gateway {
 
-// The same for all programs that use this configuration directory, by any path to it.
+// Returns the id of a configuration directory's gateway. All paths to the directory give the same
+// id.
 std::string gateway_id(const std::filesystem::path& config_dir);
 
 net::Task<bool> is_reachable(std::string id, std::string host, std::uint16_t port);
 
-// Tries that often, with half a second after each try that failed.
+// Tries `attempts` times, and waits half a second after each failed try.
 net::Task<bool> wait_reachable(std::string id, std::string host, std::uint16_t port, int attempts,
                                net::Sleep sleep = net::sleep);
 
-// The first of the ports, in their order, that answers. They are asked all at once.
+// Returns the first port, in the given order, at which this gateway answers. All ports are asked at
+// the same time.
 net::Task<std::optional<std::uint16_t>> probe_first_reachable(std::string id, std::string host,
                                                               std::vector<std::uint16_t> ports);
 
-// Gateways of earlier versions have no id, and nothing but their process tells whose they are.
+// Whether a gateway of an earlier version runs there. It has no id, so only its process tells whose
+// gateway it is.
 net::Task<bool> is_without_id(std::string host, std::uint16_t port);
 
-// What a gateway has counted; `url` is its address and `key` opens it.
+// Returns what a gateway has counted. `url` is the gateway's address, and `key` lets us in.
 net::Task<std::optional<policy::TrafficStatsView>> ask_for_traffic(std::string url,
                                                                    std::string key);
 

@@ -1,7 +1,7 @@
 // Clients that speak Anthropic Messages.
 //
-// A provider with a Messages endpoint gets the request as it is; any other gets it as Chat
-// Completions and its answer is converted back.
+// A provider with a Messages endpoint gets the request unchanged. Other providers get it as Chat
+// Completions, and their answer is converted back.
 #pragma once
 
 #include "gateway/request/proxy.hpp"

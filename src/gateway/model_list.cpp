@@ -59,7 +59,7 @@ net::Task<core::Result<std::vector<std::string>>> list_openai_models(
         co_return core::Error{"接口未返回可用模型，请手动填写 Model Name"};
     }
     std::ranges::sort(models);
-    constexpr std::size_t kMostModels = 10'000;  // all of them go into the registry, and to pages
+    constexpr std::size_t kMostModels = 10'000;  // the registry and the pages get all of them
     if (models.size() > kMostModels) models.resize(kMostModels);
     co_return models;
 }

@@ -1,4 +1,4 @@
-// Which models an upstream offers, for users who would rather choose a name than type it.
+// Lists the models that an upstream offers, so that users can choose a name instead of typing it.
 #pragma once
 
 #include <string>
@@ -10,13 +10,13 @@
 
 namespace ravo::gateway {
 
-// In alphabetical order, and never an empty list. Errors are written for the user. Of upstreams
-// that speak Messages, some want the key as they do there.
+// Returns the names in alphabetical order, and never an empty list. Errors are written for the
+// user. Some upstreams that speak Messages want the key in another header, so they are asked twice.
 net::Task<core::Result<std::vector<std::string>>> list_openai_models(
     std::string base_url, std::string api_key,
     settings::ProviderProtocol protocol = settings::ProviderProtocol::OpenAi);
 
-// The names in the answer of such an endpoint, in their order.
+// Returns the model names in an upstream's list, in the same order.
 std::vector<std::string> model_ids(const json::value& list);
 
 }  // namespace ravo::gateway

@@ -1,7 +1,8 @@
 // Requests that are no conversations: embeddings, sound, files, lists of models.
 //
-// They go to the upstream as they are, and its answer comes back as it is: status, type and bytes.
-// A failure keeps its status, because libraries understand it and try again by themselves.
+// The upstream gets them unchanged, and the client gets the upstream's answer unchanged: status,
+// type and bytes. A failure keeps its status, because client libraries understand it and try again
+// by themselves.
 #pragma once
 
 #include "gateway/request/request.hpp"

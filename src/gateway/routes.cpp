@@ -9,7 +9,7 @@
 namespace ravo::gateway {
 namespace {
 
-// What the gateway says about itself is for its clients alone.
+// Only clients that may use the gateway get its list of models, its counts and its rules.
 net::Handler guard_own_endpoints(GatewayState& state, net::Handler inner) {
     return [&state, inner = std::move(inner)](net::Request request) {
         const bool guarded = request.path == "/v1/models" || request.path.starts_with("/v1/_ravo/");
@@ -37,9 +37,9 @@ net::Handler routes(GatewayState& state) {
     router.add("POST", "/v1/messages", [&state](net::Request request) {
         return enter_messages(state, std::move(request));
     });
-    // Every model counts differently, and clients that get 404 estimate by themselves. Relayed like
-    // other paths, the request would reach Anthropic with the key in the wrong header, and the
-    // provider would rest.
+    // Every model counts tokens differently. Clients that get 404 estimate the number by
+    // themselves. If this request was relayed like others, Anthropic would get the key in the wrong
+    // header and refuse it. Then the provider would rest.
     router.add("POST", "/v1/messages/count_tokens", [](net::Request) {
         return net::at_once(protocol::messages_error(404, "网关不统计 token，请由客户端估算"));
     });
@@ -49,7 +49,7 @@ net::Handler routes(GatewayState& state) {
     });
     router.wrap(
         [&state](net::Handler inner) { return guard_own_endpoints(state, std::move(inner)); });
-    // Pages of any site may ask; whether they get an answer is decided by their key.
+    // Pages of any site may send requests. Their key decides whether they get an answer.
     router.wrap(net::allow_any_origin);
     router.wrap(net::log_requests);
     return router.handler();

@@ -1,4 +1,4 @@
-// The gateway's paths: what each one answers, and who may ask.
+// The gateway's paths: what each path returns, and who may use it.
 #pragma once
 
 #include "net/http.hpp"

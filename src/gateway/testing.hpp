@@ -1,5 +1,5 @@
-// A gateway in a test: its own configuration directory, a clock that moves while it waits, and a
-// scripted upstream behind it.
+// A gateway for tests. It has its own configuration directory, a clock that moves when the gateway
+// waits, and scripted upstreams.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -15,12 +15,12 @@
 
 namespace ravo::gateway {
 
-// Waiting moves the clock instead of taking time, and is remembered.
+// Waits take no time. They move the clock and are recorded.
 class FakeWaits {
 public:
     explicit FakeWaits(core::FakeClock& clock) : clock_(clock) {}
 
-    // From now on, waits never end.
+    // While this is true, waits never end.
     std::atomic<bool> never_end = false;
 
     net::Sleep sleep() {
@@ -34,7 +34,7 @@ public:
             clock_.advance(time);
         };
     }
-    // In milliseconds, since the last call.
+    // Returns the waits since the last call, in milliseconds.
     std::vector<std::int64_t> taken() {
         return waits_.write([](auto& waits) { return std::exchange(waits, {}); });
     }
@@ -51,7 +51,7 @@ inline settings::ProviderConfig provider_at(const std::string& id, const std::st
     return provider;
 }
 
-// Changes a store by a function that can't fail.
+// Changes a store's content. `change` can't fail.
 template <class Store, class Change>
 void edit(Store& store, Change change) {
     store
@@ -62,7 +62,7 @@ void edit(Store& store, Change change) {
         .value();
 }
 
-// For clients that don't wait for their answer.
+// Returns the text of a request, for clients that don't wait for their answer.
 inline std::string post_request(std::string_view path, std::string_view body) {
     return "POST " + std::string(path) +
            " HTTP/1.1\r\nconnection: close\r\ncontent-length: " + std::to_string(body.size()) +
@@ -85,7 +85,7 @@ public:
         state = &gateway->state;
     }
 
-    // Starts listening when that is not so yet.
+    // Starts the gateway when it isn't running.
     std::uint16_t port() {
         gateway->start().value();
         return state->config()->port;
@@ -125,7 +125,7 @@ protected:
         first.answers({{200, kAnswer}});
         second.answers({{200, kAnswer}});
     }
-    // How many requests each upstream has got since the last time.
+    // Returns how many requests each upstream has got since the last call.
     Asked asked() {
         const Asked now{first.requests().size(), second.requests().size()};
         const auto before = std::exchange(seen_, now);

@@ -25,7 +25,7 @@ protected:
             config.providers.push_back(provider_at(id, "http://" + std::string(id)));
         config.providers[3].enabled = false;
     }
-    // Each provider with the model that it is asked for.
+    // Returns the id of each provider, together with the model that it is asked for.
     Texts route(std::string_view model = "any") {
         Texts names;
         for (const auto& provider : request_route(*gateway.state, config, model).providers)
@@ -114,7 +114,7 @@ TEST_F(Upstreams, TheFreeProviderStandsForAllFreeRoutes) {
     route.providers = {config.providers[0], free_routes.make_experimental_free_provider(),
                        config.providers[1]};
     route.providers[1].api_key = "of no use";
-    const std::size_t routes = 7;  // those whose endpoint is set
+    const std::size_t routes = 7;  // the free routes whose endpoint is set
 
     const auto together = upstream_attempts(route, config, free_routes, false);
     ASSERT_EQ(together.size(), routes + 2);

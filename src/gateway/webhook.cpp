@@ -21,7 +21,7 @@ net::Task<core::Result<void>> send_to_webhook(std::string url, std::string title
     const std::string said = core::to_utf8(read);
     if (answer->status < 200 || answer->status > 299)
         co_return core::Error{fmt::format("webhook 返回 HTTP {}: {}", answer->status, said)};
-    // Chat robots answer 200 to everything and say in the body what they think of it.
+    // Chat robots answer every message with status 200. The body says whether they accepted it.
     const auto verdict = core::parse_json(said);
     const json::value* code = verdict ? core::find(&*verdict, "errcode") : nullptr;
     if (!code || !code->is_int64() || code->get_int64() == 0) co_return core::Result<void>();

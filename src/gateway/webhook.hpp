@@ -1,4 +1,4 @@
-// Messages to the chat robot that the user has named for notifications.
+// Sends messages to the chat robot that the user has chosen for notifications.
 #pragma once
 
 #include <string>

@@ -69,7 +69,8 @@ void ClientKeysFile::add_usage(const ClientKeysFile& now, const ClientKeysFile& 
             const auto old = std::find_if(
                 known.clients.begin(), known.clients.end(),
                 [&](const auto& c) { return c.label == client.label && c.ip == client.ip; });
-            // One that dropped out of the list and came back started anew.
+            // A client that had dropped out of the list and came back has new counts, which began
+            // at zero.
             const bool counted_on = old != known.clients.end() && !was_reset(client, *old);
             const ClientUsage start = counted_on ? *old : ClientUsage();
             if (client == start) continue;
@@ -101,13 +102,14 @@ bool ensure_primary(std::vector<ClientKey>& keys, std::string_view gateway_key) 
             key.name = kPrimaryName;
             changed = true;
         }
-        // Written by hand, it is known by its value. From then on it follows.
+        // The user may have written the primary key into the file. When it has the value of the
+        // gateway key, it gets the usual id. From then on, its value follows the gateway key.
         if (!text.empty() && trim(key.key) == text && !core::find_by_id(keys, kPrimaryId)) {
             key.id = kPrimaryId;
             changed = true;
         }
         if (key.id != kPrimaryId) continue;
-        // Without a gateway key, the last one must not go on opening the gateway.
+        // When the gateway key is removed, its old value must no longer open the gateway.
         if (text.empty() ? key.key.starts_with(kGenerated) : trim(key.key) == text) continue;
         key.key = text.empty() ? new_client_key() : std::string(text);
         changed = true;

@@ -1,8 +1,8 @@
-// The keys that clients present to the gateway, and who used them how much.
+// The keys that clients present to the gateway, and how much each client used them.
 //
-// One of them is the primary key: it stands for the gateway key of the configuration. The set is
-// kept in a core::SharedStore<ClientKeysFile>; the functions here work on its list of keys.
-// Whether a request may pass is decided by the gateway, with enabled_key_strings.
+// One of them is the primary key: it stands for the gateway key of the settings. The keys are kept
+// in a core::SharedStore<ClientKeysFile>, and the functions here work on its list of keys. The
+// gateway lets in clients that present one of the `enabled_key_strings`.
 #pragma once
 
 #include <string>
@@ -14,7 +14,7 @@
 
 namespace ravo::policy {
 
-// One program on one machine that used a key.
+// How much one program on one machine has used a key.
 struct ClientUsage {
     std::string label;
     std::string ip;
@@ -91,26 +91,27 @@ struct ClientKeysFile {
     };
 };
 
-// Makes sure that there is a primary key, and that the one that stands for the configured gateway
-// key has its value: the old one is worth nothing from then on. Keys that the user wrote into the
-// file keep theirs. For the start of the gateway and for every change of its key, by
-// SharedStore::amend, which can't fail. Tells whether anything changed.
+// Makes sure that there is a primary key, and that it has the value of the gateway key in the
+// settings. The old value then no longer opens the gateway. Primary keys that the user wrote into
+// the file keep their own value. Call this when the gateway starts and when its key changes,
+// through SharedStore::amend, which can't fail. Returns whether anything changed.
 bool ensure_primary(std::vector<ClientKey>& keys, std::string_view gateway_key);
 
-// Stores a key under its id, or as a new one. A stored key keeps its usage. Returns what is stored.
+// Replaces the key with the same id, or adds a new one. A known key keeps its usage. Returns the
+// stored key.
 ClientKey upsert(std::vector<ClientKey>& keys, ClientKey key);
 
-// Count for the key that a client presented; false when there is none like it.
+// Both count for the key that a client presented. They return false when there is no such key.
 bool record_request(std::vector<ClientKey>& keys, std::string_view presented,
                     std::string_view client_name, std::string_view client_ip, core::UtcTime now);
 bool record_tokens(std::vector<ClientKey>& keys, std::string_view presented,
                    std::string_view client_name, std::string_view client_ip, std::uint64_t tokens,
                    core::UtcTime now);
 
-// The texts that open the gateway.
+// Returns the keys that open the gateway.
 std::vector<std::string> enabled_key_strings(const std::vector<ClientKey>& keys);
 
-// "sk-ravo-" and 32 hexadecimal digits.
+// Returns "sk-ravo-" and 32 random hexadecimal digits.
 std::string new_client_key();
 
 }  // namespace ravo::policy

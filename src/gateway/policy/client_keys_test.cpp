@@ -115,12 +115,12 @@ TEST(ClientKeys, ThePrimaryKeyFollowsTheConfiguredOne) {
     ASSERT_TRUE(store.sync());
     EXPECT_EQ(text_of(ClientKeysStore(dir.path()), "local"), "strong");
 
-    // Changed in the configuration file while no gateway ran.
+    // The key was changed in the configuration file while no gateway ran.
     ClientKeysStore next_run(dir.path());
     EXPECT_TRUE(next_run.amend([](auto& file) { return ensure_primary(file.keys, "stronger"); }));
     EXPECT_EQ(text_of(next_run, "local"), "stronger");
 
-    // No longer configured: it gets a value of its own, once.
+    // The key was removed from the settings. The primary key gets a new value, but only once.
     EXPECT_TRUE(next_run.amend([](auto& file) { return ensure_primary(file.keys, " "); }));
     EXPECT_EQ(text_of(next_run, "local").size(), 40u);
     EXPECT_FALSE(next_run.amend([](auto& file) { return ensure_primary(file.keys, ""); }));
@@ -132,7 +132,7 @@ TEST(ClientKeys, ThoseOfTheUserKeepTheirValues) {
         ensure_primary(keys, configured);
         EXPECT_EQ(enabled_key_strings(keys), (std::vector<std::string>{"alice", "bob"}));
     }
-    // Unless one of them is the gateway's.
+    // A key with the value of the gateway key follows the gateway key.
     ensure_primary(keys, "alice");
     ensure_primary(keys, "third");
     EXPECT_EQ(enabled_key_strings(keys), (std::vector<std::string>{"third", "bob"}));
@@ -175,7 +175,7 @@ Result<void> add_key(ClientKeysStore& store, ClientKey added) {
     });
 }
 
-// Applies `change` to the key with that id.
+// Applies `change` to the key with this id.
 template <class Change>
 Result<void> change_key(ClientKeysStore& store, std::string id, Change change) {
     return store.edit([&](ClientKeysFile& file) -> Result<void> {
@@ -205,8 +205,8 @@ TEST(ClientKeys, AResetByAnotherProgramIsNotUndoneByUnsavedUsage) {
     EXPECT_EQ(window.copy().keys[0].usage.request_count, 1u);
 }
 
-// Two programs on one file: each counts requests in several threads while keys are created,
-// renamed, given new texts, reset and deleted in both.
+// Two programs use one file. Each counts requests in several threads, while both create, rename,
+// replace, reset and delete keys.
 TEST(ClientKeys, EditsAndCountsNeverUndoEachOther) {
     constexpr int kRequests = 1000, kRounds = 9;
     const TempDir dir;

@@ -1,7 +1,7 @@
-// Several upstream keys for one provider: which one a request gets, and what each was used for.
+// Several upstream keys for one provider: which key a request gets, and how much each key was used.
 //
-// The pools are kept in a core::SharedStore<ApiKeyPoolsFile>; the functions here work on its list.
-// Of several pools for one provider, the first alone is used and counted.
+// The pools are kept in a core::SharedStore<ApiKeyPoolsFile>, and the functions here work on its
+// list. When a provider has several pools, only the first one is used and counted.
 #pragma once
 
 #include <functional>
@@ -87,30 +87,35 @@ struct ApiKeyPoolsFile {
     };
 };
 
-// Whether a pool may be stored, exactly as a page sent it. Call it before upsert.
+// Checks whether a pool may be stored. Call this before upsert, with the pool exactly as a page
+// sent it.
 core::Result<void> validate(const ApiKeyPool& pool, const std::vector<ApiKeyPool>& pools);
 
-// Stores a pool under its id, or as a new one. Its stored keys keep their usage, their limits
-// unless new ones are given, and their texts when these come back masked. Returns what is stored.
+// Replaces the pool with the same id, or adds a new one. Known keys keep their usage. They also
+// keep their limits when no new ones are given, and their text when it comes back masked. Returns
+// the stored pool.
 ApiKeyPool upsert(std::vector<ApiKeyPool>& pools, ApiKeyPool pool);
 
-// Of one key, or of all; an unknown id resets nothing.
+// Resets the usage of one key, or of all keys when there is no `key_id`. An unknown id resets
+// nothing.
 void reset_usage(ApiKeyPool& pool, const std::optional<std::string>& key_id);
 
-// Whose turn it is, by pool id. Lives as long as the gateway.
+// Which key's turn it is, for each pool id. Exists as long as the gateway.
 using KeyCursors = std::map<std::string, std::uint64_t>;
 
-// Null when the provider has no pool.
+// Returns null when the provider has no pool.
 const ApiKeyPool* pool_of(const std::vector<ApiKeyPool>& pools, std::string_view provider_id);
 
-// The key for the next request; null when none is enabled and, where that is asked, ready.
+// Returns the key for the next request, or null when no key is enabled. With `is_ready`, only keys
+// for which it returns true are used.
 const ApiKeyEntry* select_entry(const ApiKeyPool& pool, KeyCursors& cursors,
                                 const std::function<bool(const ApiKeyEntry&)>& is_ready = {});
 
-// Count for the key that was sent to a provider; false when its pool has none like it.
+// The following functions count for the key that was sent to a provider. They return false when the
+// provider's pool has no such key.
 bool record_request(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
                     std::string_view key);
-// The key worked, so its last error is cleared.
+// Also clears the key's last error, because the key worked.
 bool record_tokens(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
                    std::string_view key, std::uint64_t tokens);
 bool record_error(std::vector<ApiKeyPool>& pools, std::string_view provider_id,

@@ -168,7 +168,7 @@ TEST(KeyPools, UsageSurvivesTheEditsOfAnotherProgram) {
                 return record_tokens(file.pools, "p", "x", 10) &&
                        record_request(file.pools, "p", "y");
             });
-    // The key got a new text, its neighbour went away and another one came.
+    // One key gets a new text, one is deleted, and a new one is added.
     ASSERT_TRUE(store_pool(window, pool("1", "p", {entry("c", "z"), entry("a", "new")})));
     ASSERT_TRUE(gateway.sync());
     const auto keys = gateway.copy().pools.at(0).keys;

@@ -1,5 +1,5 @@
-// What the keys that clients present and the keys that upstreams want have in common: limits, and
-// counts of requests and tokens.
+// Limits and counts for both kinds of keys: those that clients present, and those that upstreams
+// want.
 #pragma once
 
 #include <cstdint>
@@ -10,7 +10,7 @@
 
 namespace ravo::policy {
 
-// Stored and shown; nothing is refused when a limit is reached.
+// The limits are stored and shown. A key that has reached its limit still works.
 struct KeyQuota {
     std::optional<std::uint64_t> request_limit;
     std::optional<std::uint64_t> token_limit;
@@ -22,7 +22,7 @@ struct KeyQuota {
     };
 };
 
-// The following work on every record with `request_count` and `total_tokens`.
+// The following functions work on every record with `request_count` and `total_tokens`.
 
 template <class Usage>
 void add_counts(Usage& to, std::uint64_t requests, std::uint64_t tokens) {
@@ -30,14 +30,14 @@ void add_counts(Usage& to, std::uint64_t requests, std::uint64_t tokens) {
     core::add_saturating(to.total_tokens, tokens);
 }
 
-// What was counted from `before` to `now`.
+// Adds what was counted between `before` and `now`.
 template <class Usage>
 void add_difference(Usage& to, const Usage& now, const Usage& before) {
     add_counts(to, now.request_count - before.request_count,
                now.total_tokens - before.total_tokens);
 }
 
-// Counts only grow, except when they are reset.
+// Whether the usage was reset since `before`. Without a reset, counts only grow.
 template <class Usage>
 bool was_reset(const Usage& usage, const Usage& before) {
     return usage.request_count < before.request_count || usage.total_tokens < before.total_tokens;

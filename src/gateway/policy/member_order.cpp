@@ -20,8 +20,8 @@ Members by_priority(Members members) {
     return members;
 }
 
-// Draws one member after the other, in proportion to the weights of those that are left. The
-// rotation alone decides, so the same request number always gives the same order.
+// Draws one member after the other. The chance of each member is in proportion to its weight. Only
+// the rotation number decides, so the same number always gives the same order.
 Members weighted_sample(Members candidates, std::uint64_t seed) {
     std::erase_if(candidates, [](const auto& member) { return member.weight == 0; });
     constexpr std::uint64_t kStep = 6364136223846793005u;
@@ -65,7 +65,7 @@ Members by_speed(const StrategyBox& box, const StrategyRuntime& runtime, core::S
     return order;
 }
 
-// A rest can end after the last date that the clock can hold.
+// Returns `now` plus `ms`, or the latest time that the clock can hold.
 core::SteadyTime later(core::SteadyTime now, std::uint64_t ms) {
     const auto most = std::chrono::duration_cast<milliseconds>(core::SteadyTime::max() - now);
     if (ms >= static_cast<std::uint64_t>(most.count())) return core::SteadyTime::max();
@@ -135,7 +135,8 @@ std::vector<StrategyMemberStatus> member_statuses(const StrategyBox& box,
         status.consecutive_failures = health.consecutive_failures;
         status.last_error = health.last_error;
         if (!health.cooldown_until || *health.cooldown_until < now) continue;
-        // A rest that ends after the last date that can be told is shown without an end.
+        // A rest may end after the latest date that can be written. It is then shown without an
+        // end.
         const auto left = *health.cooldown_until - now;
         if (left <= core::UtcTime::max() - utc) status.cooldown_until = utc + left;
     }

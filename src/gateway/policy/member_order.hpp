@@ -1,8 +1,8 @@
-// In which order the members of a strategy box are tried, and what is remembered of each.
+// In which order the members of a strategy box are tried, and what is remembered about each member.
 //
-// One order is made for every client request, from the box's next rotation value. What is
-// remembered (rotations, latencies, rests) is gone when the gateway ends; its owner keeps it
-// behind a lock.
+// Every client request gets a new order, from the box's next rotation number. Rotations, latencies
+// and rests are forgotten when the gateway ends. StrategyRuntime has no lock, so its owner needs
+// one.
 #pragma once
 
 #include <map>
@@ -18,26 +18,26 @@ namespace ravo::policy {
 
 struct MemberHealth {
     std::optional<std::uint64_t> last_latency_ms;  // of the latest success
-    std::optional<std::string> last_error;         // since then
+    std::optional<std::string> last_error;         // since the latest success
     std::optional<core::SteadyTime> cooldown_until;
     std::uint32_t consecutive_failures = 0;
 };
 
-// "box::provider::model", the name under which a member's health is kept.
+// Returns "box::provider::model". The member's health is kept under this name.
 std::string member_key(std::string_view box_id, std::string_view provider_id,
                        std::string_view model_name);
 
 class StrategyRuntime {
 public:
-    // 1 for a box's first request; call it once a request.
+    // Returns 1 for a box's first request. Call this once for each request.
     std::uint64_t next_rotation(const std::string& box_id) { return ++rotations_[box_id]; }
 
-    // The member rests for `cooldown_ms`; without one, an earlier rest goes on.
+    // The member rests for `cooldown_ms`. Without `cooldown_ms`, an earlier rest goes on.
     void record_failure(const std::string& member_key, std::string_view error,
                         std::optional<std::uint64_t> cooldown_ms, core::SteadyTime now);
     void record_success(const std::string& member_key, std::uint64_t latency_ms);
 
-    // As new when the member was never tried.
+    // Returns the health of a new member when this one was never tried.
     MemberHealth status(const std::string& member_key) const;
 
 private:
@@ -45,11 +45,11 @@ private:
     std::map<std::string, MemberHealth> health_;
 };
 
-// At most 8 members, the first to be tried first.
+// Returns at most 8 members. The first one is tried first.
 std::vector<StrategyMember> order_members(const StrategyBox& box, const StrategyRuntime& runtime,
                                           std::uint64_t rotation, core::SteadyTime now);
 
-// As pages show a member of a box.
+// The health of a box's member, as pages show it.
 struct StrategyMemberStatus {
     std::string provider_id;
     std::string model_name;

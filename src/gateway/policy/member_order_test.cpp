@@ -11,7 +11,7 @@ namespace {
 
 using std::chrono::milliseconds;
 
-// Members named A, B, C and so on.
+// Returns a box with members named A, B, C and so on.
 StrategyBox box(StrategyMode mode, std::vector<std::uint32_t> weights,
                 std::vector<std::uint32_t> priorities = {}) {
     StrategyBox box;
@@ -105,7 +105,7 @@ TEST(StrategyRuntime, RemembersFailuresUntilTheNextSuccess) {
     runtime.record_failure(key, "", 0, clock.steady());
     EXPECT_EQ(runtime.status(key).cooldown_until, clock.steady() + milliseconds(1));
 
-    // As long as 64 bits allow: it rests, and there is no date to show.
+    // The longest possible rest. The member rests, but there is no date to show.
     clock.advance(std::chrono::hours(1));
     runtime.record_failure(key, "", UINT64_MAX, clock.steady());
     EXPECT_GT(*runtime.status(key).cooldown_until, clock.steady() + std::chrono::years(100));

@@ -62,7 +62,7 @@ std::vector<const RequestRule*> matching_rules(const std::vector<RequestRule>& r
     return matching;
 }
 
-// A pair keeps the place of its first appearance.
+// Sets the value for a key. A key that is there already keeps its place.
 void set_pair(RuleEffects::Pairs& pairs, std::string_view key, const std::string& value) {
     const auto name = trim(key);
     for (auto& pair : pairs) {

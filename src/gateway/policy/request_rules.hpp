@@ -1,8 +1,8 @@
 // Request rules: what the user changes in requests without touching the clients.
 //
 // A rule has a scope (which requests) and actions (what changes). For each request, the actions of
-// all rules that apply are folded into one set of effects, which the gateway then carries out.
-// The rules are kept in a core::SharedStore<RequestRulesFile>.
+// all rules that apply are combined into one set of effects, and the gateway carries them out. The
+// rules are kept in a core::SharedStore<RequestRulesFile>.
 #pragma once
 
 #include <string>
@@ -15,7 +15,7 @@
 
 namespace ravo::policy {
 
-// The scopes. Where rules disagree, that of the later scope in this list wins.
+// The scopes. When two rules disagree, the rule whose scope is later in this list wins.
 struct DefaultScope {
     static constexpr core::Tag tag{"kind", "default"};
     static constexpr std::string_view record_name = "DefaultScope";
@@ -27,7 +27,7 @@ struct CodexScope {
     static constexpr auto fields = core::Fields{};
 };
 struct AgentScope {
-    std::string label;  // of the client, in any letter case
+    std::string label;  // the client's name, in upper or lower case
 
     static constexpr core::Tag tag{"kind", "agent"};
     static constexpr std::string_view record_name = "AgentScope";
@@ -42,7 +42,7 @@ using RuleScope = std::variant<DefaultScope, CodexScope, AgentScope, GlobalScope
 
 // The actions.
 struct SetDefaultMaxTokens {
-    std::uint32_t value = 0;  // for requests without a limit of their own
+    std::uint32_t value = 0;  // for requests without a limit
 
     static constexpr core::Tag tag{"type", "setDefaultMaxTokens"};
     static constexpr std::string_view record_name = "SetDefaultMaxTokens";
@@ -58,7 +58,7 @@ struct SetHeader {
                                                 core::required("value", &SetHeader::value)};
 };
 struct SetBodyField {
-    std::string key, value;  // the value is JSON, or else a text
+    std::string key, value;  // a value that is no JSON is used as text
 
     static constexpr core::Tag tag{"type", "setBodyField"};
     static constexpr std::string_view record_name = "SetBodyField";
@@ -66,7 +66,7 @@ struct SetBodyField {
                                                 core::required("value", &SetBodyField::value)};
 };
 struct ToolTextRetry {
-    std::uint32_t extra = 0;  // attempts after an answer without the tool call that was due
+    std::uint32_t extra = 0;  // how often a model is asked again when it calls no tool
 
     static constexpr core::Tag tag{"type", "toolTextRetry"};
     static constexpr std::string_view record_name = "ToolTextRetry";
@@ -91,7 +91,8 @@ struct RequestRule {
     };
 };
 
-// In force until a file says otherwise. They can be edited and switched off, never removed.
+// The rules of a user who has no rules file yet. They can be edited and switched off, but not
+// removed.
 std::vector<RequestRule> builtin_rules();
 bool is_builtin_rule_id(std::string_view id);
 
@@ -111,16 +112,17 @@ struct RequestRulesFile {
     };
 };
 
-// Whether a rule may be stored, exactly as a page sent it. Call it before upsert.
+// Checks whether a rule may be stored. Call this before upsert, with the rule exactly as a page
+// sent it.
 core::Result<void> validate(const RequestRule& rule, const std::vector<RequestRule>& rules);
 
-// Stores a rule under its id, or as a new one. Returns what is stored.
+// Replaces the rule with the same id, or adds a new one. Returns the stored rule.
 RequestRule upsert(std::vector<RequestRule>& rules, RequestRule rule);
 
-// Removes a rule; a built-in one is switched off instead.
+// Removes a rule. A built-in rule is only switched off.
 core::Result<void> delete_rule(std::vector<RequestRule>& rules, std::string_view id);
 
-// A request, as the rules see it.
+// What rules can know about a request.
 struct RuleContext {
     std::string client_name;
     bool is_codex = false;
@@ -133,7 +135,8 @@ struct RuleEffects {
     Pairs body_fields;
     std::optional<std::uint32_t> default_max_tokens;
     std::optional<std::uint32_t> tool_text_retry;
-    // The user switched off every rule that gives Codex requests a limit: they get none at all.
+    // True when the user has switched off every rule that gives Codex requests a limit. They then
+    // get no limit at all.
     bool codex_max_tokens_disabled = false;
 };
 

@@ -1,7 +1,7 @@
-// The stores that the user's keys, boxes, rules and models live in.
+// The stores of the user's keys, boxes, rules and models.
 //
-// A program has one of each, whether its gateway runs or not: an edit counts with the next request,
-// also when another program made it.
+// A program has one of each, whether its gateway runs or not. An edit counts from the next request
+// on, also when another program made it.
 #pragma once
 
 #include "core/shared_store.hpp"
@@ -25,7 +25,7 @@ struct Stores {
 
 }  // namespace ravo::policy
 
-// Compiled once, in stores.cpp.
+// These templates are only compiled in stores.cpp.
 namespace ravo::core {
 extern template class SharedStore<policy::ClientKeysFile>;
 extern template class SharedStore<policy::ApiKeyPoolsFile>;

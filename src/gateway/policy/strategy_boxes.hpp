@@ -1,7 +1,8 @@
 // Strategy boxes: groups of models that clients see as one.
 //
-// A request for a box's public model id is served by its members, in the order of member_order.hpp.
-// The boxes are kept in a core::SharedStore<StrategyBoxFile>; the functions here work on its list.
+// A request for a box's public model id goes to the box's members, in the order of
+// member_order.hpp. The boxes are kept in a core::SharedStore<StrategyBoxFile>, and the functions
+// here work on its list.
 #pragma once
 
 #include <string>
@@ -13,10 +14,10 @@
 namespace ravo::policy {
 
 enum class StrategyMode {
-    Priority,       // by ascending priority
-    Weighted,       // drawn at random, in proportion to the weights
-    RoundRobin,     // in their order, each request starting one further
-    SpeedThreshold  // the fastest first; slow and resting ones last
+    Priority,       // the smallest priority first
+    Weighted,       // at random; a higher weight is first more often
+    RoundRobin,     // in their order, but each request starts one member later
+    SpeedThreshold  // the fastest first, slow and resting members last
 };
 constexpr auto spellings(StrategyMode) {
     using M = StrategyMode;
@@ -80,14 +81,15 @@ struct StrategyBoxFile {
     };
 };
 
-// Whether a box may be stored, exactly as a page sent it. Call both before upsert.
+// Both check whether a box may be stored. Call them before upsert, with the box exactly as a page
+// sent it.
 core::Result<void> validate(const StrategyBox& box,
                             const std::vector<settings::ProviderConfig>& providers);
 core::Result<void> check_public_id_conflict(const std::vector<StrategyBox>& boxes,
                                             const StrategyBox& box);
 
-// Stores a box under its id, or as a new one. A public model id that another box has gets a number.
-// Returns what is stored.
+// Replaces the box with the same id, or adds a new one. When another box has the same public model
+// id, this box's id gets a number. Returns the stored box.
 StrategyBox upsert(std::vector<StrategyBox>& boxes, StrategyBox box);
 
 }  // namespace ravo::policy

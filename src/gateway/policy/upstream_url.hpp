@@ -1,4 +1,4 @@
-// Where a request goes at its provider.
+// At which address a provider takes a request.
 #pragma once
 
 #include <optional>
@@ -9,22 +9,22 @@
 
 namespace ravo::policy {
 
-// Joins a base address and a path like "v1/models" with one slash, and names the version once when
-// both do. `query` starts with "?" or is empty.
+// Joins a base address and a path like "v1/models" with one slash. When both contain the version,
+// it appears only once. `query` starts with "?" or is empty.
 std::string build_target_url(std::string_view base_url, std::string_view path,
                              std::string_view query = {});
 
-// Where this provider takes a request of a Chat client. Free routes take Chat Completions at one
-// address of their own for all paths.
+// Returns the address for a request of a client that speaks Chat Completions. Free routes have one
+// fixed address for Chat Completions.
 std::string chat_target(const settings::ProviderConfig& provider, std::string_view path,
                         std::string_view query = {});
 
-// The base address for Anthropic Messages that need no conversion; nothing when the provider takes
-// none.
+// Returns the base address for Anthropic Messages that need no conversion, or nothing when the
+// provider takes none.
 std::optional<std::string> native_messages_base(const settings::ProviderConfig& provider);
 
-// The provider takes OpenAI Responses as they are, at its own base address. Not those that declare
-// tools: they have to be converted even there.
+// Whether the provider takes OpenAI Responses unchanged, at its own base address. Requests that
+// declare tools must be converted even for such a provider.
 bool provider_supports_native_responses(const settings::ProviderConfig& provider);
 
 }  // namespace ravo::policy

@@ -47,7 +47,7 @@ TEST(UpstreamUrl, MessagesGoToProvidersAndVendorsThatTakeThem) {
         return native_messages_base(provider("deepseek", address, "m"));
     };
     EXPECT_EQ(at(vendor->openai_base_url), vendor->anthropic_base_url);
-    EXPECT_EQ(at("https://relay.example/v1"), std::nullopt);  // whose key is not for the vendor
+    EXPECT_EQ(at("https://relay.example/v1"), std::nullopt);  // a relay's key is not for the vendor
     const auto* without = settings::vendor_by_id("stepfun");
     EXPECT_EQ(native_messages_base(provider("stepfun", without->openai_base_url, "m")),
               std::nullopt);

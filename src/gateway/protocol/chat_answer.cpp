@@ -125,7 +125,7 @@ void ChatStream::read(const json::value& event) {
     }
 }
 
-// Some upstreams put the beginning of a block into its start.
+// Some upstreams send the beginning of a block's text together with the start of the block.
 void ChatStream::begin_block(const json::value& event) {
     const json::value* block = find(&event, "content_block");
     const std::uint64_t number = core::as_count(find(&event, "index")).value_or(0);

@@ -1,6 +1,6 @@
 // Converts answers of upstreams that only speak Anthropic Messages to Chat Completions.
 //
-// A whole answer is converted at once, an event stream while it arrives:
+// A whole answer is converted at once, and an event stream while it arrives:
 //
 //     ChatStream stream(clock);
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
@@ -25,15 +25,15 @@ class ChatStream {
 public:
     explicit ChatStream(const core::Clock& clock);
 
-    // The chunks that these bytes complete, ready to send; often none.
+    // Returns the chunks that these bytes complete, ready to send. Often there are none.
     std::string feed(std::string_view bytes);
-    // The last chunks. Fails when the upstream ended too early.
+    // Returns the last chunks. Fails when the upstream ended too early.
     core::Result<std::string> finish();
 
 private:
     struct Call {
         std::uint64_t index = 0;     // among the calls
-        bool has_arguments = false;  // the client has got some
+        bool has_arguments = false;  // the client has got some of them
     };
 
     void read(const json::value& event);
@@ -45,10 +45,10 @@ private:
     void end();
 
     SseLineParser lines_;
-    json::object chunk_;                   // what all chunks have in common
-    json::object usage_;                   // the upstream's counts, under its names
-    std::map<std::uint64_t, Call> calls_;  // by block
-    std::string chunks_;                   // not handed out yet
+    json::object chunk_;                   // the members that all chunks share
+    json::object usage_;                   // the upstream's counts, with its names
+    std::map<std::uint64_t, Call> calls_;  // by the number of the upstream's block
+    std::string chunks_;                   // not returned yet
     bool has_finish_reason_ = false;
     bool ended_ = false;
 };

@@ -36,7 +36,7 @@ TEST(ChatAnswer, AMessageBecomesACompletion) {
                   .message,
               "no");
 
-    // The stream tells the same, wherever it is cut.
+    // A stream with the same answer gives the same result, in pieces of any size.
     const std::string events = messages_events(parsed(kMessage).get_object());
     for (const std::size_t size : {1ul, 50ul, events.size()}) {
         ChatStream stream(clock);

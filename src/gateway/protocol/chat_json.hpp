@@ -1,6 +1,6 @@
 // Reads answers of Chat Completions upstreams, whole or streamed.
 //
-// Upstreams differ in what they leave out, repeat or call by another name. These functions hide the
+// Upstreams differ in what they leave out, repeat or give another name. These functions hide the
 // differences from the conversions to all three protocols.
 #pragma once
 
@@ -16,27 +16,28 @@
 
 namespace ravo::protocol {
 
-// What a chunk adds to the answer. Some upstreams write `message` in place of `delta`, or beside an
-// empty one. Beside the finish reason, `message` repeats the whole answer: it counts only for a
-// part of which `nothing_yet` has come.
+// Returns what a chunk adds to the answer. Some upstreams write it into `message` instead of
+// `delta`, or next to an empty `delta`. In the chunk with the finish reason, `message` repeats the
+// whole answer. It then only counts if `nothing_yet` is true: the caller has got nothing of this
+// part before.
 const json::value* delta_of(const json::value* choice, bool nothing_yet);
 
-// Empty while the answer goes on. Some upstreams then write "" or "null".
+// Returns nothing while the answer goes on. Some upstreams write "" or "null" until its end.
 std::optional<std::string_view> finish_reason(const json::value* choice);
 
-// A text, or the joined texts of a list. Empty for any other value.
+// Returns a text, or the joined texts of a list. Returns an empty text for any other value.
 std::string content_value_to_text(const json::value* content);
 
-// The content of a message or delta or, when the model declines to answer, its refusal.
+// Returns the content of a message or delta. If the model declines to answer, returns its refusal.
 std::string said_text(const json::value* message);
 
-// The model's thoughts in a message or delta; often empty.
+// Returns the model's thoughts in a message or delta. Often there are none.
 std::string_view reasoning_text(const json::value* message);
 
-// Models call tools without parameters with an empty text or with null.
+// Whether a call has no arguments. Models then write an empty text or null.
 bool are_no_arguments(std::string_view arguments);
 
-// A tool call of a streamed answer, as far as it has come.
+// A tool call of a streamed answer, as far as it has arrived.
 struct StreamedToolCall {
     std::string id;
     std::string name;
@@ -44,23 +45,25 @@ struct StreamedToolCall {
 
     void add(const json::value& fragment);
 
-    // False when there is neither id nor name: some upstreams send such fragments for no call.
+    // Returns false when there is neither an id nor a name. Some upstreams send such fragments
+    // although there is no call.
     bool is_known() const { return !id.empty() || !name.empty(); }
-    // What clients see. Where the upstream left it out, a substitute.
+    // The id and the name for the client. They replace what the upstream left out.
     std::string shown_id(std::uint64_t number) const;
     std::string_view shown_name() const { return name.empty() ? "tool" : std::string_view(name); }
 
-    // Whether the arguments end before their JSON does. Agents must not run such a call.
+    // Whether the arguments end before their JSON is complete. Agents must not run such a call.
     bool is_cut_off() const;
 };
 
 // Finds the tool call to which the next fragment of a streamed answer belongs.
 //
-// Most upstreams number the calls by `index`. Without `index`, another id begins another call. When
-// all calls have the same number, a call ends once its arguments are complete and a name follows.
+// Most upstreams number the calls with `index`. Without `index`, a new id begins a new call. When
+// all calls have the same number, a new call begins if the arguments are complete and another name
+// follows.
 class ToolCallNumbering {
 public:
-    // Empty when there are too many calls.
+    // Returns nothing when there are too many calls.
     std::optional<std::uint64_t> number_of(const json::value& fragment);
 
 private:
@@ -75,7 +78,7 @@ private:
 
 inline constexpr std::string_view kTooManyToolCalls = "上游的工具调用过多";
 
-// The error message that an upstream sent in place of an answer or a chunk.
+// Returns the error message that an upstream sent instead of an answer or a chunk.
 std::optional<std::string> upstream_error(const json::value& answer);
 
 }  // namespace ravo::protocol

@@ -25,7 +25,7 @@ json::object media_source(std::string_view url) {
     return {{"data", data->base64}, {"media_type", data->media_type}, {"type", "base64"}};
 }
 
-// Empty texts are refused, so they are no blocks.
+// Leaves out empty texts, because upstreams refuse blocks without text.
 json::array content_blocks(const json::value* content) {
     json::array blocks;
     const auto add_text = [&](std::string_view text) {
@@ -76,7 +76,8 @@ json::object tool_result(const json::value& message) {
             {"type", "tool_result"}};
 }
 
-// In Messages, user and assistant alternate, and one turn holds the results of all calls.
+// Adds blocks to the latest turn if it has the same role. In Messages, user and assistant take
+// turns, and one turn contains the results of all calls.
 void add_turn(json::array& turns, std::string_view role, json::array blocks) {
     if (blocks.empty()) return;
     if (turns.empty() && role != "user")
@@ -117,8 +118,9 @@ void mark_for_cache(json::value& block) {
     block.get_object()[kCacheMark] = {{"type", "ephemeral"}};
 }
 
-// The upstream keeps what it has read up to a mark, and looks there for what it has kept. So the
-// end of the request before this one is marked again. Upstreams allow four marks.
+// The upstream's cache keeps a request up to each mark, and the next request must have a mark at
+// the same place to use it. So the two latest turns of the user are marked: the older one was the
+// end of the request before. Upstreams allow four marks.
 void mark_latest_turns(json::array& turns) {
     int left = 2;
     for (auto turn = turns.rbegin(); turn != turns.rend() && left > 0; ++turn) {
@@ -135,7 +137,7 @@ json::value stop_sequences(const json::value& stop) {
 }  // namespace
 
 json::object chat_to_messages(const json::value& chat, const Dialect& dialect) {
-    // Messages need a limit. Some models of today refuse a higher one.
+    // Messages need a limit. Some current models refuse a higher one.
     constexpr std::uint64_t kDefaultMaxTokens = 32'000;
     const auto member = [&](std::string_view key) -> const json::value* {
         const json::value* value = find(&chat, key);
@@ -148,8 +150,8 @@ json::object chat_to_messages(const json::value& chat, const Dialect& dialect) {
     for (std::size_t i = 0; messages && i < messages->size(); ++i) {
         const json::value& message = (*messages)[i];
         const auto role = as_text(find(&message, "role")).value_or("user");
-        // Later instructions stay in their place: the system text is what the upstream reads first,
-        // and a change there would cost the cache of the whole conversation.
+        // Later instructions stay in their place. The upstream reads the system text first, so a
+        // change there would make its cache useless for the whole conversation.
         if ((role == "system" || role == "developer") && turns.empty()) {
             const std::string text = content_value_to_text(find(&message, "content"));
             if (!system.empty() && !text.empty()) system += "\n\n";
@@ -181,7 +183,7 @@ json::object chat_to_messages(const json::value& chat, const Dialect& dialect) {
     }
     if (const json::value* schema = find(member("response_format"), "json_schema", "schema"))
         request["output_config"] = {{"format", {{"schema", *schema}, {"type", "json_schema"}}}};
-    // Chat allows up to 2, Messages up to 1.
+    // Chat Completions allow up to 2, Messages only up to 1.
     if (const auto* heat = member("temperature"); heat && heat->is_number())
         if (heat->to_number<double>() > 1) request["temperature"] = 1;
     if (const auto* stop = member("stop")) request["stop_sequences"] = stop_sequences(*stop);

@@ -1,6 +1,6 @@
 // Converts Chat Completions requests for upstreams that only speak Anthropic Messages.
 //
-// No request is refused. What has no place in Messages is left out.
+// No request is refused. Members that Messages doesn't know are left out.
 #pragma once
 
 #include "core/json.hpp"
@@ -8,8 +8,8 @@
 
 namespace ravo::protocol {
 
-// The dialect tells whether thoughts beside tool calls go back to the model, without a signature,
-// and whether the upstream knows marks for its cache.
+// `dialect` says whether the model gets back its thoughts next to tool calls, without a signature.
+// It also says whether the upstream knows marks for its cache.
 json::object chat_to_messages(const json::value& chat, const Dialect& dialect);
 
 }  // namespace ravo::protocol

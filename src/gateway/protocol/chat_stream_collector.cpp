@@ -37,7 +37,8 @@ public:
 
     bool calls_too_often() const { return calls_too_often_; }
 
-    // Without a finish reason the stream may have ended anywhere.
+    // Whether the stream ended inside a tool call. Without a finish reason, it may have ended
+    // anywhere.
     bool ends_inside_call() const {
         if (!finish_reason_.is_null()) return false;
         return std::any_of(calls_.begin(), calls_.end(),
@@ -62,7 +63,7 @@ public:
     }
 
 private:
-    // Texts come in pieces, everything else whole.
+    // Texts arrive in pieces, and all other values arrive whole.
     void grow(std::string_view key, const json::value& piece) {
         if (piece.is_null() || core::as_text(&piece) == "") return;
         json::value& all = message_[key];
@@ -79,7 +80,7 @@ private:
     json::value finish_reason_;
 };
 
-// Removes a member and returns it; null when there is none.
+// Removes a member and returns it, or returns null when there is none.
 json::value take(json::object& from, std::string_view key) {
     json::value taken;
     if (json::value* member = from.if_contains(key)) taken = std::move(*member);
@@ -102,7 +103,7 @@ core::Result<std::string> collect_chat_stream(std::string_view events) {
         if (!members) continue;
         if (const auto error = upstream_error(*chunk)) return core::Error{*error};
         for (const auto& [key, value] : *members) {
-            // The usage may stand in every chunk, empty in all but one.
+            // Some upstreams write `usage` into every chunk, but only one contains counts.
             const bool says_nothing =
                 key == "usage" ? !core::extract_usage_from_json(*chunk) : value.is_null();
             if (key != "choices" && !says_nothing) answer[key] = value;
@@ -128,7 +129,7 @@ core::Result<std::string> replay_chat_answer(std::string_view answer) {
     constexpr std::string_view kDone = "data: [DONE]\n\n";
     auto whole = core::parse_json(answer);
     if (!whole) return core::wrap("OpenAI 响应体不是合法 JSON", whole.error());
-    // Without choices it is an error, which a stream tells as it stands.
+    // An answer without choices is an error. The stream contains it unchanged.
     if (!core::as_array(find(&*whole, "choices"))) {
         std::string events = format_sse_data(*whole);
         return events += kDone;
@@ -149,7 +150,7 @@ core::Result<std::string> replay_chat_answer(std::string_view answer) {
             }};
             events += format_sse_data(chunk);
         };
-        // The order in which models tell them: thoughts, text, calls.
+        // Models send their thoughts first, then the text, then the calls.
         json::object message;
         if (json::value* given = find(&choice, "message"); given && given->is_object())
             message = std::move(given->get_object());

@@ -1,8 +1,8 @@
 // Lets models run commands although their upstream refuses tools.
 //
-// The gateway asks again without tools and explains a markup for commands to the model. Commands in
-// this markup reach the client as calls of its own shell tool. Without any, shell code fences
-// count.
+// The gateway asks again without tools and explains a markup for commands to the model. The client
+// gets commands in this markup as calls of its own shell tool. If there are none, code blocks for a
+// shell count as commands.
 #pragma once
 
 #include <string>
@@ -15,12 +15,12 @@
 
 namespace ravo::protocol {
 
-// Begins every answer in command mode, so that users know why there is markup in it.
+// The first line of every answer in command mode. It tells users why the answer contains markup.
 inline constexpr std::string_view kCommandModeNotice =
     "当前模型不支持函数调用，已切换命令模式 / Function calling unsupported; switched to command "
     "mode.";
 
-// Whether an upstream's error says that it takes no tools.
+// Whether an upstream's error says that it doesn't support tools.
 bool tools_unsupported_hint(std::string_view upstream_error);
 
 // Rewrites a Chat request: removes the tools, turns earlier calls and results into text, and
@@ -28,10 +28,10 @@ bool tools_unsupported_hint(std::string_view upstream_error);
 void prepare_chat_body_for_command_mode(json::value& body, const ChatToolMeta& meta);
 
 struct CommandModeOutput {
-    std::string text;  // the rest of the answer
+    std::string text;  // the answer without its commands
     std::vector<StreamedToolCall> calls;
 };
-// The calls get ids that begin with `id_prefix`.
+// The ids of the calls begin with `id_prefix`.
 CommandModeOutput materialize_command_mode_output(std::string_view answer,
                                                   std::string_view id_prefix,
                                                   const ChatToolMeta& meta);

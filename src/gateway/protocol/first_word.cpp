@@ -10,7 +10,7 @@ namespace {
 using core::as_text;
 using core::find;
 
-// Events of Messages and Responses that come before the first words.
+// Events of Messages and Responses that come before the first word of the answer.
 constexpr std::string_view kPreparations[] = {"content_block_start",
                                               "content_block_stop",
                                               "message_start",
@@ -33,11 +33,11 @@ FirstWord first_word_in_chunk(const json::value& chunk) {
     if (upstream_error(chunk)) return FirstWord::Error;
     const json::value* choice = first_choice(chunk);
     if (finish_reason(choice)) return FirstWord::Answer;
-    // Some upstreams have no delta.
+    // Some upstreams write the text next to `delta`, or have no `delta`.
     for (const char* words : {"content", "text"})
         if (const json::value* said = find(choice, words); said && says_something(*said))
             return FirstWord::Answer;
-    // Many streams begin with a role and nothing else.
+    // In many streams, the first chunk only contains a role.
     const auto* delta = core::as_object(delta_of(choice, true));
     const bool answers = delta && std::ranges::any_of(*delta, [](const auto& member) {
                              return member.key() != "role" && says_something(member.value());

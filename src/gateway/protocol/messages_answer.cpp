@@ -15,7 +15,7 @@ using core::find;
 
 constexpr std::size_t kErrorCharacters = 500;
 
-// Unlike the deltas of a stream, the parts of a whole message are texts of their own.
+// The parts of a whole message are separate texts, unlike the deltas of a stream.
 std::string openai_message_content_to_text(const json::value& content) {
     if (const auto text = as_text(&content)) return std::string(*text);
     if (content.is_null()) return {};
@@ -27,7 +27,7 @@ std::string openai_message_content_to_text(const json::value& content) {
     return core::join(texts, "\n");
 }
 
-// Chat sends the arguments of a call as text, Messages as the value that the text holds.
+// Chat Completions send the arguments of a call as a JSON text. Messages need the value itself.
 json::value tool_input(const json::value* arguments) {
     if (!arguments) return json::object();
     if (arguments->is_structured()) return *arguments;

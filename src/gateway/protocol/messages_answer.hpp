@@ -1,5 +1,5 @@
-// Whole answers of Chat Completions upstreams, for clients that speak Anthropic Messages.
-// The streamed ones are in messages_stream.hpp.
+// Converts whole answers of Chat Completions upstreams for clients that speak Anthropic Messages.
+// messages_stream.hpp converts streamed answers.
 #pragma once
 
 #include <string>
@@ -12,20 +12,20 @@
 
 namespace ravo::protocol {
 
-// `model` is the name that the client knows. Fails when the upstream sent no JSON, or an error
-// under a status of success.
+// `model` is the model's name for the client. Fails when the upstream sent no JSON, or an error
+// with a status of success.
 core::Result<std::string> chat_json_to_messages_body(std::string_view answer,
                                                      std::string_view model,
                                                      MessagesTools tools = {});
 
-// Messages count apart what came from a cache.
+// Messages count the tokens from a cache separately.
 json::object messages_usage(const core::TokenUsage& usage);
 
-// The error document for an upstream's error.
+// Returns the error document of Messages for an upstream's error.
 std::string messages_error_body(std::string_view body);
 
-// "end_turn", "max_tokens" or "tool_use". Clients run the tools of a message only for "tool_use",
-// while some upstreams finish their calls with "stop" or with nothing.
+// Returns "end_turn", "max_tokens" or "tool_use". Clients only run the tools of a message that ends
+// with "tool_use", but some upstreams end their calls with "stop" or without a reason.
 std::string_view messages_stop_reason(std::string_view finish_reason, bool calls_tool);
 
 }  // namespace ravo::protocol

@@ -18,7 +18,7 @@ std::string_view name_of(MessagesClient client) {
 
 std::optional<MessagesClient> detect_messages_client(std::string_view user_agent) {
     const std::string name = core::ascii_lower(user_agent);
-    // Versions of the same client differ in where they put hyphens.
+    // Some versions of the same client write their name with hyphens, others without.
     const std::string compact = core::replace_all(name, "-", "");
     if (core::contains_any(compact, {"claudecli", "claudecode"})) return MessagesClient::ClaudeCode;
     if (core::contains(compact, "claudedesktop")) return MessagesClient::ClaudeDesktop;

@@ -1,5 +1,5 @@
-// Recognises the program that sends a Messages request. The log names it, and some providers are
-// asked for Messages only when the client is a known one.
+// Recognises the program that sends a Messages request. The log names this program, and some
+// providers are only asked for Messages when the program is a known one.
 #pragma once
 
 #include <optional>
@@ -9,10 +9,10 @@ namespace ravo::protocol {
 
 enum class MessagesClient { ClaudeCode, ClaudeDesktop, Other };
 
-// "claude-code", "claude-desktop" or "anthropic-client".
+// Returns "claude-code", "claude-desktop" or "anthropic-client".
 std::string_view name_of(MessagesClient client);
 
-// Empty when the value of `user-agent` names no client that speaks Messages.
+// Returns nothing when `user_agent` names no program that speaks Messages.
 std::optional<MessagesClient> detect_messages_client(std::string_view user_agent);
 
 }  // namespace ravo::protocol

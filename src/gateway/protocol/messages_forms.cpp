@@ -10,7 +10,8 @@ namespace {
 using core::as_text;
 using core::find;
 
-// The members of a content block that come in pieces, the kind of piece and its own member.
+// A member of a content block that arrives in pieces, the type of its deltas, and the member of a
+// delta that contains the piece.
 struct Piecewise {
     std::string_view member, type, piece;
 };
@@ -40,7 +41,7 @@ std::string block_events(std::size_t index, const json::value& block) {
            deltas + format_sse_data({{"type", "content_block_stop"}, {"index", index}});
 }
 
-// A content block while its pieces come in.
+// A content block while its pieces arrive.
 struct Block {
     json::object members;
     std::string input;

@@ -17,7 +17,7 @@ const std::string kAnswer =
     R"("id":"m","role":"assistant","stop_reason":"tool_use","stop_sequence":null,)"
     R"("type":"message","usage":{"input_tokens":3,"output_tokens":9}})";
 
-// The notices show every event of a text; here is what other answers add.
+// notice_test.cpp compares every event of a text. This test is about other answers.
 TEST(MessagesForms, TurnIntoEachOther) {
     const std::string events = replay_messages_answer(kAnswer).value();
     EXPECT_THAT(events, HasSubstr(R"({"partial_json":"{\"a\":[1]}","type":"input_json_delta"})"));

@@ -10,7 +10,7 @@ namespace {
 using core::as_text;
 using core::find;
 
-// Null when the block names no call.
+// Returns the member that contains the id of a call, or null when the block has none.
 const char* id_member(const json::value& block) {
     const auto type = as_text(find(&block, "type"));
     return type == "tool_use" ? "id" : type == "tool_result" ? "tool_use_id" : nullptr;
@@ -22,7 +22,7 @@ json::value fit_messages_history(const json::value* messages, bool keep_unsigned
     const auto lacks = [](const json::value& block, const char* member) {
         return as_text(find(&block, member)).value_or("").empty();
     };
-    // An answer without a word has an empty text.
+    // Whether vendors refuse a block. Empty texts come from answers without a word.
     const auto is_refused = [&](const json::value& block) {
         const auto type = as_text(find(&block, "type"));
         if (type == "thinking") return !keep_unsigned_thoughts && lacks(block, "signature");

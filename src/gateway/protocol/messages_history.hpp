@@ -1,15 +1,16 @@
-// Repairs a replayed conversation, so that vendors of Messages accept it.
+// Repairs a conversation that a client sends again, so that vendors of Messages accept it.
 //
-// Some answers may come from Chat Completions upstreams. Their thoughts have no signature, and ids
-// of calls may have another form. Vendors refuse every request that contains one of these.
+// Some of its answers may come from Chat Completions upstreams. Their thoughts have no signature,
+// and the ids of their calls may have another form. Vendors refuse every request that contains one
+// of these.
 #pragma once
 
 #include "core/json.hpp"
 
 namespace ravo::protocol {
 
-// Returns the repaired `messages`, or null when nothing is wrong. Some vendors sign nothing and
-// still want their thoughts back.
+// Returns the repaired `messages`, or null when nothing is wrong. `keep_unsigned_thoughts` is for
+// vendors that sign nothing but want their thoughts back.
 json::value fit_messages_history(const json::value* messages, bool keep_unsigned_thoughts);
 
 }  // namespace ravo::protocol

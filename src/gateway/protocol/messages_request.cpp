@@ -18,7 +18,7 @@ json::object plain_message(std::string_view role, std::string_view content) {
     return {{"content", content}, {"role", role}};
 }
 
-// The texts of a content, a line each.
+// Returns the texts of a content, each on its own line.
 std::string messages_content_to_text(const json::value& content) {
     if (const auto text = as_text(&content)) return std::string(*text);
     std::vector<std::string> texts;
@@ -27,7 +27,7 @@ std::string messages_content_to_text(const json::value& content) {
             const auto type = as_text(find(&block, "type"));
             if (const auto text = as_text(find(&block, "text")); type == "text" && text)
                 texts.emplace_back(*text);
-            // What the client's search for further tools has found; `tools` declares them.
+            // A tool that the client has found for the model. The request's `tools` declare it.
             if (const auto name = as_text(find(&block, "tool_name"));
                 type == "tool_reference" && name)
                 texts.push_back("Loaded tool: " + fit_tool_name(*name));
@@ -86,7 +86,7 @@ std::string source_url(const json::value* source) {
     return write_data_url({*media_type, *data});
 }
 
-// A picture or a document as a part of a Chat message. Null for every other block.
+// Converts a picture or a document to a part of a Chat message. Returns null for other blocks.
 json::value media_part(const json::value& block) {
     const auto type = as_text(find(&block, "type"));
     const json::value* source = find(&block, "source");
@@ -102,7 +102,8 @@ json::value media_part(const json::value& block) {
                          as_text(find(&block, "title")).value_or("document.pdf"));
 }
 
-// Blocks without a text leave their type: an empty result would say that there was nothing.
+// Blocks without a text are replaced by their type. An empty result would tell the model that there
+// was nothing.
 json::value tool_result_content(const json::value& content) {
     const std::string text = messages_content_to_text(content);
     json::array parts;
@@ -125,7 +126,7 @@ void convert_user_blocks(const json::array& blocks, json::array& messages) {
     for (const auto& block : blocks) {
         const auto type = as_text(find(&block, "type"));
         if (type == "tool_result") {
-            // Chat upstreams want the results right behind the calls, in front of any new text.
+            // Chat upstreams want the results right after the calls, before any new text.
             const json::value* content = find(&block, "content");
             messages.push_back(json::object{
                 {"content", content ? tool_result_content(*content) : ""},
@@ -178,7 +179,8 @@ json::array convert_messages(const json::value& body, bool keep_thoughts) {
     return messages;
 }
 
-// Tools of the vendor have a type with a date and no schema. A few of them are run by clients.
+// Whether only the vendor can run a tool. The vendor's tools have no schema, and a date in their
+// type. Clients can run a few of them.
 bool is_run_by_vendor(const json::value& tool) {
     const auto type = as_text(find(&tool, "type")).value_or("");
     const bool has_date = !type.empty() && type.back() >= '0' && type.back() <= '9';
@@ -223,7 +225,7 @@ bool offers(const json::value& tools, const json::value& choice) {
     });
 }
 
-// Both protocols know JSON schemas. Other forms exist only in Chat Completions.
+// Both protocols know JSON schemas. Only Chat Completions know other formats.
 json::value convert_format(const json::value& format) {
     const json::value* schema = find(&format, "schema");
     if (as_text(find(&format, "type")) != "json_schema" || !schema) return nullptr;
@@ -259,13 +261,13 @@ json::object messages_to_chat(const json::value& request, std::string_view upstr
     if (const auto* value = not_null(member("stop_sequences"))) chat["stop"] = *value;
 
     const json::value* format = find(&request, "output_config", "format");
-    if (!format) format = member("output_format");  // as older clients call it
+    if (!format) format = member("output_format");  // older clients use this name
     if (json::value converted = format ? convert_format(*format) : nullptr; !converted.is_null())
         chat["response_format"] = std::move(converted);
 
     const json::value* tools = member("tools");
     if (tools) chat["tools"] = convert_tools(*tools);
-    // Upstreams refuse an empty list of tools, and a choice among none.
+    // Upstreams refuse an empty list of tools, and a tool choice without tools.
     if (tools && chat["tools"] == json::array())
         chat.erase("tools");
     else if (const json::value* given = member("tool_choice"))

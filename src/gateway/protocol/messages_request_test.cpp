@@ -31,7 +31,7 @@ TEST(MessagesRequest, KeepsTheSettingsThatChatKnows) {
         const char* name;
         const char* body;
         std::optional<std::uint64_t> default_limit;
-        const char* expected;  // besides messages, model and stream
+        const char* expected;  // all members except messages, model and stream
     } cases[] = {
         {"streaming asks for the usage",
          R"({"stream":true})",

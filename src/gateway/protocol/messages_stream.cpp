@@ -133,14 +133,14 @@ std::string MessagesStream::tool_call_events(const json::value& fragment) {
     call.add(fragment);
 
     std::string events;
-    // A block can't be renamed once it is open, so it waits for the name.
+    // A block's name can't be changed later, so the block only opens when the name is known.
     if (!call.block && !call.name.empty()) events = open_tool_block(*number, call, held);
     if (call.block)
         events += input_delta(*call.block, std::string_view(call.arguments).substr(held));
     return events;
 }
 
-// `held` is the length of the arguments that came before.
+// `held` is the length of the arguments that arrived before.
 std::string MessagesStream::open_tool_block(std::uint64_t number, ToolCallStreamState& call,
                                             std::size_t held) {
     std::string events = close_text_block_if_open();
@@ -175,7 +175,7 @@ std::string MessagesStream::close_open_blocks() {
 
 std::string MessagesStream::end_message() {
     if (finished_) return {};
-    // Without a finish reason the upstream may have ended anywhere.
+    // Without a finish reason, the upstream may have ended inside a call.
     for (const auto& [number, call] : tool_calls_) {
         if (!finish_reason_.empty() || !call.is_cut_off()) continue;
         core::log::warning("upstream SSE ended inside a tool call", {{"tool", call.name}});

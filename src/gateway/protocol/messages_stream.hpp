@@ -4,8 +4,8 @@
 //     while (piece = next piece of the upstream) send(stream.feed(piece));
 //     send(stream.finish());
 //
-// When the upstream breaks off, the stream to the client has to break off, too. Otherwise the
-// client takes half an answer for the whole.
+// When the upstream breaks off, the stream to the client must break off, too. Otherwise the client
+// would think that half an answer is the whole one.
 //
 // Content blocks are numbered in the order in which they open. Thoughts and text may be open at the
 // same time. A tool call closes both, so text after a call begins a new block.
@@ -27,17 +27,17 @@ namespace ravo::protocol {
 
 class MessagesStream {
 public:
-    // `model` is the name under which the client knows the model.
+    // `model` is the model's name for the client.
     explicit MessagesStream(std::string model, MessagesTools tools = {});
 
-    // The events that these bytes complete, ready to send; often none.
+    // Returns the events that these bytes complete, ready to send. Often there are none.
     std::string feed(std::string_view bytes);
-    // The events still due when the upstream has ended. Fails when that was too early.
+    // Returns the last events when the upstream has ended. Fails when it has ended too early.
     core::Result<std::string> finish();
 
 private:
     struct ToolCallStreamState : StreamedToolCall {
-        std::optional<std::uint32_t> block;  // once it is open
+        std::optional<std::uint32_t> block;  // empty until it is open
     };
 
     std::string handle_openai_line(std::string_view line);
@@ -58,14 +58,14 @@ private:
     std::uint32_t next_block_ = 0;
     std::optional<std::uint32_t> text_block_;
     std::optional<std::uint32_t> thinking_block_;
-    std::vector<std::uint32_t> tool_blocks_;  // open ones, in order
+    std::vector<std::uint32_t> tool_blocks_;  // the open ones, in order
     std::map<std::uint64_t, ToolCallStreamState> tool_calls_;
     ToolCallNumbering numbering_;
 
     core::TokenUsage usage_;             // as reported; both counts are 0 without a report
-    std::uint64_t text_characters_ = 0;  // shown to the client when no usage is reported
+    std::uint64_t text_characters_ = 0;  // an estimate is made from them when no usage is reported
     bool started_ = false;
-    std::string finish_reason_;  // the upstream's; once set, only the usage may still follow
+    std::string finish_reason_;  // from the upstream; only the usage may follow it
     bool finished_ = false;
 };
 

@@ -15,7 +15,8 @@ namespace {
 
 using core::parsed;
 
-// What the client receives when the upstream's bytes come in pieces of `step`, up to "[DONE]".
+// Returns what the client gets, up to "[DONE]", when the upstream's bytes arrive in pieces of
+// `step`.
 std::string messages_events(std::string_view upstream, std::size_t step = std::string::npos) {
     MessagesStream stream("m");
     std::string events;
@@ -33,7 +34,7 @@ std::string chunk(std::string_view delta, std::string_view finish_reason = "null
            ",\"finish_reason\":" + std::string(finish_reason) + "}]}\n\n";
 }
 
-// Puts a message together as clients do, and complains about what they would not take.
+// Puts a message together like a client, and reports everything that a client would not accept.
 class Client {
 public:
     explicit Client(const std::string& events) {
@@ -107,7 +108,7 @@ TEST(MessagesStream, TellsTextAsItComes) {
         "\n\nevent: message_stop\ndata: {\"type\":\"message_stop\"}\n\n");
 }
 
-// Answers as different upstreams stream them, and what the client must have in the end.
+// The streams of different upstreams, and the message that the client must have in the end.
 const struct {
     std::string upstream;
     const char* content;
@@ -130,8 +131,8 @@ const struct {
          {"type":"tool_use","id":"c0","name":"read","input":{"path":"a"}},
          {"type":"tool_use","id":"c1","name":"list","input":{}}])",
      R"({"input_tokens":34,"cache_read_input_tokens":2500,"output_tokens":27})"},
-    // No blank after the colon, an empty finish reason in every chunk, calls without a number,
-    // usage in every chunk, and no end.
+    // There is no blank after the colon, every chunk has an empty finish reason and the usage, the
+    // calls have no number, and there is no end.
     {"data:{\"choices\":[{\"delta\":{\"reasoning\":\"so\"},\"finish_reason\":\"\"}]}\r\n\r\n"
      "data:{\"choices\":[{\"delta\":{\"tool_calls\":[{\"id\":\"a\",\"function\":{\"name\":\"x\","
      "\"arguments\":\"{\\\"n\\\":1}\"}}]},\"finish_reason\":\"\"}],"

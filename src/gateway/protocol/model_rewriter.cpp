@@ -14,20 +14,21 @@ namespace {
 constexpr const char* kStreamOptions = "stream_options";
 constexpr const char* kIncludeUsage = "include_usage";
 
-// False when there is no model to replace.
+// Returns false when there is no model to replace.
 bool replace_model(json::value& answer, std::string_view client_model) {
     json::value* model = core::find(&answer, "model");
     if (model) *model = client_model;
     return model != nullptr;
 }
 
-// Upstreams that are asked for the usage tell it in a chunk of its own.
+// Whether a chunk only contains the usage. Upstreams that were asked for the usage send such a
+// chunk.
 bool tells_only_usage(const json::value& chunk) {
     return core::as_object(core::find(&chunk, "usage")) && !first_choice(chunk) &&
            !core::find(&chunk, "error");
 }
 
-// All other chunks then say that there is none yet.
+// Removes an empty `usage`. Upstreams that were asked for the usage write it into all other chunks.
 bool drop_empty_usage(json::value& chunk) {
     const json::value* usage = core::find(&chunk, "usage");
     const bool is_empty = usage && usage->is_null();
@@ -88,7 +89,7 @@ std::string ModelRewriter::push(std::string_view bytes) {
             line_start_ = pending_.size();
     }
     pending_ += bytes;
-    // No event is that long: it is a file, and passes as it is.
+    // No event is that long. This must be a file, which stays unchanged.
     if (pending_.size() > kLongestLine) {
         out += std::exchange(pending_, {});
         line_start_ = 0;
@@ -101,14 +102,14 @@ std::string ModelRewriter::finish() {
     return rewrite_event(std::exchange(pending_, {}));
 }
 
-// Most events of some streams are spared the parser.
+// Most lines need no change, so they are not parsed.
 bool ModelRewriter::is_worth_reading(std::string_view line) const {
     return core::contains(line, "\"model\"") || (hides_usage_ && core::contains(line, "\"usage\""));
 }
 
 std::string ModelRewriter::rewrite_event(std::string event) const {
     constexpr std::string_view kData = "data:";
-    // An upstream that ignores the wish for a stream sends one JSON body.
+    // Some upstreams ignore that the client wants a stream, and send one JSON document.
     if (core::trim(event).starts_with('{'))
         return rewrite_json_model(std::move(event), client_model_);
 

@@ -1,6 +1,6 @@
-// Translates model names: requests get the name that the upstream knows, answers get back the name
-// that the client asked for. Chat upstreams are also asked for the usage, which clients see only
-// when they want it.
+// Translates model names. Requests get the name that the upstream knows, and answers get back the
+// name that the client asked for. Chat upstreams are also asked for the usage. Clients only see it
+// when they asked for it themselves.
 #pragma once
 
 #include <cstdint>
@@ -13,33 +13,33 @@
 
 namespace ravo::protocol {
 
-// What the client calls its model; "kotai" when the request names none or is no JSON object.
+// Returns the client's name for the model, or "kotai" when the request names none.
 std::string client_visible_model(const json::value& request);
 
-// Sets the model of a request, and `max_tokens` when a default is given and the request has no
-// limit of its own.
+// Sets the model of a request. Also sets `max_tokens` when there is a default and the request has
+// no limit.
 void rewrite_model(RequestEdit& request, std::string_view upstream_model,
                    std::optional<std::uint64_t> default_max_tokens, std::string_view request_id);
 
-// Replaces the `model` of a whole answer. Without one, the answer stays the same byte for byte.
+// Replaces the `model` of a whole answer. An answer without `model` keeps the same bytes.
 std::string rewrite_json_model(std::string answer, std::string_view client_model);
 
-// Adds the wish for the usage to a request for a stream. Many upstreams count the tokens of a
-// stream only when asked.
+// Makes a request for a stream ask for the usage, too. Many upstreams only count the tokens of a
+// stream when they are asked.
 void ask_for_usage(RequestEdit& request);
-// Whether the client itself asks for it.
+// Whether the client asks for the usage.
 bool asks_for_usage(const json::value& request);
 
-// Replaces the `model` in an event stream, which comes in pieces of any size. With `hides_usage`,
+// Replaces the `model` in an event stream that arrives in pieces of any size. With `hides_usage`,
 // the client doesn't see that the upstream was asked for the usage.
 class ModelRewriter {
 public:
     explicit ModelRewriter(std::string client_model, bool hides_usage = false)
         : client_model_(std::move(client_model)), hides_usage_(hides_usage) {}
 
-    // The events that these bytes complete; often none.
+    // Returns the events that these bytes complete. Often there are none.
     std::string push(std::string_view bytes);
-    // The last event, when the upstream left its end out.
+    // Returns the last event when the upstream left out its end.
     std::string finish();
 
 private:
@@ -48,8 +48,8 @@ private:
 
     const std::string client_model_;
     const bool hides_usage_;
-    std::string pending_;         // the event that is still growing
-    std::size_t line_start_ = 0;  // of its last line
+    std::string pending_;         // the event that is not complete yet
+    std::size_t line_start_ = 0;  // where its last line begins
 };
 
 }  // namespace ravo::protocol

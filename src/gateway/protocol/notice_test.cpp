@@ -15,7 +15,7 @@ constexpr std::string_view kAuthText =
     "小ra提示：上游密钥无效或没有权限。请到 RAVO 检查这条模型的 Key。"
     "请把这段话告诉用户，不要再调用工具。";
 
-// The body of an Auth notice, with TEXT in place of the words and ID in that of a random id.
+// Returns the body of an Auth notice. TEXT stands for its words, and ID for a random id.
 std::string notice(ClientProtocol protocol, bool stream) {
     const core::FakeClock clock("1970-01-01T00:00:09Z");
     const auto response =

@@ -3,7 +3,7 @@
 namespace ravo::protocol {
 namespace {
 
-// What the gateway's own additions to a request hardly ever exceed.
+// The gateway's own additions to a request are hardly ever longer.
 constexpr std::size_t kAdded = 4096;
 
 }  // namespace

@@ -45,7 +45,8 @@ std::string error_message(const json::value& answer) {
 
 core::TokenUsage reported_usage(const json::value& answer) {
     auto reported = core::extract_usage_from_json(answer).value_or(core::TokenUsage{});
-    // Some upstreams count under both names. Those of Responses come first, unless they say 0.
+    // Some upstreams report their counts twice, under the names of both protocols. The names of
+    // Responses win, unless the count there is 0.
     const auto prefer = [&](std::string_view name, std::uint64_t& count) {
         const auto other = core::as_count(find(&answer, "usage", name)).value_or(0);
         if (other > 0) count = other;
@@ -56,7 +57,7 @@ core::TokenUsage reported_usage(const json::value& answer) {
     return reported;
 }
 
-// The calls of a message, each with an id: without one, the client could not answer it.
+// Returns the calls of a message. Each one gets an id, because the client needs it for the result.
 std::vector<StreamedToolCall> calls_of(const json::value* message, const ResponseIds& ids) {
     std::vector<StreamedToolCall> calls;
     const auto* list = core::as_array(find(message, "tool_calls"));

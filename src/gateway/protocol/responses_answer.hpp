@@ -1,6 +1,7 @@
 // Converts a whole Chat Completions answer to a Responses object.
 //
-// An unusable answer becomes a failed response. Agents would take an empty one for a success.
+// An unusable answer becomes a failed response, because agents would think that an empty one is a
+// success.
 #pragma once
 
 #include <string>
@@ -13,12 +14,12 @@
 
 namespace ravo::protocol {
 
-// `model` is the name under which the client knows the model.
+// `model` is the model's name for the client.
 std::string chat_json_to_responses_body(std::string_view answer, std::string_view model,
                                         const ChatToolMeta& meta, const core::Clock& clock,
                                         const ResponseIds& ids = ResponseIds());
 
-// Some upstreams send errors with a status of success.
+// Whether the answer is an error. Some upstreams send errors with a status of success.
 bool is_openai_compat_error_body(const json::value& answer);
 
 }  // namespace ravo::protocol

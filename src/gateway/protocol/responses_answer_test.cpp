@@ -16,7 +16,7 @@ json::value whole_response(std::string_view answer, const ChatToolMeta& meta = {
     return parsed(chat_json_to_responses_body(answer, "m", meta, kAnswerClock, ResponseIds("1")));
 }
 
-// Of an answer with this message.
+// Returns the output for an answer with this message.
 std::string output_of(const std::string& message, const ChatToolMeta& meta = {}) {
     const auto response = whole_response(
         R"({"id":"i","choices":[{"finish_reason":"length","message":)" + message + "}]}", meta);

@@ -10,7 +10,7 @@ namespace {
 using core::as_text;
 using core::find;
 
-// Numbers the events and knows which item they are about.
+// Writes numbered events, and knows to which item they belong.
 class EventWriter {
 public:
     void add(std::string_view type, json::object event) {

@@ -1,6 +1,7 @@
-// An answer in the Responses protocol has two forms: one JSON document, or events that tell it.
+// An answer in the Responses protocol has two forms: one JSON document, or a stream of events.
 //
-// These functions turn one form into the other: clients get the one that they asked for.
+// These functions convert one form into the other, because clients must get the form that they
+// asked for.
 #pragma once
 
 #include <string>
@@ -10,13 +11,13 @@
 
 namespace ravo::protocol {
 
-// All the events of an answer that is complete.
+// Returns the events for a complete answer.
 std::string responses_events(const json::object& answer);
 
-// The same for the text that an upstream sent. Fails when it is no answer.
+// Returns the events for an answer that an upstream sent as text. Fails when the text is no answer.
 core::Result<std::string> replay_responses_answer(std::string_view answer);
 
-// The answer that closes an event stream. Fails when the stream has none.
+// Returns the whole answer, which is in the last event of a stream. Fails when the stream has none.
 core::Result<std::string> collect_responses_stream(std::string_view events);
 
 }  // namespace ravo::protocol

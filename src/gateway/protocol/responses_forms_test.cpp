@@ -9,7 +9,7 @@ namespace {
 
 using testing::HasSubstr;
 
-// The notices show every event of a message; here is what other answers add.
+// notice_test.cpp compares every event of a message. This test is about other answers.
 TEST(ResponsesForms, TurnIntoEachOther) {
     const std::string answer =
         R"({"id":"r","model":"m","output":[)"

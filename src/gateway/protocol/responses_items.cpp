@@ -10,7 +10,7 @@ namespace {
 
 constexpr std::string_view kOwn = "_ravo_";
 
-// Upstreams put the text for a custom tool into `input`.
+// Returns the text for a custom tool. Upstreams put it into the argument `input`.
 std::string custom_tool_input_from_chat_arguments(std::string_view arguments) {
     const std::string_view text = core::trim(arguments);
     const auto written = core::parse_json(text);

@@ -1,4 +1,4 @@
-// The parts of Responses answers, whole or streamed.
+// Makes the parts of Responses answers, for whole answers and for streams.
 #pragma once
 
 #include <cstdint>
@@ -21,9 +21,9 @@ public:
         : random_(std::move(random)) {}
 
     std::string response() const { return "ravo-resp-" + random_; }
-    // `kind` is "msg", "rs", "fc" or another that clients know.
+    // `kind` is "msg", "rs", "fc" or another kind that clients know.
     std::string item(std::string_view kind, std::uint64_t index) const;
-    // For a call to which the upstream gave no id.
+    // Returns an id for a call to which the upstream gave none.
     std::string call(std::uint64_t number) const;
 
 private:
@@ -35,11 +35,11 @@ bool is_own_item(std::string_view id);
 
 json::object reasoning_item(std::string_view id, std::string_view text);
 json::object message_item(std::string_view id, std::string_view text);
-// The part of a message that holds its text.
+// Returns the part of a message that contains its text.
 json::object text_part(std::string_view text);
 
-// Converts an upstream's call to a call of the client's own tool. A stream announces the shell
-// while the arguments are still coming.
+// Both convert an upstream's call to a call of the client's own tool. tool_item_shell returns it
+// without its arguments: a stream announces a call before they have arrived.
 json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta,
                        const ResponseIds& ids, std::uint64_t index);
 json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta,
@@ -47,7 +47,7 @@ json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& m
 
 json::object responses_usage(const core::TokenUsage& usage);
 
-// What `error` holds in a failed response.
+// Returns the `error` of a failed response.
 json::object responses_error(std::string_view message);
 
 }  // namespace ravo::protocol

@@ -17,8 +17,8 @@ json::value text_message(std::string_view role, std::string_view text) {
     return json::object{{"content", text}, {"role", role}};
 }
 
-// An assistant's text behind its calls goes in front of them. Behind the results, it would look
-// like the beginning of the next answer.
+// Adds a message. If an assistant's text comes after its calls, it is put before them. After the
+// results, it would look like the beginning of the next answer.
 void add_message(json::array& messages, json::value message) {
     const auto calls = [](const json::value& other) {
         return find(&other, "tool_calls") != nullptr;
@@ -57,7 +57,8 @@ void copy_settings(const json::object& request, json::object& chat) {
         if (const auto* value = request.if_contains(key)) chat[key] = *value;
 }
 
-// Chat Completions have the members of a schema one level deeper.
+// In Responses, the members of a schema are next to `type`. Chat Completions want them one level
+// deeper.
 void set_format(const json::value& request, json::object& chat) {
     const auto* format = core::as_object(find(&request, "text", "format"));
     const auto type = format ? as_text(format->if_contains("type")) : std::nullopt;
@@ -95,13 +96,13 @@ void report_degraded_fields(const json::object& request) {
                   {{"fields", core::join(fields, ",")}});
 }
 
-// The tool that the client insists on, in the form and under the name that the upstream knows.
+// Converts the tool that the client insists on. The upstream needs its own form and its own name.
 void sanitize_tool_choice(json::value& choice, const ChatToolMeta& tools) {
     if (!choice.is_object()) return;
     const auto type = as_text(find(&choice, "type"));
     const bool nested =
         !core::trim(as_text(find(&choice, "function", "name")).value_or("")).empty();
-    // Upstreams know custom tools as functions. Other types name a tool of the vendor or several
+    // Upstreams know custom tools as functions. Other types mean a tool of the vendor, or several
     // tools.
     if (!nested && type != "function" && type != "custom") {
         choice = as_text(find(&choice, "mode")) == "required" ? "required" : "auto";

@@ -1,7 +1,7 @@
 // Converts Responses requests for upstreams that speak Chat Completions.
 //
-// `input` contains the whole conversation, which becomes messages. No request is refused. What has
-// no place in Chat Completions is repaired or left out.
+// `input` contains the whole conversation, which becomes messages. No request is refused. Members
+// that Chat Completions don't know are repaired or left out.
 #pragma once
 
 #include <cstdint>
@@ -15,11 +15,11 @@ namespace ravo::protocol {
 
 struct ChatRequest {
     json::value body;
-    ChatToolMeta tools;  // for the way back
+    ChatToolMeta tools;  // needed to convert the answer
 };
 
 // An empty request is null. `default_max_tokens` applies when the client sets no limit. Thoughts
-// are left out; with `keep_thoughts`, thoughts beside tool calls go back to the model.
+// are left out. With `keep_thoughts`, the model gets back its thoughts next to tool calls.
 ChatRequest responses_to_chat(const json::value& request, std::string_view upstream_model,
                               std::optional<std::uint64_t> default_max_tokens,
                               bool keep_thoughts = false);

@@ -29,7 +29,7 @@ ChatToolMeta declared(bool command_mode = false) {
     return meta;
 }
 
-// A Chat event stream of these chunks, given as the first choice of each.
+// Returns a Chat event stream. Each text is the first choice of one chunk.
 std::string chunks(std::initializer_list<const char*> choices) {
     std::string events;
     for (const char* choice : choices)
@@ -37,7 +37,8 @@ std::string chunks(std::initializer_list<const char*> choices) {
     return events;
 }
 
-// Up to "[DONE]", which most upstreams send.
+// Converts an upstream's bytes in pieces of `step`, and ends them with "[DONE]", as most upstreams
+// do.
 std::string response_events(std::string_view upstream, std::size_t step = std::string::npos,
                             const ChatToolMeta& meta = declared()) {
     ResponsesStream stream("m", kStreamClock, ResponseIds("1"));
@@ -91,11 +92,11 @@ data: [DONE]
 )");
 }
 
-// Answers as upstreams stream them, each with the output that the client must end up with.
+// The streams of upstreams, each with the output that the client must have in the end.
 struct Transcript {
     const char* name;
     std::string upstream;
-    std::vector<std::string> output;  // parts of it, in their order
+    std::vector<std::string> output;  // parts of the output, in order
 };
 const Transcript kTranscripts[] = {
     {"thoughts, text and two calls at once",
@@ -150,7 +151,7 @@ const Transcript kTranscripts[] = {
      {R"("text":"haha")"}},
 };
 
-// Some clients run the call that began last when any call ends.
+// When a call ends, some clients run the call that began last. So only one call may be open.
 void expect_one_open_item(std::string_view events) {
     bool is_open = false;
     for (const auto& line : SseLineParser().push(events)) {
@@ -190,7 +191,7 @@ TEST(ResponsesStream, KeepsTheOrderInWhichTheModelSpoke) {
     EXPECT_EQ(order, "a text b ") << "a line feed is no message";
 }
 
-// Item ids differ between the two forms.
+// Removes the item ids, because they differ between the two forms.
 json::value without_item_ids(json::value output) {
     for (auto& item : output.get_array()) core::erase_member(item.get_object(), "id");
     return output;
@@ -232,7 +233,7 @@ TEST(ResponsesStream, NeverCallsHalfAnAnswerCompleted) {
     const std::string done = "data: [DONE]\n\n";
     const struct {
         std::string upstream;
-        const char* status;  // null when the stream to the client has to break off
+        const char* status;  // null when the stream to the client must break off
     } cases[] = {
         {text, nullptr},
         {text + half_call, nullptr},
@@ -299,7 +300,7 @@ TEST(ResponsesStream, ReportsUsageButNeverItsEstimate) {
         EXPECT_THAT(events, HasSubstr(c.shown));
         EXPECT_EQ(stream.usage(), c.reported);
     }
-    // Some report it when all is said.
+    // Some upstreams report the usage after the end of the answer.
     ResponsesStream stream("m", kStreamClock, ResponseIds("1"));
     stream.feed("data: [DONE]\n");
     EXPECT_EQ(stream.feed("data: {\"usage\":{\"completion_tokens\":7}}\n"), "");

@@ -1,8 +1,8 @@
-// Server-sent events, read and written.
+// Reads and writes server-sent events.
 //
-// Reading: the bytes of an upstream go into an SseLineParser as they come, cut anywhere, and
-// complete lines come out; `data_of_line` tells what a line carries. Writing: `format_sse_data`
-// makes the frame of one event.
+// To read, give an upstream's bytes to an SseLineParser as they arrive, in pieces of any size. It
+// returns complete lines, and `data_of_line` returns the data of a line. To write,
+// `format_sse_data` makes the text of one event.
 #pragma once
 
 #include <string>
@@ -13,29 +13,30 @@
 
 namespace ravo::protocol {
 
-// More than any event needs, also one with a picture in it.
+// No event needs more, even if it contains a picture.
 inline constexpr std::size_t kLongestLine = 64 * 1024 * 1024;
 
 class SseLineParser {
 public:
-    // The lines that these bytes complete, without their ends and without empty ones. One that is
-    // too long loses its beginning.
+    // Returns the lines that these bytes complete, without line ends and without empty lines. A
+    // line that is too long loses its beginning.
     std::vector<std::string> push(std::string_view bytes);
-    // What followed the last line end: the last line of an upstream that left its end out.
+    // Returns and removes the bytes after the last line end. Some upstreams don't end their last
+    // line.
     std::string take_rest();
-    // The same while more may follow.
+    // Returns the bytes after the last line end. More of this line may follow.
     std::string_view rest() const { return buffer_; }
 
 private:
     std::string buffer_;  // bytes, not text: a character may still be cut in half
 };
 
-// The data of an event's line, trimmed. Some upstreams leave out "data:" in front of the JSON.
-// Empty for every other line.
+// Returns the data of an event's line, trimmed. Some upstreams leave out "data:" before the JSON.
+// Returns an empty text for every other line.
 std::string_view data_of_line(std::string_view line);
 
-// Whether a stream of Chat Completions or Messages has said its last word. A connection that is
-// closed rudely after that has lost nothing.
+// Whether a stream of Chat Completions or Messages is complete. If the connection breaks after
+// that, nothing is lost.
 class LastWord {
 public:
     void push(std::string_view bytes);
@@ -45,8 +46,8 @@ private:
     std::string end_;
 };
 
-// "event: TYPE" and "data: JSON", where TYPE is the event's own `type`; without a type that fits
-// into a line the data alone.
+// Returns "event: TYPE" and "data: JSON", where TYPE is the event's own `type`. When the event has
+// no type, or one that doesn't fit into a line, returns only the data.
 std::string format_sse_data(const json::value& event);
 
 }  // namespace ravo::protocol

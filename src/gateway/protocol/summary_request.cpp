@@ -8,7 +8,7 @@
 namespace ravo::protocol {
 namespace {
 
-// Words that the agents' own prompts for a summary hold, in lower case.
+// Phrases from the agents' own prompts for a summary, in lower case.
 constexpr std::string_view kPrompts[] = {
     "summary of the conversation so far",        // Claude Code, Cline
     "context checkpoint",                        // Codex, pi

@@ -5,7 +5,7 @@
 
 namespace ravo::protocol {
 
-// For a request of any protocol.
+// Works for requests of every protocol.
 bool asks_for_summary(const json::value& request);
 
 }  // namespace ravo::protocol

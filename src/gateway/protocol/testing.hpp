@@ -1,5 +1,5 @@
-// For tests of the conversions: tools that a client has declared, how strict Chat Completions
-// upstreams judge a request, and how strict clients read an answer.
+// Helpers for tests of the conversions. They declare tools like a client, judge a request like a
+// strict Chat Completions upstream, and read an answer like a strict client.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -14,7 +14,7 @@
 
 namespace ravo::protocol {
 
-// What is known after a Responses request with these tools.
+// Returns what the gateway knows after a Responses request with these tools.
 inline ChatToolMeta declare_tools(std::initializer_list<const char*> tools) {
     ChatToolMeta meta;
     meta.has_declared_tools = true;
@@ -24,7 +24,7 @@ inline ChatToolMeta declare_tools(std::initializer_list<const char*> tools) {
     return meta;
 }
 
-// A Chat event stream with so many tool calls, all under the same number.
+// Returns a Chat event stream with `count` tool calls, all with the same number.
 inline std::string stream_of_calls(int count) {
     std::string events;
     for (int i = 0; i < count; ++i)
@@ -35,7 +35,8 @@ inline std::string stream_of_calls(int count) {
     return events + "data: [DONE]\n\n";
 }
 
-// Why a strict upstream would refuse this Chat body; empty when it would take it.
+// Returns why a strict upstream would refuse this Chat body, or an empty text if it would accept
+// it.
 inline std::string refusal_of(const json::value& body) {
     using core::as_array;
     using core::as_text;
@@ -99,7 +100,7 @@ inline std::string refusal_of(const json::value& body) {
     return unanswered.empty() ? "" : "the last calls have no answer";
 }
 
-// The same for an upstream whose model has no function calling.
+// Returns why an upstream would refuse this Chat body if its model can't call functions.
 inline std::string refusal_without_tools(const json::value& body) {
     for (const char* member : {"tools", "tool_choice", "parallel_tool_calls"})
         if (core::find(&body, member)) return std::string(member) + " is not supported";
@@ -111,7 +112,7 @@ inline std::string refusal_without_tools(const json::value& body) {
     return refusal_of(body);
 }
 
-// What a careful client checks while it reads a stream of Responses. Returns the final response.
+// Checks a stream of Responses like a careful client, and returns the final response.
 inline json::value final_response(std::string_view events) {
     using core::as_text;
     using core::find;

@@ -19,7 +19,8 @@ bool calls_tool(const json::value& choice) {
 }
 
 bool data_calls_tool(std::string_view data) {
-    // Most events are text, and a line that is still growing rarely ends like this.
+    // Most events contain only text, and an incomplete line rarely ends like this. So they are not
+    // parsed.
     if (!data.ends_with('}') || !core::contains(data, "tool_calls")) return false;
     const auto event = core::parse_json(data);
     const json::value* choice = event ? first_choice(*event) : nullptr;
@@ -47,7 +48,7 @@ bool ToolCallWatch::push(std::string_view bytes) {
     const auto lines = lines_.push(bytes);
     seen_ = std::any_of(lines.begin(), lines.end(),
                         [](const auto& line) { return data_calls_tool(data_of_line(line)); });
-    // The last line may be complete although its end has not come yet.
+    // The last line may be complete although its line end has not arrived yet.
     seen_ = seen_ || data_calls_tool(data_of_line(lines_.rest()));
     return seen_;
 }

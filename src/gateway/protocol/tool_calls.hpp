@@ -11,19 +11,19 @@
 
 namespace ravo::protocol {
 
-// For requests of every protocol. False for a body that is no JSON object.
+// Works for requests of every protocol. Returns false for a body that is no JSON object.
 bool request_declares_tools(const json::value& request);
 
-// The first of `choices` in a Chat Completions answer or event; null when there is none.
+// Returns the first of `choices` in a Chat Completions answer or event, or null when there is none.
 const json::value* first_choice(const json::value& answer);
 
-// A whole Chat Completions answer without a tool call. False for everything that is no answer.
+// Whether this is a whole Chat Completions answer without a tool call.
 bool assistant_text_omits_tools(const json::value& answer);
 
 // Watches a Chat Completions stream for its first tool call.
 class ToolCallWatch {
 public:
-    // True as soon as a tool call is in what has come so far.
+    // Returns true as soon as the bytes so far contain a tool call.
     bool push(std::string_view bytes);
 
 private:

@@ -31,8 +31,8 @@ TEST(ToolCalls, AreMissedInWholeAnswers) {
         EXPECT_EQ(assistant_text_omits_tools(parsed(c.answer)), c.omitted) << c.answer;
 }
 
-// The watch must not depend on where the stream is cut: after every piece it says the same as one
-// that is given everything so far at once.
+// The result must not depend on where the stream is cut. After every piece it must be the same as
+// when all bytes so far arrive at once.
 TEST(ToolCalls, AreSeenInStreamsWhereverTheyAreCut) {
     const std::string text =
         ": ping\n\ndata: {\"choices\":[{\"delta\":{\"content\":\"tool_calls\"}}]}\r\n\r\n";

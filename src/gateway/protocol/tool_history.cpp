@@ -86,7 +86,8 @@ void name_the_nameless(json::array& messages) {
                      {{"dropped", dropped}, {"patched", patched}});
 }
 
-// Puts a substitute for each missing result behind the call. Must run before calls are merged.
+// Adds a substitute for each missing result after its call. This must happen before calls are
+// merged.
 void answer_orphan_calls(json::array& messages) {
     std::set<std::string, std::less<>> answered;
     for (const auto& message : messages)
@@ -141,7 +142,7 @@ bool is_assistant_tool_only(const json::value& message) {
     return parts && parts->empty();
 }
 
-// Clients replay parallel calls as one message each.
+// Clients send parallel calls as one message each.
 void merge_parallel_calls(json::array& messages) {
     json::array merged;
     merged.reserve(messages.size());
@@ -160,7 +161,7 @@ void merge_parallel_calls(json::array& messages) {
         log::warning("merged consecutive assistant tool_calls messages", {{"merged", count}});
 }
 
-// A call without a function cannot be sent; the model is told that there was one.
+// A call without a function can't be sent. A text tells the model that there was a call.
 void demote_broken_calls(json::array& messages) {
     std::size_t demoted = 0;
     for (auto& message : messages) {
@@ -187,7 +188,7 @@ void demote_broken_calls(json::array& messages) {
 // Gives every call an id of its own and moves its result behind it. A result without an earlier
 // call becomes a message of the user.
 void attach_results(json::array& messages) {
-    std::map<std::string, std::deque<std::size_t>, std::less<>> results;  // by the id they answer
+    std::map<std::string, std::deque<std::size_t>, std::less<>> results;  // by the id of their call
     for (std::size_t i = 0; i < messages.size(); ++i)
         if (has_role(messages[i], "tool"))
             results[std::string(as_text(find(&messages[i], "tool_call_id")).value_or(""))]
@@ -199,7 +200,7 @@ void attach_results(json::array& messages) {
     paired.reserve(messages.size());
     for (std::size_t i = 0; i < messages.size(); ++i) {
         auto& message = messages[i];
-        if (message.is_null()) continue;  // a result that stands behind its call by now
+        if (message.is_null()) continue;  // a result that was moved behind its call
         if (has_role(message, "tool")) {
             ++orphans;
             auto& content = message.get_object()["content"];
@@ -256,7 +257,7 @@ std::string canonicalize_tool_arguments(std::string_view arguments) {
     if (text.empty()) return "{}";
     std::string_view rest = text;
     auto value = core::take_json(rest);
-    // Some models write the object twice: the first one counts.
+    // Some models write the object twice. Only the first one counts.
     if (value && value->is_object()) return core::write_sorted(*value);
     if (!value || !rest.empty()) value = json::string(text);
     return core::write_sorted(json::object{{"input", std::move(*value)}});

@@ -1,7 +1,8 @@
-// Repairs the tool calls of a replayed conversation, so that Chat Completions upstreams accept it.
+// Repairs the tool calls of a conversation that a client sends again, so that Chat Completions
+// upstreams accept it.
 //
-// Clients replay calls under their own names, calls without results, arguments that are no JSON,
-// and results without calls. Strict upstreams refuse a request that contains one of these.
+// Clients send calls with their own names for the tools, calls without results, arguments that are
+// no JSON, and results without calls. Strict upstreams refuse a request that contains one of these.
 #pragma once
 
 #include <string>
@@ -12,15 +13,15 @@
 
 namespace ravo::protocol {
 
-// Afterwards every call names a tool as the upstream knows it, has arguments and an id of its own,
-// and is answered once, right behind the message that makes it. A `namespace` beside the name of a
-// call's function tells which of several tools the client meant.
+// Afterwards every call has the upstream's name for the tool, arguments, and an id of its own.
+// Every call has one result, right after the message with the call. A `namespace` next to the name
+// of a call's function tells which of several tools the client meant.
 void repair_tool_history(json::array& messages, const ChatToolMeta& meta);
 
-// Always the text of a JSON object: what is none becomes its member `input`.
+// Always returns the text of a JSON object. Any other value becomes the object's member `input`.
 std::string canonicalize_tool_arguments(std::string_view arguments);
 
-// A string as it is, null as nothing, anything else as its JSON text.
+// Returns a string as it is, an empty text for null, and the JSON text of any other value.
 std::string arguments_to_raw_string(const json::value& arguments);
 
 }  // namespace ravo::protocol

@@ -86,7 +86,7 @@ TEST(ToolHistory, IsRepaired) {
     }
 }
 
-// What an agent replays after `turns` turns, some of them with several calls at once.
+// Returns what an agent sends after `turns` turns. Some turns contain several calls at once.
 json::array replayed_items(std::mt19937& random, int turns) {
     json::array items;
     int id = 0;
@@ -123,9 +123,9 @@ TEST(ToolHistory, StrictUpstreamsTakeWhateverClientsReplay) {
     std::mt19937 random(20260105);
     for (int round = 0; round < 500; ++round) {
         json::array items = replayed_items(random, 1 + random() % 6);
-        if (round % 3 == 0)  // the oldest items are forgotten
+        if (round % 3 == 0)  // the agent has dropped the oldest items
             items.erase(items.begin(), items.begin() + random() % items.size());
-        if (round % 3 == 1)  // some are lost on the way, or lose their ids
+        if (round % 3 == 1)  // some items are lost, or lose their ids
             for (auto item = items.begin(); item != items.end();) {
                 if (random() % 8 == 0) item->get_object().erase("call_id");
                 item = random() % 4 ? item + 1 : items.erase(item);

@@ -17,14 +17,14 @@ UsageMeter::UsageMeter(std::string_view content_type, std::string request_id,
 
 std::optional<core::TokenUsage> UsageMeter::push(std::string_view bytes) {
     if (form_ == Form::Unknown) {
-        // Some upstreams send events under another type, but only JSON starts with a brace.
+        // Some upstreams send events with another content type, but only JSON begins with a brace.
         const auto start = bytes.find_first_not_of(" \t\r\n");
         if (start == std::string_view::npos) return std::nullopt;
         form_ = bytes[start] == '{' ? Form::Json : Form::Events;
     }
     if (form_ == Form::Json) {
         json_ += bytes;
-        if (json_.size() > kLongestLine) json_ = {};  // no answer of a model
+        if (json_.size() > kLongestLine) json_ = {};  // too long for a model's answer
         return std::nullopt;
     }
     const core::TokenUsage before = total_;
@@ -45,8 +45,8 @@ std::optional<core::TokenUsage> UsageMeter::finish() {
 }
 
 bool UsageMeter::read(std::string_view data) {
-    // All counts have names like "input_tokens". Hardly any event holds one, and only those that
-    // do are worth the parser.
+    // All counts have names like "input_tokens". Very few events contain one, and only those are
+    // parsed.
     if (!core::contains(data, "_tokens\"")) return false;
     const auto answer = core::parse_json(data);
     const auto usage = answer ? core::extract_usage_from_json(*answer) : std::nullopt;

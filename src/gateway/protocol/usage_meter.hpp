@@ -1,7 +1,7 @@
-// Counts the tokens that an answer reports, while its bytes pass by.
+// Counts the tokens that an answer reports, while its bytes arrive.
 //
 // Upstreams report in any of the three protocols, and some repeat their counts in every event. The
-// meter returns only what is new, so each token is counted once.
+// meter only returns what is new, so each token is counted once.
 #pragma once
 
 #include <memory>
@@ -16,23 +16,23 @@ namespace ravo::protocol {
 
 class UsageMeter {
 public:
-    // One for each answer. `request_id` is for the log. When a whole answer reports nothing, the
-    // log gets an estimate for `question` and answer.
+    // Every answer needs its own meter. `request_id` is for the log. When a whole answer reports
+    // nothing, the log gets an estimate for `question` and the answer.
     UsageMeter(std::string_view content_type, std::string request_id,
                std::shared_ptr<const std::string> question = nullptr);
 
-    // What these bytes add to the counts, mostly nothing. Bytes may be cut anywhere.
+    // Returns what these bytes add to the counts, often nothing. The answer may be cut anywhere.
     std::optional<core::TokenUsage> push(std::string_view bytes);
-    // The same for the end of the answer. A whole JSON answer is read only here.
+    // Returns what the end of the answer adds to the counts. A whole JSON answer is only read here.
     std::optional<core::TokenUsage> finish();
 
-    // The sum so far. Both counts are 0 when the upstream reported nothing.
+    // Returns the sum so far. Both counts are 0 when the upstream reported nothing.
     const core::TokenUsage& total() const { return total_; }
 
 private:
     enum class Form { Unknown, Json, Events };
 
-    bool read(std::string_view data);  // true when a usage stands there
+    bool read(std::string_view data);  // returns true when the data contains a usage
     std::optional<core::TokenUsage> added_since(const core::TokenUsage& before) const;
 
     std::string request_id_;

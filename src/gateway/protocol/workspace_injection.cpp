@@ -29,7 +29,8 @@ std::string_view shape_name(ClientProtocol protocol) {
     return "";
 }
 
-// One text for each document that is switched on; `describe` gets its path and its note, trimmed.
+// Returns one text for each document that is switched on. `describe` gets the document's path and
+// note, both trimmed.
 template <class Describe>
 std::vector<std::string> describe_habits(const WorkspaceRules& rules, Describe describe) {
     std::vector<std::string> texts;
@@ -63,7 +64,7 @@ json::value text_part(std::string_view type, std::string_view text) {
     return {{"text", text}, {"type", type}};
 }
 
-// Appends to a member that is a text or a list of text parts.
+// Appends the text to a member that is a text or a list of text parts.
 void append_field(json::object& object, std::string_view key, std::string_view text) {
     json::value& field = object[key];
     if (auto* parts = field.if_array())
@@ -76,9 +77,9 @@ bool is_tool_result(const json::value& part) {
     return as_text(find(&part, "type")) == "tool_result";
 }
 
-// The nudge comes first, but after the results of tools: the Messages API wants those at the very
-// beginning. It becomes part of the first text, so that the text reads the same when a client sends
-// it as a part first and as a plain text later.
+// The nudge comes first, but after the results of tools, because the Messages API wants those at
+// the beginning. It becomes part of the first text. So the text stays the same when a client first
+// sends it as a part and later as a plain text.
 void prepend_content(json::object& message, std::string_view text, std::string_view part_type) {
     json::value& content = message["content"];
     auto* parts = content.if_array();
@@ -102,14 +103,15 @@ bool holds_only_tool_results(const json::value& message) {
     return parts && !parts->empty() && std::all_of(parts->begin(), parts->end(), is_tool_result);
 }
 
-// Puts the nudge into every message in which the user says something. Moving it to the latest
-// message would change what the upstream has read before, and its prompt cache would be lost.
+// Puts the nudge into every message in which the user says something. If only the latest message
+// had it, the earlier ones would change with each request, and the upstream's prompt cache would be
+// lost.
 bool nudge_user(json::value* messages, std::string_view nudge, std::string_view part_type) {
     bool nudged = false;
     auto* list = messages ? messages->if_array() : nullptr;
     for (std::size_t i = 0; list && i < list->size(); ++i) {
         json::value& message = (*list)[i];
-        // Only Responses know messages without a role.
+        // Only Responses have messages without a role.
         const auto speaker = as_text(find(&message, find(&message, "role") ? "role" : "type"));
         const bool is_users = speaker == "user" || speaker == "message";
         if (!is_users || holds_only_tool_results(message)) continue;
@@ -141,7 +143,7 @@ void inject_into_chat(json::object& body, std::string_view text) {
         messages->insert(messages->begin(), json::value{{"content", text}, {"role", "system"}});
 }
 
-// Tells whether the nudge was placed.
+// Returns whether the nudge was added.
 bool inject(json::object& body, ClientProtocol protocol, std::string_view text,
             const std::optional<std::string>& nudge) {
     switch (protocol) {

@@ -1,6 +1,6 @@
 // Writes the user's working rules into the requests of every agent.
 //
-// The rules text and the list of documents go into the system part of a request; a reminder of the
+// The rules text and the list of documents go into the system part of a request. A reminder of the
 // documents, the nudge, goes into each message of the user.
 #pragma once
 
@@ -14,15 +14,15 @@
 
 namespace ravo::protocol {
 
-// What goes into the system part; empty when the rules are off or say nothing.
+// Returns the text for the system part, or nothing when the rules are off or empty.
 std::optional<std::string> build_inject_text(const settings::WorkspaceRules& rules);
 
-// Writes the rules into a request, as its client sent it. Tells whether they say anything; when
-// they don't, and when the request is no JSON object, it stays as it is.
+// Writes the rules into a request, as its client sent it. Returns false when the rules are off or
+// empty. A request that is no JSON object doesn't change.
 bool inject_workspace_rules(json::value& request, const settings::WorkspaceRules& rules,
                             ClientProtocol protocol);
 
-// A markdown message as chat robots take it.
+// Returns a markdown message in the form that chat robots accept.
 json::value webhook_markdown_payload(std::string_view title, std::string_view text);
 
 }  // namespace ravo::protocol

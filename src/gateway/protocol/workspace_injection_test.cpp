@@ -38,7 +38,7 @@ TEST(WorkspaceInjection, NamesTheRulesAndTheDocuments) {
     EXPECT_FALSE(build_inject_text(rules("  ")));
 }
 
-// "RULES" and "NUDGE" stand for the long texts.
+// Returns the request with the rules in it. "RULES" and "NUDGE" stand for the long texts.
 std::string injected(ClientProtocol protocol, std::string_view request) {
     const auto given = rules("rule", {{true, "A.md", "note"}});
     json::value body = parsed(request);
@@ -76,7 +76,7 @@ TEST(WorkspaceInjection, FindsItsPlaceInEveryProtocol) {
          R"({"messages":"?","system":[{"text":"RULES","type":"text"}]})"},
         {messages, R"({"system":"Old."})", R"({"system":"Old.\n\nRULES"})"},
         {messages, R"({"system":null})", R"({"system":"RULES"})"},
-        // An answer to tool calls must begin with their results.
+        // A message with the results of tools must begin with these results.
         {messages,
          R"({"messages":[{"role":"user","content":[{"type":"tool_result"},{"type":"tool_result"},
              {"type":"text","text":"reminder"}]}]})",
@@ -111,7 +111,8 @@ TEST(WorkspaceInjection, FindsItsPlaceInEveryProtocol) {
 }
 
 TEST(WorkspaceInjection, WhatAnUpstreamHasReadStaysTheSame) {
-    // Three requests of a conversation. Clients mark the latest text for the cache, as a part.
+    // Three requests of one conversation. Clients send the latest text as a part with a mark for
+    // the cache.
     const struct {
         ClientProtocol protocol;
         const char *history, *first, *call, *result, *answer, *second;

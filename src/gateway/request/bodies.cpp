@@ -53,11 +53,11 @@ public:
     std::optional<std::uint64_t> length() const override { return body_->length(); }
 
 private:
-    // Streams say the same with many more bytes than a whole answer.
+    // A stream needs many more bytes for the same answer than a JSON document.
     static constexpr std::size_t kLongestAnswer = 2 * protocol::kLongestLine;
 
     net::BodyPtr body_;
-    std::size_t line_ = 0;  // so much of the last one
+    std::size_t line_ = 0;  // length of its latest line so far
     std::size_t all_ = 0;
 };
 

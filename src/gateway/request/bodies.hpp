@@ -1,5 +1,5 @@
-// Bodies around an upstream's body: what was read ahead is put back, and one protocol becomes
-// another, while the answer passes by.
+// Bodies that are made from an upstream's body. They put back what was read ahead, or convert the
+// answer into another protocol while it arrives.
 #pragma once
 
 #include <functional>
@@ -11,26 +11,26 @@
 
 namespace ravo::gateway {
 
-// These pieces, then what still comes. `rest` may be null.
+// Returns a body with these pieces, followed by `rest`, which may be null.
 net::BodyPtr replay(std::vector<std::string> pieces, net::BodyPtr rest);
 
-// Breaks off at once.
+// Returns a body that fails at once.
 net::BodyPtr broken_body(core::Error error);
 
-// The same bytes, as long as they can be the answer of a model. One that has no end breaks off,
-// because holding or converting it would take all memory.
+// Returns the same bytes, but fails when they are too many for a model's answer. Holding or
+// converting an endless answer would take all memory.
 net::BodyPtr limit_answer(net::BodyPtr answer);
 
-// A body that passes through a converter: `feed` turns each piece into what the client gets, and
-// `finish` says what is left when the upstream has ended or broken off.
+// Converts a body while it arrives. `feed` converts one piece. `finish` returns the rest when the
+// upstream has ended or broken off.
 struct Converter {
     std::function<std::string(std::string_view)> feed;
     std::function<core::Result<std::string>(const core::Error* broken)> finish;
 };
 net::BodyPtr convert(net::BodyPtr body, Converter converter);
 
-// The same for a stream of protocol/, which knows whether it is whole: one that broke off behind
-// its last word has lost nothing.
+// Converts with one of the streams of protocol/. The stream knows when the answer is whole. An
+// upstream that breaks off after that has lost nothing.
 template <class Stream>
 net::BodyPtr convert(net::BodyPtr body, std::shared_ptr<Stream> stream) {
     return convert(std::move(body),
@@ -42,8 +42,8 @@ net::BodyPtr convert(net::BodyPtr body, std::shared_ptr<Stream> stream) {
                     }});
 }
 
-// Replaces the upstream's name for the model by the client's. With `hides_usage`, an event that
-// only tells the usage is left out.
+// Replaces the upstream's name for the model with the client's name. With `hides_usage`, events
+// that only contain the usage are left out.
 net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model, bool hides_usage = false);
 
 }  // namespace ravo::gateway

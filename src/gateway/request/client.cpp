@@ -13,9 +13,10 @@ std::string without_port(std::string_view host) {
                                              : host.substr(0, host.find(':')));
 }
 
-// A page names the site it came from; "null" is a page too. Programs name none, or one of a scheme
-// of their own, such as "app://". These are cross-site as well, so the site counts only without a
-// name.
+// Whether a web page of another site sent the request. Browsers write the page's site, or "null",
+// into `origin`. Programs send no `origin`, or one with a scheme of their own, such as "app://".
+// Their requests are also called "cross-site", so `sec-fetch-site` only counts when there is no
+// `origin`.
 bool comes_from_foreign_page(const net::Headers& headers) {
     if (!headers.has("origin")) return headers.get("sec-fetch-site") == "cross-site";
     const std::string origin = core::ascii_lower(headers.get("origin"));
@@ -27,7 +28,8 @@ bool comes_from_foreign_page(const net::Headers& headers) {
     return host.empty() || !(host == "[::1]" || settings::is_loopback_bind_host(host));
 }
 
-// To its own site a page may not say that it is one. But then it has called us by that site's name.
+// Whether the request was sent to the name of another site. A web page may send no `origin` to its
+// own site. But when the site's name leads to this machine, `host` contains that name.
 bool asks_for_foreign_site(const net::Headers& headers) {
     const std::string host = without_port(headers.get("host"));
     return !host.empty() && !net::is_ip_address(host) &&
@@ -40,7 +42,7 @@ std::string address_of(const net::Headers& headers, const std::optional<net::Pee
     return std::string(core::trim(forwarded.substr(0, forwarded.find(','))));
 }
 
-// The key of the settings, or the built-in one when that is blank.
+// Returns the gateway key of the settings, or the built-in key when there is none.
 std::string gateway_key(const settings::AppConfig& config) {
     const auto key = core::trim(config.gateway_client_api_key);
     return key.empty() ? settings::default_gateway_client_api_key() : std::string(key);
@@ -80,7 +82,7 @@ bool may_use_gateway(const Client& client, const settings::AppConfig& config,
                      const std::vector<std::string>& accepted_keys) {
     const bool needs_key = !client.local || config.binds_non_loopback();
     if (!client.key) return !needs_key;
-    // The built-in key is no secret: it only lets programs of this machine in.
+    // The built-in key is no secret, so it only lets in programs of this machine.
     const bool built_in = *client.key == settings::default_gateway_client_api_key();
     if (built_in && !client.local) return false;
     if (built_in && !needs_key) return true;

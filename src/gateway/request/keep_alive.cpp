@@ -17,7 +17,7 @@ public:
         work_.emplace(std::move(work));
     }
 
-    // Until there is something to tell the client.
+    // Waits until there is something to send to the client.
     net::Task<> wait() {
         auto pause = early_words_->wait(sleep_(kKeepAliveEvery));
         const bool ready = co_await work_->wait_beside(std::move(pause));
@@ -29,7 +29,7 @@ public:
         }
         if (!ready) co_return;
         reply_.emplace(work_->take());
-        work_.reset();  // and with it the request
+        work_.reset();  // also destroys the request
     }
     std::optional<net::Response> take_refusal() {
         return reply_ ? std::move(reply_->refusal) : std::nullopt;
@@ -46,16 +46,17 @@ private:
     const std::shared_ptr<EarlyWords> early_words_;
     const std::string_view keep_alive_;
     const net::Sleep sleep_;
-    std::string due_;  // before the reply
+    std::string due_;  // is sent before the reply
     std::optional<Reply> reply_;
-    std::optional<net::Job<Reply>> work_;  // until there is a reply
+    std::optional<net::Job<Reply>> work_;  // empty when there is a reply
 };
 
 }  // namespace
 
 void EarlyWords::say(std::string words) {
     words_ = words_.value_or("") + words;
-    // Later, because the task that waits may drop the work, and that is still running here.
+    // Opens the gate a moment later. The task that waits there may destroy the work, and the work
+    // is still running here.
     soon_.emplace(std::chrono::nanoseconds(0), [this] { over_.open(); });
 }
 

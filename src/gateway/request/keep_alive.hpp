@@ -1,8 +1,9 @@
-// Answering in time, however long the work takes.
+// Clients get the head of their answer in time, even when the work takes long.
 //
-// The head waits until an upstream has taken the request, because until then a refusal can have its
-// own status. It waits no longer than 15 seconds; from then on the client gets a few bytes every 15
-// seconds that mean nothing in its format, and refusals have to be said in the body.
+// The head is sent when an upstream has taken the request. Before that, a refusal can still have
+// its own status. After 15 seconds the head is sent in any case. From then on the client gets a few
+// bytes every 15 seconds, which mean nothing in its format, and a refusal must be written into the
+// body.
 #pragma once
 
 #include <functional>
@@ -22,29 +23,29 @@ constexpr std::string_view content_type(AnswerForm form) {
     return form == AnswerForm::Stream ? "text/event-stream; charset=utf-8" : "application/json";
 }
 
-// A head for an event stream or a JSON document, with `body` behind it.
+// Returns a successful response with an event stream or a JSON document as its body.
 net::Response answer(AnswerForm form, net::BodyPtr body);
 
-// What the client of a request gets in the end.
+// The result of the work on a client's request.
 struct Reply {
     explicit Reply(net::BodyPtr body) : body(std::move(body)) {}
     Reply(net::Response refusal, net::BodyPtr late_refusal)
         : body(std::move(late_refusal)), refusal(std::move(refusal)) {}
 
-    net::BodyPtr body;                       // below a head of success
-    std::optional<net::Response> refusal{};  // in place of both, while no head has gone out
+    net::BodyPtr body;                       // sent after a successful head
+    std::optional<net::Response> refusal{};  // sent instead, if no head was sent before
 };
 
-// What the work has to say before its answer is ready. It goes out at once, with the head.
+// Text that the client gets before its answer is ready. It is sent at once, together with the head.
 class EarlyWords {
 public:
-    // Called with each of the bytes that mean nothing.
+    // Called whenever the client gets bytes that mean nothing.
     std::function<void()> lasts_long;
 
-    // An empty text sends the head alone.
+    // With an empty text, only the head is sent.
     void say(std::string words);
     std::optional<std::string> take();
-    // Until there are words, or the pause is over.
+    // Waits until there is a text, or until the pause is over.
     net::Task<> wait(net::Task<> pause);
 
 private:
@@ -53,7 +54,7 @@ private:
     net::Gate over_;
 };
 
-// The work ends with this task, then with the body, at the latest.
+// Destroying this task ends the work. Later, destroying the response's body does.
 net::Task<net::Response> answer_in_time(net::Task<Reply> work, AnswerForm form,
                                         std::shared_ptr<EarlyWords> early_words,
                                         net::Sleep sleep = net::sleep);

@@ -11,7 +11,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// Lets the test end each sleep, the one that is due first before the others.
+// Sleeps that only end when the test says so. The sleep that is due first ends first.
 class Sleepers {
 public:
     const net::Sleep sleep = [this](std::chrono::nanoseconds time) -> net::Task<> {
@@ -130,7 +130,7 @@ TEST(KeepAlive, EndsItsWorkWithTheClient) {
     EXPECT_EQ(sleepers.count(), 0u);
 }
 
-// A conversation takes megabytes, and its answer can take minutes.
+// A request may take megabytes, and its answer may take minutes.
 TEST(KeepAlive, KeepsNoRequestWhileTheAnswerIsRead) {
     const auto request = std::make_shared<int>();
     const auto work = [](std::shared_ptr<int>) -> net::Task<Reply> {

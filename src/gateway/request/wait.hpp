@@ -1,8 +1,7 @@
-// The time until a client gets the first word of its answer.
+// A client's wait for the first word of its answer.
 //
-// The pages hear of it only when there is something to tell: it has lasted a quarter of a minute,
-// or an attempt has failed. A client that leaves after a failed attempt got no answer, and its
-// request counts as failed.
+// The pages only show a wait that has lasted 15 seconds, or in which an attempt has failed. When a
+// client leaves after a failed attempt, its request counts as failed, because it got no answer.
 #pragma once
 
 #include "gateway/request/request.hpp"
@@ -11,7 +10,7 @@ namespace ravo::gateway {
 
 class Wait {
 public:
-    // The request outlives its wait.
+    // The request must exist longer than this object.
     explicit Wait(const ProxyRequest& request) : request_(request), since_(request.started) {}
     Wait(const Wait&) = delete;
     ~Wait();
@@ -26,7 +25,7 @@ private:
 
     const ProxyRequest& request_;
     const core::SteadyTime since_;
-    const settings::ProviderConfig* asked_ = nullptr;  // the latest, as it stands in the route
+    const settings::ProviderConfig* asked_ = nullptr;  // the latest one, in request_.route
     bool failed_ = false;
     bool told_ = false;
 };

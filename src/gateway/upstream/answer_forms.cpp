@@ -14,7 +14,8 @@ net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request
                                                      UpstreamAnswer& answer, const Forms& forms) {
     net::BodyPtr body = std::move(answer.response.body);
     if (answer.is_events && request.wants_stream) co_return body;
-    // Half a document is of no use to the client, but another upstream may have a whole one.
+    // Half a document is useless to the client, so the whole document is read first. When it breaks
+    // off, another upstream can still be asked.
     auto text = co_await net::read_all(*body);
     if (!text) co_return text.error();
     if (answer.is_events == request.wants_stream) co_return net::text_body(std::move(*text));

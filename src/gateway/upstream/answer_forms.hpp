@@ -6,14 +6,15 @@
 
 namespace ravo::gateway {
 
-// How answers of one protocol change between their two forms.
+// Converts answers of one protocol from one form to the other.
 struct Forms {
     core::Result<std::string> (*whole)(std::string_view events);
     core::Result<std::string> (*events)(std::string_view answer);
 };
 extern const Forms kChatForms, kMessagesForms, kResponsesForms;
 
-// The answer's body in the form that the client asked for. Fails when a JSON document breaks off.
+// Returns the answer's body in the form that the client asked for. Fails when a JSON document
+// breaks off.
 net::Task<core::Result<net::BodyPtr>> in_wanted_form(const ProxyRequest& request,
                                                      UpstreamAnswer& answer,
                                                      const Forms& forms = kChatForms);

@@ -1,5 +1,5 @@
 // The last changes to a Chat Completions body before it is sent: the user's rules, the model's name
-// and the upstream's dialect. The same for clients of all protocols.
+// and the upstream's dialect. Clients of all protocols get the same changes.
 #pragma once
 
 #include "gateway/protocol/dialect.hpp"

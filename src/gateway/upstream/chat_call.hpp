@@ -1,4 +1,4 @@
-// A request for Chat Completions, to an upstream that speaks that or only Messages.
+// Asks an upstream for Chat Completions.
 //
 // An upstream without a Chat endpoint is asked for Messages, and its answer is converted.
 #pragma once
@@ -25,7 +25,7 @@ class ChatCall : public RewritingCall {
 public:
     ChatCall(const ProxyRequest& request, const Attempt& attempt, ChatQuestion question);
 
-    // Of the request that the latest answer belongs to.
+    // Whether the request offered tools when the upstream answered it.
     bool offers_tools() const { return offers_tools_; }
 
 private:

@@ -8,9 +8,9 @@
 
 namespace ravo::gateway {
 
-// The upstream's answer, or why there is none. A model that was offered tools but calls none is
-// asked again as often as its provider's settings say. Where that may happen, the answer is held
-// back until the model calls a tool.
+// Returns the upstream's answer, or why there is none. When a model was offered tools but calls
+// none, it is asked again, as often as the settings say. As long as that can happen, the answer is
+// held back until the model calls a tool.
 using ChatAnswer = std::variant<UpstreamAnswer, Failed, TryNext>;
 net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
                                                   const Attempt& attempt, ChatQuestion question);

@@ -38,8 +38,8 @@ bool is_in(const List& list, std::string_view name) {
     });
 }
 
-// The client's headers without those that belong to its connection (by the standard's list and by
-// its own "connection" header) and without those that each upstream gets anew.
+// Returns the client's headers without two kinds: those that belong to its connection (the standard
+// ones, and those that its `connection` header names), and those that every upstream gets anew.
 net::Headers forwarded(const net::Headers& client) {
     std::vector<std::string_view> named;
     for (const auto& [name, value] : client)

@@ -1,5 +1,5 @@
-// What travels with a request to its upstream: the client's own headers, but neither its
-// credentials nor what belongs to its connection.
+// The headers of a request to an upstream: the client's own ones, but neither its credentials nor
+// the headers of its connection.
 #pragma once
 
 #include <string_view>
@@ -11,14 +11,14 @@
 
 namespace ravo::gateway {
 
-// How an upstream is told its key.
+// How an upstream gets its key.
 enum class Credentials {
     Bearer,           // OpenAI's way
     AnthropicKey,     // an Anthropic-compatible endpoint of another vendor
-    AnthropicItself,  // also gets `anthropic-beta`, without which it refuses some bodies
+    AnthropicItself,  // also gets `anthropic-beta`, because it refuses some bodies without it
 };
 
-// Fails when the key can't stand in a header.
+// Fails when the key has characters that are not allowed in a header.
 core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std::string_view key,
                                                 Credentials credentials,
                                                 const policy::RuleEffects& effects,

@@ -1,7 +1,7 @@
-// A request to one upstream, in the dialect that it takes.
+// A request to one upstream, written in the dialect that this upstream takes.
 //
-// When the upstream refuses how the request is written, it is rewritten as the error message asks
-// and sent again. The dialect that worked is remembered until the settings change.
+// When the upstream refuses how the request is written, the request is rewritten as the error
+// message asks, and sent again. The dialect that worked is remembered until the settings change.
 #pragma once
 
 #include <optional>
@@ -15,20 +15,20 @@ namespace ravo::gateway {
 
 class RewritingCall {
 public:
-    // May be called again for another answer. Fails when the key can't be sent.
+    // Can be called again to get another answer. Fails when the key can't be sent.
     net::Task<core::Result<UpstreamAnswer>> send();
 
 protected:
-    // Each `endpoint` of an upstream has a dialect of its own. Request and attempt must outlive the
-    // call.
+    // Every `endpoint` of an upstream has its own dialect. The request and the attempt must exist
+    // longer than the call.
     RewritingCall(const ProxyRequest& request, const Attempt& attempt, std::string_view endpoint,
                   protocol::Dialect usual);
     ~RewritingCall() = default;
 
     virtual std::string write(const protocol::Dialect& dialect) = 0;
-    // Sends the text that was written last.
+    // Sends `body`, the text that was written last.
     virtual net::Task<core::Result<UpstreamAnswer>> send_once(net::SharedText body) = 0;
-    // Another dialect for an upstream that doesn't know this endpoint.
+    // Returns another dialect when the upstream doesn't have this endpoint.
     virtual std::optional<protocol::Dialect> other_endpoint(const UpstreamAnswer&) { return {}; }
 
     const ProxyRequest& request_;
@@ -40,11 +40,11 @@ private:
     bool rewrite_after(const UpstreamAnswer& refused);
 
     const std::string_view endpoint_;
-    const protocol::Dialect known_;  // before this call
+    const protocol::Dialect known_;  // the dialect at the start of this call
     net::SharedText body_;
     std::string latest_refusal_;
     int rewrites_ = 0;
-    bool was_trouble_ = false;  // low credit or a broken server: it passes, and teaches nothing
+    bool was_trouble_ = false;  // the refusal may have been temporary, so no dialect is remembered
 };
 
 }  // namespace ravo::gateway

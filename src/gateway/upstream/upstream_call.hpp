@@ -1,4 +1,4 @@
-// One HTTP request to one upstream, and what its answer means.
+// Sends one HTTP request to one upstream, and finds out what its answer means.
 #pragma once
 
 #include <string>
@@ -9,13 +9,13 @@
 
 namespace ravo::gateway {
 
-// What the log says about the requests of one path.
+// The texts in the log for one kind of request.
 struct CallTexts {
     std::string_view mode;  // "anthropic_native"
     std::string_view sending;
     std::string_view no_answer;
     std::string_view refused;
-    std::string_view down = refused;  // the same from status 500 on
+    std::string_view down = refused;  // for refusals with status 500 or higher
 };
 
 struct UpstreamCall {
@@ -25,34 +25,34 @@ struct UpstreamCall {
     Credentials credentials = Credentials::Bearer;
     net::SharedText body;
     std::function<void()> accepted{};  // called when the upstream begins to answer
-    bool is_conversation = true;       // no model answers with a web page, but a file may be one
+    bool is_conversation = true;       // only files and lists may be web pages
 };
 
 struct UpstreamAnswer {
-    int status = 0;          // 0: nothing came
-    std::string error;       // the body of an error, or why nothing came
-    bool untrusted = false;  // nothing came because of the upstream's certificate
+    int status = 0;          // 0: no answer
+    std::string error;       // the body of an error, or why there is no answer
+    bool untrusted = false;  // there is no answer because of the upstream's certificate
     std::string retry_after;
-    net::Response response;  // the body of a success is still to be read
+    net::Response response;  // the body of a successful answer has not been read yet
     bool is_events = false;  // the body is an event stream, under any content type
-    ReportPtr report;        // what it reports meanwhile
-    std::string_view mode;   // how it was asked
+    ReportPtr report;        // gets the answer's tokens while it is read
+    std::string_view mode;   // from CallTexts
 
-    bool ok() const;  // the status is that of a success, and there is no error
+    bool ok() const;  // whether the status means success, and there is no error
     bool has_no_endpoint() const { return status == 404 || status == 405; }
-    std::string failure() const;  // "HTTP 503 busy", or why nothing came
+    std::string failure() const;  // returns "HTTP 503 busy", or why there is no answer
 };
 
-// Sends one request with the attempt's key and counts it for the key. An answer that breaks off
-// before its first word is none. Fails when the key can't be sent.
+// Sends one request with the attempt's key, and counts it for that key. An answer that breaks off
+// before its first word counts as no answer. Fails when the key can't be sent.
 net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& request,
                                                       const Attempt& attempt, UpstreamCall call);
 
-// What a failed answer means.
+// Returns why the attempt failed, after an answer that was no success.
 Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
                   const UpstreamAnswer& answer);
-// The same for an answer that broke off while it was read, or made no sense. Its key is not at
-// fault.
+// Returns why the attempt failed, after an answer that broke off or made no sense. The key gets no
+// blame.
 Failed broken_answer(const ProxyRequest& request, const Attempt& attempt, const core::Error& error,
                      const policy::FailureClass& meaning = policy::kNoAnswer);
 
