@@ -1,7 +1,7 @@
-// What people enter elsewhere to use this gateway: addresses, key and models, for programs on this
-// machine and on the network.
+// What people need to use this gateway in other programs: its addresses, key and models, for
+// programs on this machine and on the network.
 //
-// The settings come with the port that answers (AppRuntime::config_with_listen_port).
+// `config` must contain the port that answers (AppRuntime::config_with_listen_port).
 #pragma once
 
 #include <optional>
@@ -17,7 +17,7 @@ struct LanShareInfo {
     std::uint16_t port = 0;
     std::string api_key;
     std::string model_id;            // of the active provider, or empty
-    std::vector<std::string> hosts;  // these are empty while the gateway is not shared
+    std::vector<std::string> hosts;  // the three lists are empty while nothing is shared
     std::vector<std::string> openai_bases;
     std::vector<std::string> anthropic_bases;
     std::string copy_text;
@@ -51,7 +51,7 @@ struct LocalAccessEntry {
 struct LocalAccessInfo {
     std::string host;  // where the gateway listens
     std::uint16_t port = 0;
-    std::string lan_host;  // where clients find it
+    std::string lan_host;  // the host for clients
     std::string models_url;
     std::vector<LocalAccessEntry> entries;
 
@@ -65,7 +65,7 @@ struct LocalAccessInfo {
     };
 };
 
-// `lan_addresses` as platform::lan_ipv4_addrs() lists them.
+// `lan_addresses` come from platform::lan_ipv4_addrs().
 LanShareInfo lan_share_info_from_config(const settings::AppConfig& config,
                                         const std::vector<std::string>& lan_addresses);
 LocalAccessInfo local_access_info_from_config(const settings::AppConfig& config,
@@ -74,7 +74,7 @@ LocalAccessInfo local_access_info_from_config(const settings::AppConfig& config,
 net::Task<LanShareInfo> get_lan_share_info(AppRuntime& runtime);
 net::Task<LocalAccessInfo> get_local_access_info(AppRuntime& runtime);
 
-// How the gateway answered when it was asked for its models as any client would.
+// What the gateway answered when it was asked for its models, as a client would ask.
 struct LocalModelsFetchReport {
     bool ok = false;
     std::optional<std::uint16_t> status;

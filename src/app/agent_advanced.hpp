@@ -1,5 +1,5 @@
-// One agent in depth: where it keeps its settings, which skills and plug-ins it has, and the text
-// of its configuration file. The user can name other folders here.
+// The details of one agent: where it keeps its settings, which skills and plug-ins it has, and the
+// text of its configuration file. The user can choose other folders here.
 #pragma once
 
 #include <optional>
@@ -17,8 +17,7 @@ struct AgentAdvancedSkill {
     std::string name;
     std::optional<std::string> description;
     std::string path;
-    std::optional<std::string>
-        ravo_mark;  // "mounted" by the skills store, or known to its "library"
+    std::optional<std::string> ravo_mark;  // "mounted" or in the "library" of the skills store
     std::optional<std::string> ravo_skill_id;
     bool in_library = false;
 
@@ -40,7 +39,7 @@ struct AgentAdvancedConfig {
     std::optional<std::string> content;
     bool truncated = false;
     std::optional<std::string> error;
-    std::vector<std::string> candidates;  // where such a file was looked for
+    std::vector<std::string> candidates;  // where the file was looked for
 
     static constexpr std::string_view record_name = "AgentAdvancedConfig";
     static constexpr auto fields = core::Fields{
@@ -61,7 +60,7 @@ struct AgentAdvancedView {
     std::optional<std::string> skills_dir;
     bool skills_dir_exists = false;
     std::vector<std::string> skills_dirs;
-    std::string skill_dirs_text;  // those that the user named, as they were written
+    std::string skill_dirs_text;  // the folders that the user named, as they were written
     std::optional<std::string> plugins_dir;
     bool plugins_dir_exists = false;
     std::vector<AgentAdvancedSkill> skills;
@@ -88,9 +87,9 @@ struct AgentAdvancedView {
 
 core::Result<AgentAdvancedView> get_agent_advanced(AppRuntime& runtime, const std::string& id);
 
-// `path` is the settings folder and must exist; a blank one leaves the choice to the program.
-// `skill_dirs` are any number of folders, separated by ";", "|" or line ends. Either may be left
-// out. Nothing is stored unless all of them will do.
+// `path` is the settings folder, which must exist. If it is blank, the program chooses the folder.
+// `skill_dirs` are any number of folders, separated by ";", "|" or line ends. A value that is
+// missing changes nothing. Nothing is stored when a folder can't be used.
 core::Result<AgentAdvancedView> save_agent_advanced_path(
     AppRuntime& runtime, const std::string& id, const std::optional<std::string>& path,
     const std::optional<std::string>& skill_dirs);

@@ -18,7 +18,7 @@ namespace fs = std::filesystem;
 using core::Error, core::Result;
 using takeover::Situation, takeover::TakeoverProfile, takeover::TakeoverProfileView;
 
-// Whether this caller may store such a profile.
+// Fails when this caller may not store this profile.
 Result<void> check_change(const Situation& now, Caller caller, const TakeoverProfile& profile) {
     if (caller == Caller::AtThisMachine) return {};
     return takeover::check_remote_change(
@@ -86,7 +86,7 @@ Result<TakeoverProfileView> save_profile(const Situation& now, Caller caller,
     return takeover::profile_view(*stored, now.config, now.user);
 }
 
-// Our skill stays in folders that other agents read.
+// Removes our skill from the folders of a deleted agent, except from those that other agents read.
 void remove_skill_of(const TakeoverProfile& deleted, const Situation& now) {
     auto folders = takeover::inject_targets_for_profile(deleted, now.user);
     for (const auto& other : takeover::all_profiles(now.config_dir))

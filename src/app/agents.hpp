@@ -1,5 +1,5 @@
-// The agents on the user's list: finding them, adding them, changing how each is taken over and
-// showing what that would do. Nothing here takes an agent over.
+// The agents on the user's list. They can be found, added and changed here, and the user can see
+// what a takeover would do. Nothing here takes over an agent.
 #pragma once
 
 #include <map>
@@ -17,8 +17,8 @@ namespace ravo::app {
 
 using TakeoverProfileViews = std::vector<takeover::TakeoverProfileView>;
 
-// A profile as the user edited it, and an agent that was found and chosen: pages name their members
-// in a way of their own.
+// Two records with the names that pages use for their members: a profile that the user has edited,
+// and an agent that was found and that the user has chosen.
 struct TakeoverProfileInput : takeover::TakeoverProfile {
     static constexpr std::string_view record_name = "TakeoverProfileInput";
     static constexpr auto fields = core::Fields{
@@ -36,7 +36,7 @@ struct TakeoverProfileInput : takeover::TakeoverProfile {
     };
 };
 struct AddDiscoveredAgentInput : takeover::DiscoveredAgent {
-    std::optional<std::string> extra_path;  // a folder of the agent that the user named
+    std::optional<std::string> extra_path;  // a folder of the agent, named by the user
 
     static constexpr std::string_view record_name = "AddDiscoveredAgentInput";
     static constexpr auto fields = core::Fields{
@@ -63,8 +63,8 @@ std::vector<takeover::AgentCapabilityView> list_agent_capabilities(AppRuntime& r
 
 std::vector<takeover::DiscoveredAgent> discover_agents(AppRuntime& runtime,
                                                        const std::string& query);
-// Answers the profiles that are new. All names are checked before the first is stored; otherwise
-// the first agent that can't be added ends it.
+// Returns the new profiles. All names are checked before the first profile is stored. After that,
+// the first agent that can't be added ends the operation.
 net::Task<core::Result<TakeoverProfileViews>> add_discovered_agents(
     AppRuntime& runtime, Caller caller, std::vector<AddDiscoveredAgentInput> items);
 
@@ -72,14 +72,14 @@ net::Task<core::Result<takeover::TakeoverProfileView>> save_takeover_profile(
     AppRuntime& runtime, Caller caller, TakeoverProfileInput input);
 net::Task<core::Result<takeover::TakeoverProfileView>> set_takeover_settings_path(
     AppRuntime& runtime, Caller caller, std::string id, std::optional<std::string> path);
-// An agent that is taken over is given back first, as far as possible.
+// If the agent is taken over, it is given back first, as far as possible.
 net::Task<core::Result<void>> delete_takeover_profile(AppRuntime& runtime, std::string id);
 
-// A profile from a configuration file of an agent; stored only when `save` says so.
+// Makes a profile from an agent's configuration file. It is only stored when `save` is true.
 core::Result<takeover::TakeoverProfile> parse_takeover_config_path(AppRuntime& runtime,
                                                                    const std::string& path,
                                                                    std::optional<bool> save);
-// Whether there is a model that could be asked about such a file.
+// Whether there is a model that could be asked about an agent's configuration file.
 bool can_ai_parse_takeover(AppRuntime& runtime);
 
 }  // namespace ravo::app

@@ -18,7 +18,7 @@ Error no_such_key(const std::string& id) {
     return {"未找到入站密钥: " + id};
 }
 
-// The gateway's own key is on the list also while no gateway runs.
+// Returns the stored keys. The gateway's own key is among them, even while no gateway runs.
 core::SharedStore<ClientKeysFile>& complete_keys(AppRuntime& runtime) {
     auto& keys = runtime.stores->client_keys;
     keys.amend([store = runtime.config_store](ClientKeysFile& file) {
@@ -27,7 +27,7 @@ core::SharedStore<ClientKeysFile>& complete_keys(AppRuntime& runtime) {
     return keys;
 }
 
-// The name to store for the key with this id; an empty id is that of a new key.
+// Returns the trimmed name if the key with this id may have it. A new key has an empty id.
 Result<std::string> check_name(const Keys& keys, std::string_view id, std::string_view given) {
     const std::string name(trim(given));
     if (name.empty()) return Error{"密钥名称不能为空"};
@@ -36,8 +36,8 @@ Result<std::string> check_name(const Keys& keys, std::string_view id, std::strin
     return name;
 }
 
-// A key must tell which client presents it. The text of the gateway's key belongs to the primary
-// key alone.
+// Two keys can't have the same text, because the text tells which client presents it. Only the
+// primary key may have the text of the gateway's key.
 Result<void> check_text(const Keys& keys, const ClientKey& key, std::string_view gateway_key) {
     if (auto sound = check_key_text(key.key); !sound) return sound;
     const bool taken = (!key.primary && trim(gateway_key) == key.key) ||
@@ -54,7 +54,7 @@ void set_limits(policy::KeyQuota& quota, const std::optional<ClientQuotaInput>& 
     if (input->token_limit) quota.token_limit = *input->token_limit;
 }
 
-// `gateway_key` is that of the settings.
+// `gateway_key` comes from the settings.
 Result<ClientKey> update(Keys& keys, const UpdateClientKeyInput& input,
                          std::string_view gateway_key) {
     ClientKey* stored = core::find_by_id(keys, input.id);

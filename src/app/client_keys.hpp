@@ -13,7 +13,7 @@ namespace ravo::app {
 
 using ClientKeyView = core::WithMaskedKeys<policy::ClientKey>;
 
-// A limit that is not given stays as it is, null removes it.
+// A limit that is missing stays the same. Null removes the limit.
 struct ClientQuotaInput {
     std::optional<std::optional<std::uint64_t>> request_limit;
     std::optional<std::optional<std::uint64_t>> token_limit;
@@ -27,7 +27,7 @@ struct ClientQuotaInput {
 
 struct CreateClientKeyInput {
     std::string name;
-    std::optional<std::string> key;  // blank: a new one is made up
+    std::optional<std::string> key;  // when blank, a new key is made
     std::optional<bool> primary;
     std::optional<ClientQuotaInput> quota;
 
@@ -40,7 +40,7 @@ struct CreateClientKeyInput {
     };
 };
 
-// What is not given stays as it is.
+// Members that are missing stay the same.
 struct UpdateClientKeyInput {
     std::string id;
     std::optional<std::string> name;
@@ -75,7 +75,7 @@ struct ResetClientKeyUsageInput {
 
 std::vector<ClientKeyView> list_client_keys(AppRuntime& runtime);
 core::Result<ClientKeyView> create_client_key(AppRuntime& runtime, CreateClientKeyInput input);
-// A new text of the primary key is that of the gateway, too, and agents are told.
+// A new text for the primary key becomes the gateway's key, too, and agents get the new key.
 net::Task<core::Result<ClientKeyView>> update_client_key(AppRuntime& runtime,
                                                          UpdateClientKeyInput input);
 core::Result<void> delete_client_key(AppRuntime& runtime, DeleteClientKeyInput input);

@@ -105,7 +105,7 @@ TEST_F(ClientKeys, ChangesOnlyWhatIsGiven) {
 }
 
 TEST_F(ClientKeys, ANewGatewayKeyReachesTheAgents) {
-    program.port();  // agents are pointed at a gateway that answers
+    program.port();  // agents are only pointed at a gateway that answers
     ASSERT_TRUE(program.wait(install_clients_env(runtime, "claude")));
     ASSERT_TRUE(update(R"({"id":"local","key":"gateway-key-2"})"));
     EXPECT_EQ(program.config()->gateway_client_api_key, "gateway-key-2");

@@ -16,7 +16,7 @@ namespace {
 constexpr const char* kFast = "nvidia/nemotron-3.5-bolt";
 constexpr const char* kSlow = "default";
 
-// The system's clock, some time from now.
+// A clock that is ahead of the system's clock.
 struct LaterClock : core::Clock {
     core::UtcTime utc() const override { return Clock::system().utc() + later; }
     core::SteadyTime steady() const override { return Clock::system().steady(); }

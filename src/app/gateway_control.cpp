@@ -16,7 +16,8 @@ using namespace std::chrono_literals;
 
 constexpr int kAttempts = 8;
 
-// Tells whether a gateway answers in the end, and fails when there can be none.
+// Starts the gateway in this program. Returns whether it answers in the end, and fails when it
+// can't start.
 net::Task<Result<bool>> start_here(AppRuntime& runtime) {
     co_await end_outdated_gateway(runtime);
     const auto started = co_await net::run_blocking([&] { return runtime.gateway().start(); });
@@ -26,7 +27,8 @@ net::Task<Result<bool>> start_here(AppRuntime& runtime) {
                                                config->client_host(), config->port, kAttempts);
 }
 
-// A user who stops the gateway while it is being started means that one, too.
+// Whether the user has stopped the gateway while it was being started. Then the new one is stopped,
+// too.
 net::Task<bool> was_stopped_meanwhile(AppRuntime& runtime) {
     if (runtime.gateway_wanted) co_return false;
     co_await stop_gateway_core(runtime);

@@ -1,7 +1,7 @@
-// Makes a gateway answer, in this program or else in the background, and stops every one of them.
+// Starts a gateway, in this program or else in the background, and stops all of them.
 //
-// Whether a gateway is there is always found out by asking it, never from a process or a listener.
-// One that answers is used, also when another program runs it.
+// Whether a gateway runs is always found out by asking it, never from a process or a listener. A
+// gateway that answers is used, even if another program runs it.
 #pragma once
 
 #include <string>
@@ -10,28 +10,29 @@
 
 namespace ravo::app {
 
-// Answers the address of the gateway. The agents that are taken over are pointed at one that was
-// started.
+// Returns the address of the gateway. If a gateway had to be started, the agents that are taken
+// over get its address.
 net::Task<core::Result<std::string>> ensure_gateway_running(AppRuntime& runtime);
 
-// For the start of a takeover. A page that reads "gateway_not_running:" at the front of the failure
-// can offer to start one.
+// For the start of a takeover. If there is no gateway and `may_start` is false, the error begins
+// with "gateway_not_running:". A page that reads this can offer to start a gateway.
 net::Task<core::Result<void>> ensure_gateway_for_takeover(AppRuntime& runtime, bool may_start);
 
-// The gateway of this program and all others on the same settings.
+// Stops the gateway of this program, and all gateway processes on the same settings.
 net::Task<void> stop_gateway_core(AppRuntime& runtime);
-// The same, and fails when one still answers: that of the window program ends only there.
+// Does the same, but fails when a gateway still answers. The gateway of the window program can only
+// be stopped there.
 net::Task<core::Result<void>> stop_gateway(AppRuntime& runtime);
 
-// Ends the background gateway of an earlier version on these settings. Such a gateway can't tell
-// whose it is, so nothing finds it any more, and it would keep the port.
+// Ends the background gateway of an earlier version on these settings. Such a gateway can't say to
+// which settings it belongs. So no program finds it any more, and it would keep the port.
 net::Task<void> end_outdated_gateway(AppRuntime& runtime);
 
-// Starts a gateway of its own process unless there is one, and tells whether it answers in the end.
+// Starts a gateway process unless there is one. Returns whether a gateway answers in the end.
 net::Task<core::Result<bool>> start_in_background(AppRuntime& runtime, int attempts);
 
-// Gives a process that was just started half a second for each attempt to answer, on any port
-// of the settings.
+// Waits until a process that was just started answers, on any port of the settings. Each attempt
+// takes half a second.
 net::Task<bool> wait_for_gateway(AppRuntime& runtime, int attempts);
 
 }  // namespace ravo::app

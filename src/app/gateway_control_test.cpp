@@ -15,7 +15,7 @@ using testing::HasSubstr;
 
 namespace {
 
-// Something answers on the configured port already; the next one is free.
+// Another program already answers on the configured port. The next port is free.
 struct GatewayControl : testing::Test {
     settings::AppConfig config() const {
         settings::AppConfig config;
@@ -95,7 +95,7 @@ TEST_F(GatewayControl, GatewaysOfOtherSettingsAreLeftAlone) {
 }
 
 TEST_F(GatewayControl, AnOutdatedGatewayOnTheseSettingsGivesWay) {
-    // Perl under our name serves as an earlier version did.
+    // Perl runs under our program's name, and answers like a gateway of an earlier version.
     constexpr const char* kServe = R"(
         use IO::Socket::INET;
         my $server = IO::Socket::INET->new(Listen => 9, LocalAddr => '127.0.0.1',
@@ -130,7 +130,7 @@ TEST_F(GatewayControl, AnOutdatedGatewayOnTheseSettingsGivesWay) {
 }
 
 TEST_F(GatewayControl, StoppingWinsOverAStartThatIsUnderWay) {
-    first.answers({net::Answer::silence()});  // so that the start takes a while
+    first.answers({net::Answer::silence()});  // makes the start take a while
     std::jthread starting([&] { (void)runtime.wait(app::ensure_gateway_running(runtime)); });
     ASSERT_TRUE(net::eventually([&] { return runtime.gateway_wanted.load(); }));
     runtime.wait(app::stop_gateway_core(runtime));
@@ -171,7 +171,7 @@ TEST_F(GatewayControl, TheStatusIsThatOfTheGatewayThatAnswers) {
     EXPECT_EQ(now.last_proxy_mode, std::nullopt);
 }
 
-// Pages ask for the status for ever.
+// Pages ask for the status again and again.
 TEST_F(GatewayControl, AskingForTheStatusLeavesNothingBehind) {
     const auto open_files = [] {
         std::error_code error;

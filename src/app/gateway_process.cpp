@@ -22,7 +22,7 @@ fs::path pid_file(const fs::path& config_dir) {
     return config_dir / "gateway.pid";
 }
 
-// Empty when there is no file or when its content can't be a process id.
+// Returns nothing when there is no file, or when its content can't be a process id.
 std::optional<std::uint32_t> read_pid(const fs::path& config_dir) {
     const auto content = core::read_file(pid_file(config_dir));
     if (!content) return std::nullopt;
@@ -39,7 +39,7 @@ bool is_gateway(std::uint32_t pid, const fs::path& config_dir) {
     const auto command = platform::command_line(pid);
     if (command.size() < 2 || command[1] != "serve") return false;
     const fs::path name = fs::path(command.front()).filename();
-    const auto own = locate_cli_exe();  // a copy under another name
+    const auto own = locate_cli_exe();  // the program may have been renamed
     if (name != kCliName && !(own && name == own->filename())) return false;
 
     const core::Environment environment = platform::environment_of(pid);
@@ -67,7 +67,7 @@ core::Result<fs::path> locate_cli_exe(const fs::path& running) {
 
 core::Result<void> spawn_detached(const fs::path& config_dir, core::Environment environment,
                                   const core::Result<fs::path>& cli_exe) {
-    // Two callers at the same moment would start two gateways.
+    // Without the lock, two callers at the same moment would start two gateways.
     const auto lock = core::FileLock::acquire(config_dir / "gateway.lock");
     if (!lock) return lock.error();
     if (is_pid_file_alive(config_dir)) return {};

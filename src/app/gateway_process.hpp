@@ -1,8 +1,8 @@
-// The gateway as a process of its own, which outlives the program that starts it.
+// The gateway as a process of its own, which goes on after the program that started it has ended.
 //
-// Its process id stands in "gateway.pid" in the configuration directory, where the desktop program
-// and the command line both find it. Ids are used again after a crash or a restart of the machine,
-// so the file counts only while it names a process that really is our gateway.
+// The file "gateway.pid" in the configuration directory contains its process id, for the desktop
+// program and the command line. After a crash or a restart of the machine, another process may have
+// the same id. So the file only counts when it names a process that really is our gateway.
 #pragma once
 
 #include <cstdint>
@@ -14,21 +14,21 @@
 
 namespace ravo::app {
 
-// The program to start with "serve": ourselves, or the command-line program that stands beside the
-// desktop program.
+// Returns the program that must be started with "serve". This is the running program, or the
+// command-line program next to the desktop program.
 core::Result<std::filesystem::path> locate_cli_exe();
 core::Result<std::filesystem::path> locate_cli_exe(const std::filesystem::path& running);
 
-// Starts a gateway unless one is running. Whether it answers is for the caller to find out.
+// Starts a gateway process unless there is one. The caller must find out whether it answers.
 core::Result<void> spawn_detached(
     const std::filesystem::path& config_dir, core::Environment environment,
     const core::Result<std::filesystem::path>& cli_exe = locate_cli_exe());
 
 bool is_pid_file_alive(const std::filesystem::path& config_dir);
 
-// Ends every other process that is a gateway on these settings, also one in a terminal.
+// Ends every other process that is a gateway on these settings, even if it runs in a terminal.
 void stop_detached(const std::filesystem::path& config_dir);
-// Only the one that listens there.
+// Ends only the gateway process that listens at this address.
 void stop_detached_at(const std::filesystem::path& config_dir, const std::string& host,
                       std::uint16_t port);
 

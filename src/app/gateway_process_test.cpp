@@ -21,7 +21,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A directory with a program under our own name that waits for ever when told to "serve".
+// A directory with a program that has our program's name. With "serve", it runs until it is ended.
 struct Processes : testing::Test {
     Processes() {
         fs::copy_file("/bin/cat", cli);
@@ -91,7 +91,7 @@ TEST_F(Processes, OnlyAProcessIdIsReadFromThePidFile) {
 }
 
 TEST_F(Processes, NoIdMeansMoreThanOneProcess) {
-    // A signal to all of them would end this test.
+    // If one of these ids meant all processes, the signal would end this test.
     platform::kill_pid(0);
     platform::kill_pid(4294967295);
     EXPECT_THAT(platform::command_line(0), IsEmpty());
@@ -123,7 +123,7 @@ TEST(GatewayProcess, TheCommandLineProgramStandsBesideTheDesktopProgram) {
 
 TEST(CommandSearch, FindsRegularFilesInTheOrderOfThePath) {
     const core::TempDir home;
-    fs::create_directories(home / "a/codex");  // a directory of that name
+    fs::create_directories(home / "a/codex");  // a directory, not a program
     core::write_text(home / "b/codex", "");
     core::write_text(home / "c/codex", "");
     const auto in = [&](std::string_view name) { return (home / name).string(); };

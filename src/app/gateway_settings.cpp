@@ -42,13 +42,13 @@ Result<void> apply(const core::Changes<GatewaySettings>& changes, AppConfig& con
     if (changes.has("experimentalFreeIdleProbeIntervalSecs"))
         config.experimental_free_idle_probe_interval_secs =
             std::max(config.experimental_free_idle_probe_interval_secs, kShortestProbeInterval);
-    // For pages, 0 is the way to say "as usual".
+    // Pages send 0 when the default limit should apply.
     for (auto* limit : {&config.upstream_retry_budget_ms, &config.upstream_retry_single_ms})
         if (*limit == 0u) limit->reset();
     return {};
 }
 
-// What clients have to know.
+// What clients must know to reach the gateway.
 struct Access {
     std::string host;
     std::uint16_t port = 0;
@@ -69,7 +69,8 @@ net::Task<Result<void>> move_gateways(AppRuntime& runtime, bool new_address) {
                            {{"error", error.chain()}});
         return Error{policy::format_gateway_start_error(error)};
     };
-    // Tells whether one in the background is about to follow by itself.
+    // Moves this program's gateway. Returns whether a gateway in the background is about to move,
+    // too.
     const auto follow = [&runtime, new_address]() -> Result<bool> {
         const auto moved = runtime.gateway().follow_settings();
         if (!moved) return moved.error();
@@ -77,7 +78,7 @@ net::Task<Result<void>> move_gateways(AppRuntime& runtime, bool new_address) {
     };
     const auto others_follow = co_await net::run_blocking(follow);
     if (!others_follow) co_return failed(others_follow.error());
-    if (*others_follow) {  // the user hears of it when it is there
+    if (*others_follow) {  // waits until it has moved
         constexpr int kAttempts = 8;
         const bool answers = co_await wait_for_gateway(runtime, kAttempts);
         if (!answers) co_return failed({"健康检查未通过，请查看日志或更换监听端口"});
@@ -149,7 +150,7 @@ Result<settings::ConfigSnapshot> edit_gateway_access(
         runtime.stores->client_keys.amend([store = runtime.config_store](auto& file) {
             return policy::ensure_primary(file.keys, store->config()->gateway_client_api_key);
         });
-    if (new_key)  // When it can't be written now, the gateway does so later.
+    if (new_key)  // if this fails, the gateway writes the key later
         if (const auto kept = runtime.stores->client_keys.sync(); !kept)
             core::log::warning("保存入站密钥失败", {{"error", kept.error().chain()}});
     return saved;

@@ -30,7 +30,7 @@ struct DeleteApiKeyPoolInput {
 
 struct ResetKeyUsageInput {
     std::string pool_id;
-    std::optional<std::string> key_id;  // of all its keys when unset
+    std::optional<std::string> key_id;  // when unset, all keys are reset
 
     static constexpr std::string_view record_name = "ResetKeyUsageInput";
     static constexpr auto fields = core::Fields{

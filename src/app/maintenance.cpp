@@ -19,7 +19,7 @@ using core::Result;
 constexpr std::uint32_t kMostDays = 90;
 constexpr std::uint64_t kMostLines = 500;
 
-// Links are not followed: what they lead to stays.
+// Links are not followed, because the files behind them stay.
 std::uint64_t measure_bytes(const fs::path& path) {
     std::error_code error;
     const auto status = fs::symlink_status(path, error);
@@ -64,7 +64,7 @@ Result<CacheReport> clear_cache(AppRuntime& runtime) {
                           core::system_error(error.value()));
     for (const auto& entry : entries) {
         const std::string name = entry.filename();
-        if (name.starts_with('.')) continue;  // locks, and clones that are being made
+        if (name.starts_with('.')) continue;  // locks and unfinished clones
         const std::uint64_t bytes = measure_bytes(entry);
         if (const auto removed = skills::remove_clone(paths, name); !removed) {
             core::log::warning("删除缓存条目失败",

@@ -1,4 +1,4 @@
-// What the program keeps for a while, logs and caches, and how long.
+// Logs and caches, and how long the program keeps them.
 #pragma once
 
 #include <string>
@@ -24,15 +24,15 @@ struct MaintenanceSettingsInput {
 };
 
 MaintenanceSettings get_maintenance_settings(AppRuntime& runtime);
-// Answers the days that are stored, which are never more than 90.
+// Returns the number of days that was stored, which is never more than 90.
 core::Result<std::uint32_t> set_maintenance_settings(AppRuntime& runtime,
                                                      MaintenanceSettingsInput input);
 
-// The last lines, the oldest first; never more than 500.
+// Returns the last lines of the log, the oldest first, and never more than 500.
 core::Result<std::vector<std::string>> read_logs(AppRuntime& runtime, std::uint64_t lines);
 
 struct CacheReport {
-    std::uint64_t items = 0;  // removed from the cache, and results of model probes
+    std::uint64_t items = 0;  // removed folders, and results of model probes
     std::uint64_t bytes = 0;
 
     static constexpr std::string_view record_name = "CacheReport";
@@ -42,7 +42,7 @@ struct CacheReport {
     };
 };
 
-// Forgets what can be had again: clones of skill repositories and the results of model probes.
+// Removes what can be fetched again: clones of skill repositories and the results of model probes.
 core::Result<CacheReport> clear_cache(AppRuntime& runtime);
 
 }  // namespace ravo::app

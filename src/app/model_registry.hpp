@@ -1,4 +1,4 @@
-// The models of each provider: fetched from it, switched on and off, probed.
+// The models of each provider. They can be fetched, switched on and off, and probed.
 #pragma once
 
 #include <string>
@@ -43,11 +43,11 @@ struct ProbeModelsInput {
 
 using ModelEntries = std::vector<policy::ModelEntry>;
 
-// Asks the provider for its models and puts the new ones on record.
+// Asks the provider for its models and stores the new ones.
 net::Task<core::Result<ModelEntries>> list_model_registry(AppRuntime& runtime,
                                                           ListModelRegistryInput input);
 core::Result<void> set_model_enabled(AppRuntime& runtime, SetModelEnabledInput input);
-// Tries these models, three at a time, and puts on record how it went.
+// Probes these models, three at a time, and stores the results.
 net::Task<core::Result<ModelEntries>> probe_models(AppRuntime& runtime, ProbeModelsInput input);
 
 }  // namespace ravo::app

@@ -1,4 +1,4 @@
-// The settings that decide where requests go, stored and taken over under a name.
+// Presets: named copies of the settings that decide where requests go.
 #pragma once
 
 #include <string>

@@ -22,7 +22,8 @@ Result<void> store(AppRuntime& runtime, T AppConfig::*setting, T value) {
     return {};
 }
 
-// Answers where it listens. Programs without a console only store its settings.
+// Starts or stops the console and returns its address. Programs without a console only store its
+// settings.
 Result<std::string> run_console(AppRuntime& runtime, bool enabled, std::uint16_t port) {
     if (!runtime.console) return std::string();
     if (enabled) return runtime.console->start(port);

@@ -52,7 +52,7 @@ TEST_F(ProgramSettings, TheConsoleObeysAtOnce) {
     EXPECT_EQ(set(false, 8001), R"({"enabled":false,"port":8001,"lan_addresses":[]})");
     EXPECT_THAT(console.calls, ElementsAre(8000, 0));
 
-    // When the settings can't be saved, the console goes back to what they say.
+    // When the settings can't be saved, the console goes back to the stored ones.
     console.calls.clear();
     fs::remove_all(home / "config");
     core::write_text(home / "config", "no folder");

@@ -1,4 +1,4 @@
-// Pools, boxes, rules and presets together: what the user arranges is what requests do.
+// Tests that requests follow the pools, boxes, rules and presets of the user.
 #include <gmock/gmock.h>
 
 #include "app/key_pools.hpp"

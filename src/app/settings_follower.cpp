@@ -10,7 +10,7 @@
 namespace ravo::app {
 namespace {
 
-// Tells whether both are where they should be.
+// Moves the gateway and the console. Returns whether both are where they should be.
 bool move_listeners(AppRuntime& runtime) {
     core::Result<void> gateway;
     if (auto* const own = runtime.own_gateway()) gateway = own->follow_settings();
@@ -27,14 +27,14 @@ bool move_listeners(AppRuntime& runtime) {
 }  // namespace
 
 std::jthread keep_following_settings(AppRuntime& runtime, std::chrono::milliseconds every) {
-    // The program has opened its listeners as these say.
+    // The program has opened its listeners with these settings.
     settings::ConfigSnapshot obeyed = runtime.config_store->config();
     return std::jthread([&runtime, every, obeyed](const std::stop_token& ended) mutable {
         std::mutex mutex;
         std::condition_variable_any wake;
         std::unique_lock lock(mutex);
         auto due = core::SteadyTime::min();
-        std::string known;  // the address that agents were told last
+        std::string known;  // the address that agents got last
         bool moved = true, told = false;
         do {
             const auto config = runtime.config_store->config();
@@ -43,7 +43,8 @@ std::jthread keep_following_settings(AppRuntime& runtime, std::chrono::milliseco
             const bool changed = config != obeyed;
             obeyed = config;
             if (changed || !moved) moved = move_listeners(runtime);
-            // It changes without the settings, too: gateways of other programs come and go.
+            // The address also changes without the settings, when other programs start or stop a
+            // gateway.
             const auto answering = runtime.wait(runtime.config_of_answering_gateway());
             std::string address = answering ? answering->listen_url() : "";
             if (ended.stop_requested()) return;

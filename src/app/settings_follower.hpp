@@ -1,4 +1,5 @@
-// Settings are changed by several programs and by hand. A running gateway obeys each change.
+// Several programs change the settings, and users edit them by hand. A running gateway follows each
+// change.
 #pragma once
 
 #include <chrono>
@@ -8,9 +9,9 @@
 
 namespace ravo::app {
 
-// For as long as the result lives, this program's gateway and console move to where the settings
-// want them, and agents that are taken over get the key and the address of a gateway that answers.
-// What could not be done is tried again after some minutes.
+// As long as the returned thread runs, this program's gateway and console move when the settings
+// change their address. Agents that are taken over get the key and the address of a gateway that
+// answers. When something fails, it is tried again after some minutes.
 [[nodiscard]] std::jthread keep_following_settings(
     AppRuntime& runtime, std::chrono::milliseconds every = std::chrono::seconds(2));
 

@@ -62,7 +62,7 @@ TEST_F(SettingsFollower, FollowsSettingsThatAnotherProgramChanges) {
     EXPECT_FALSE(answers(first_port));
     EXPECT_EQ(console.listens_on, program.config()->webui_port);
 
-    // While another program has the port there is no gateway, but it comes back.
+    // While another program has the port, there is no gateway. Later the gateway comes back.
     const net::ScriptedUpstream taken;
     set([&](settings::AppConfig& config) { config.port = taken.port(); });
     EXPECT_TRUE(net::eventually([&] { return !answers(port); }));

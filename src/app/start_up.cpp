@@ -16,10 +16,10 @@ void warn_of(std::string_view failure, const core::Error& error) {
     core::log::warning(failure, {{"error", error.chain()}});
 }
 
-// For changes that are made once in the life of an installation. One that could not be saved is due
-// again at the next start.
+// A change of the settings that every installation makes once. If it can't be saved, the next start
+// tries it again.
 struct Migration {
-    std::string_view marker;  // a file that stands for "done"
+    std::string_view marker;  // a file that exists once the change was made
     std::string_view failure;
     void (*change)(AppConfig&);
 
@@ -49,7 +49,7 @@ void show_whole_mascot(AppConfig& config) {
     settings::enlarge_cramped_overlay(mascot);
 }
 
-// Earlier versions recorded them by switches.
+// Earlier versions recorded taken-over agents with switches. Their names are now in a list.
 Result<void> record_takeovers_by_name(AppConfig& config) {
     for (const auto& agent : config.agents_taken_over())
         if (!core::lists_ignoring_case(config.active_takeover_ids, agent))
@@ -74,7 +74,7 @@ net::Task<void> maybe_autostart_gateway(AppRuntime& runtime) {
     // Earlier versions took over Codex without being asked.
     if (kClaudeOnly.is_due(runtime) && !runtime.config_store->config()->is_taken_over("codex"))
         (void)co_await runtime.change_agents([](AgentChange& agents) {
-            agents.config.set_taken_over("codex", true);  // they kept no record
+            agents.config.set_taken_over("codex", true);  // earlier versions kept no record
             return takeover::uninstall_for(agents, "codex");
         });
     co_await net::run_blocking([&runtime] {

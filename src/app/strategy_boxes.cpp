@@ -16,8 +16,8 @@ core::Error no_such_box(const std::string& id) {
     return {"未找到策略盒子: " + id};
 }
 
-// A provider may have been deleted since the box was stored. Its members serve no request, and they
-// must not keep the user from changing the rest.
+// Removes members whose provider was deleted after the box was stored. They serve no request, and
+// with them the user could not save any other change.
 void drop_orphans(StrategyBox& box, const StrategyBox* stored,
                   const std::vector<settings::ProviderConfig>& providers) {
     if (!stored) return;

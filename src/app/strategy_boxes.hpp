@@ -26,11 +26,11 @@ struct StrategyBoxIdInput {
 };
 
 std::vector<policy::StrategyBox> list_strategy_boxes(AppRuntime& runtime);
-// Members whose provider has been deleted since the last time go.
+// Also removes members whose provider was deleted after the box was stored.
 core::Result<policy::StrategyBox> save_strategy_box(AppRuntime& runtime,
                                                     SaveStrategyBoxInput input);
 core::Result<void> delete_strategy_box(AppRuntime& runtime, StrategyBoxIdInput input);
-// How the members are doing, as far as the gateway of this program has tried them.
+// Returns how the members are doing. Only the attempts of this program's gateway count.
 core::Result<std::vector<policy::StrategyMemberStatus>> get_strategy_box_status(
     AppRuntime& runtime, StrategyBoxIdInput input);
 

@@ -1,4 +1,4 @@
-// A user's program in a test: a home of its own, and a free port for its gateway.
+// A user's program for tests. It has its own home folder, and a free port for its gateway.
 #pragma once
 
 #include <memory>
@@ -12,7 +12,7 @@
 
 namespace ravo::app {
 
-// What the gateway of a configuration answers to programs that look for it.
+// Returns what the gateway of a configuration answers to programs that look for it.
 inline net::Answer health_of(const std::filesystem::path& config_dir) {
     return {.body = R"({"service":"RAVO","id":")" + gateway::gateway_id(config_dir) + R"("})"};
 }
@@ -34,7 +34,7 @@ public:
     T wait(net::Task<T> task) {
         return runtime->wait(std::move(task));
     }
-    // Starts the gateway when that is not so yet.
+    // Starts the gateway when it isn't running.
     std::uint16_t port() {
         runtime->gateway().start().value();
         return runtime->gateway().state.config()->port;
@@ -45,7 +45,7 @@ public:
     std::unique_ptr<AppRuntime> runtime;
 };
 
-// What a failed operation says; empty when it did not fail.
+// Returns the message of a failed operation, or an empty text when it did not fail.
 template <class T>
 std::string failure_of(const core::Result<T>& result) {
     return result ? "" : result.error().message;

@@ -1,4 +1,5 @@
-// Threads for work that waits for tasks. Workers must not: they might wait for one another.
+// Threads for work that waits for tasks. The worker threads of the loops can't do such work,
+// because they might wait for one another.
 #pragma once
 
 #include <future>
@@ -10,12 +11,12 @@
 
 namespace ravo::app {
 
-// Its destructor asks what still runs to end, and waits for that.
+// The destructor asks all running work to end, and waits for it.
 class Threads {
 public:
-    // Runs `work` on a thread of its own and comes back to this loop with the result. `work` takes
-    // a std::stop_token. When the task is dropped it goes on, but its result is lost: it must own
-    // what it uses.
+    // Runs `work` on a new thread and returns its result on this loop. `work` gets a
+    // std::stop_token. When the task is destroyed, the work goes on and its result is lost. So
+    // `work` must own everything that it uses.
     template <class Work>
     net::Task<std::invoke_result_t<Work, std::stop_token>> run(Work work) {
         std::packaged_task<std::invoke_result_t<Work, std::stop_token>(std::stop_token)> task(

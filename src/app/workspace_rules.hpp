@@ -1,4 +1,4 @@
-// The rules and documents that every agent is given, as the user edits them.
+// The rules and documents that every agent gets, as the user edits them.
 #pragma once
 
 #include <string>
@@ -7,7 +7,7 @@
 
 namespace ravo::app {
 
-// Both answer the whole settings as they are afterwards.
+// Both return all settings as they are after the change.
 net::Task<core::Result<settings::AppConfig>> set_workspace_rules(AppRuntime& runtime,
                                                                  settings::WorkspaceRules rules);
 net::Task<core::Result<settings::AppConfig>> set_workspace_inject_template(AppRuntime& runtime,
