@@ -7,7 +7,7 @@
 namespace ravo::commands {
 namespace {
 
-// "profileId" as "profile_id".
+// Turns "profileId" into "profile_id".
 std::string snake_case(std::string_view name) {
     std::string text;
     for (const char c : name) {

@@ -1,5 +1,5 @@
-// What a page gave along with a call. Window and console name arguments, and word complaints, in
-// their own ways; the commands know nothing of it.
+// The arguments that a page sends with a command. The window and the console name their arguments
+// differently and have different error messages. Commands don't have to know that.
 #pragma once
 
 #include <string>
@@ -12,7 +12,7 @@ namespace ravo::commands {
 
 struct Parameter {
     std::string_view name;  // in camel case
-    bool alone = false;     // the console takes its value also without the name
+    bool alone = false;     // the console also accepts the value without its name
 
     constexpr Parameter(const char* name = "") : name(name) {}
 };
@@ -25,13 +25,13 @@ constexpr Parameter alone(const char* name) {
 class Arguments {
 public:
     virtual ~Arguments() = default;
-    // Nothing when it was not given.
+    // Returns null when the page did not send the argument.
     virtual const json::value* find(const Parameter& parameter) const = 0;
     virtual core::Error missing(const Parameter& parameter) const = 0;
     virtual core::Error refused(const Parameter& parameter, const core::Error& why) const = 0;
 };
 
-// An object with the exact names.
+// The window sends an object with the exact names.
 class WindowArguments : public Arguments {
 public:
     WindowArguments(std::string_view command, const json::value& given)
@@ -46,8 +46,8 @@ private:
     const json::value& given_;
 };
 
-// Names in camel or snake case. A parameter that stands alone takes "arg", "value", its own name,
-// the only member of an object, or the value that stands in place of the object.
+// The console sends names in camel or snake case. A parameter that is `alone` may also be called
+// "arg" or "value", be the only member of an object under any name, or be sent without an object.
 class ConsoleArguments : public Arguments {
 public:
     explicit ConsoleArguments(const json::value& given) : given_(given) {}

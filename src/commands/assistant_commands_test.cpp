@@ -26,7 +26,7 @@ protected:
         const WindowArguments arguments(name, value);
         co_return co_await invoke(*command, {runtime, pages}, arguments);
     }
-    // The texts of the chat, what waits, or what is wrong.
+    // Returns the texts of the chat and the command that waits for the user, or the error message.
     static std::string shown(const Answer& answer) {
         if (!answer) return answer.error().message;
         const auto* messages = core::as_array(core::find(&*answer, "messages"));
@@ -40,7 +40,8 @@ protected:
     std::string call(const std::string& name, const std::string& given = "{}") {
         return shown(runtime.wait(task(name, given)));
     }
-    // What a command answers when another one comes before the model has.
+    // Calls a command, and another one before the model answers the first. Returns the first
+    // result.
     std::string meanwhile(const std::string& name, const std::string& given,
                           const std::string& other, const std::string& its_given,
                           const std::string& its_answer) {

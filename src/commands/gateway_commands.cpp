@@ -9,7 +9,7 @@
 namespace ravo::commands {
 namespace {
 
-// Other pages show the switch, too.
+// Other pages also show this switch, so they must learn that it has changed.
 core::Result<void> set_autostart(app::AppRuntime& runtime, windowing::Shell& shell, bool enabled) {
     auto set = app::set_autostart(runtime, enabled);
     if (set) shell.emit("ravo://status-changed");

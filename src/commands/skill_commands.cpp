@@ -13,8 +13,8 @@
 
 namespace ravo::commands {
 
-// In the console a repository that can't be reached is an answer too: {"Err": "..."}. The pages'
-// invoke() takes it apart.
+// When a repository can't be reached, the console answers with {"Err": "..."}. The pages' invoke()
+// turns this into an error.
 template <class T>
 struct Tagged {
     core::Result<T> result;
@@ -39,7 +39,7 @@ using app::AppRuntime, core::Result, skills::Store, skills::StoreSettings;
 using Text = std::optional<std::string>;
 using RepoViews = std::vector<skills::SkillRepoView>;
 
-// ---- Operations of the store as operations of the runtime
+// ---- Turns operations of the store into operations of the runtime
 
 template <class T>
 using Owned =
@@ -52,7 +52,7 @@ struct OfStore<operation> {
     static Returned run(AppRuntime& runtime, Owned<Given>... given) {
         return operation(app::skill_store(runtime), given...);
     }
-    // git may take minutes, and ends with the runtime.
+    // git may take minutes, so it is stopped when the runtime ends.
     static net::Task<Returned> run_with_git(AppRuntime& runtime, Owned<Given>... given) {
         auto work = [store = app::skill_store(runtime),
                      ... given = std::move(given)](std::stop_token ending) mutable {
@@ -120,7 +120,7 @@ Result<skills::ParsedGitRepo> parse_repo_url(AppRuntime&, const std::string& url
 
 // ---- Skills
 
-// The window looks for the words in all that it shows, the console in names.
+// The window searches in names, descriptions and repositories, the console only in names.
 template <bool only_names>
 Result<skills::SkillCatalog> list_catalog(const Store& store, const Text& query) {
     auto catalog = skills::build_catalog(store);
@@ -170,7 +170,7 @@ Result<StoreSettings> set_settings(const Store& store, const StoreSettings& sett
     return saved ? Result<StoreSettings>(settings) : saved.error();
 }
 
-// The editor is a program that runs on this machine: not for other machines to choose.
+// The editor is a program on this machine, so a user of another machine must not choose it.
 Result<StoreSettings> set_settings_from_afar(const Store& store, StoreSettings settings) {
     const auto stored = skills::load_settings(store);
     if (!stored) return stored.error();

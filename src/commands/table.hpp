@@ -1,6 +1,6 @@
-// Everything that pages can ask of the program, by name.
+// All commands that pages can call, by name.
 //
-// Each family of commands has a file of its own; a new family is one more entry in table.cpp.
+// Each family of commands has its own file. A new family also needs an entry in table.cpp.
 #pragma once
 
 #include <span>
@@ -24,11 +24,12 @@ std::vector<const Command*> all_commands();
 const Command* find_window_command(std::string_view name);
 const Command* find_console_command(std::string_view name);
 
-// What pages are compiled against: the types of these commands and of the program's events, which
-// surface lacks which command, and a few things that never change while the program runs.
+// Returns the TypeScript code that pages are compiled with: the types of these commands and of the
+// program's events, the commands that the window or the console lacks, and a few values that never
+// change while the program runs.
 std::string type_script(std::span<const Command* const> commands);
 
-// Runs a command. It always answers: an exception becomes a failure.
+// Runs a command. If it throws an exception, returns a failure.
 net::Task<Answer> invoke(const Command& command, Context context, const Arguments& arguments);
 
 }  // namespace ravo::commands

@@ -11,7 +11,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A user with a few agents, whose gateway answers on another port than the one in the settings.
+// A user with a few agents. The gateway doesn't answer on the port in the settings, but on another.
 struct TakeoverCommands : testing::Test {
     TakeoverCommands() {
         gateway.answers({app::health_of(home / "config")});
@@ -40,7 +40,7 @@ struct TakeoverCommands : testing::Test {
             runtime.wait(invoke(*find_console_command(name), {runtime, pages}, arguments)));
     }
 
-    // Everything that is not ours.
+    // Returns all files of the user that don't belong to our program.
     std::map<std::string, std::string> files() const {
         std::map<std::string, std::string> files;
         for (const auto& entry : fs::recursive_directory_iterator(home.path()))
@@ -195,7 +195,7 @@ TEST_F(TakeoverCommands, OneAgentInDepth) {
     write_text(home / "config/store/staged.json",
                R"({"skills":{"o__r__abc":{"name":"","repo_id":"","relative_path":"x/abc",
                    "installed_at":""}}})");
-    // As many bytes as two times the limit, but fewer characters.
+    // Twice as many bytes as the limit, but fewer characters than the limit.
     std::string text = "# ";
     for (int i = 0; i < 150'000; ++i) text += "字";
     write_text(home / ".codex/config.toml", text);

@@ -15,7 +15,7 @@ namespace {
 
 constexpr std::string_view kHead = R"(// Written by the build from the program's table of commands.
 
-// Behind each key stands the same, masked.
+// Each key is followed by its masked text.
 export type WithMaskedKeys<T> =
     T extends Array<infer Item> ? Array<WithMaskedKeys<Item>>
     : T extends object ? { [Name in keyof T]: WithMaskedKeys<T[Name]> } & (T extends { key: string } ? { keyMasked: string } : {})
@@ -63,7 +63,7 @@ std::string takes(const Command& command, TypeScript& script) {
     return members.empty() ? "" : "{ " + members + " }";
 }
 
-// The same name may answer differently on each surface.
+// A command may return different types in the window and in the console.
 void add(std::map<std::string, std::string>& types, std::string_view name, std::string type) {
     auto& known = types[std::string(name)];
     if (known.empty())
@@ -94,7 +94,7 @@ std::string TypeScript::record(std::string_view name, Members members) {
     if (also_answered) own += "Given";
     while (!taken_.insert(own).second) own += "_";
     known = own;
-    // Only now: a record may hold others of its kind.
+    // The name must be known before this, because a record may contain records of its own type.
     const std::string text = inside(members, "\n    ");
     interfaces_ += fmt::format("\nexport interface {} {{{}\n}}\n", own, text);
     return own;

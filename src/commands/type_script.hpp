@@ -1,8 +1,8 @@
-// Commands and their records as TypeScript, for the pages.
+// Writes commands and their records as TypeScript, for the pages.
 //
-// It follows from the same descriptions that core/record.hpp reads and writes by, so a field that
-// changes is an error on every page that used it. A type with a codec of its own is unknown to the
-// pages, unless there is a TypeName for it.
+// The types come from the same descriptions that core/record.hpp uses to read and write. So when a
+// member changes, all pages that use it fail to compile. A type with its own codec is unknown to
+// the pages, unless it has a TypeName.
 #pragma once
 
 #include <map>
@@ -18,23 +18,24 @@ using TypeWriter = std::string (*)(TypeScript&);
 
 class TypeScript {
 public:
-    // Pages may leave out some of what they give. What they are answered is all there.
+    // Answered: what pages get. Given: what pages send, where some members may be missing.
     enum class Way { Answered, Given };
 
     struct Member {
         std::string_view key;
-        bool may_be_absent;  // when given
+        bool may_be_absent;  // in what pages send
         core::Written written;
         TypeWriter type;
     };
     using Members = std::span<const Member>;
 
-    // All answers come first: what is given in another form then gets another name.
+    // Types are written as pages get them, until this is called. After it, they are written as
+    // pages send them, and a record that was already written gets a second name.
     void turn_to_given() { way_ = Way::Given; }
 
-    // The name of an interface with these members.
+    // Returns the name of an interface with these members.
     std::string record(std::string_view name, Members members);
-    // The members alone, each with `before` it: " a: string; b?: number;".
+    // Returns only the members, with `before` in front of each: " a: string; b?: number;".
     std::string inside(Members members, std::string_view before = " ");
 
     const std::string& interfaces() const { return interfaces_; }
@@ -46,7 +47,7 @@ private:
     std::string interfaces_;
 };
 
-// ---- implementation of the templates
+// ---- The code of the templates
 
 template <class T>
 struct TypeName {

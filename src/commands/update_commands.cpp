@@ -16,7 +16,8 @@ net::Task<Result<updates::UpdateInfo>> check_app_update(app::AppRuntime& runtime
     return updates::check_for_update(place(runtime));
 }
 
-// The new version takes over once this one has ended, a moment after the page knows.
+// The new version starts when this one has ended. So this one quits, a moment after the page has
+// got its answer.
 net::Task<Result<updates::ApplyResult>> apply_app_update(app::AppRuntime& runtime,
                                                          windowing::Shell& shell,
                                                          updates::UpdateInfo info) {

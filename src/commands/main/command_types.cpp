@@ -1,5 +1,5 @@
-// Writes the types of all commands into a file, for the pages' build. A file that says the same
-// already keeps its time.
+// Writes the types of all commands into a file, which is needed to build the pages. A file that
+// doesn't change keeps its time.
 #include <iostream>
 
 #include "commands/table.hpp"
