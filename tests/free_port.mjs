@@ -1,7 +1,7 @@
-// A port for a server that a test is about to start.
+// Finds a port for a server that a test is about to start.
 //
-// The system never hands out ports of this range by itself, so no other program takes one by chance.
-// Test files run at the same time: each process has ports of its own.
+// The system never chooses ports of this range by itself, so no other program takes one by chance.
+// Test files run at the same time, so each process has ports of its own.
 
 import { once } from 'node:events';
 import { createServer } from 'node:net';

@@ -1,4 +1,4 @@
-// The library `ai` checks every member of what it reads. By default it speaks Responses.
+// Tests the library `ai`, which checks every member of an answer. By default it speaks Responses.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';

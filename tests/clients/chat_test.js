@@ -1,4 +1,4 @@
-// The official `openai` client, asking for Chat Completions.
+// Tests the official `openai` client with Chat Completions.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';

@@ -1,4 +1,4 @@
-// The official clients and a library of others, from the folder where `run` installs them.
+// Loads the official clients and the library `ai` from the folder where `run` installs them.
 
 import { createRequire } from 'node:module';
 

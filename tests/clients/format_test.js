@@ -1,4 +1,5 @@
-// An answer in the form that the client asks for, for every pair of client and vendor protocols.
+// Tests that clients get an answer that follows their schema, for every pair of client and vendor
+// protocols.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -14,7 +15,7 @@ const schema = {
 };
 const question = 'Which city is the capital of Norway?';
 
-// Returns the text of the answer.
+// Each function returns the text of the answer.
 const clients = {
     async 'ai, over Responses'(gateway) {
         const vendor = ai.createOpenAI({ baseURL: `${gateway}/v1`, apiKey: clientKey });

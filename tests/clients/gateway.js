@@ -1,4 +1,4 @@
-// A gateway for one test: the freshly built ravo-cli with a configuration of its own.
+// Starts a gateway for one test: the newly built ravo-cli with a configuration of its own.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -10,7 +10,7 @@ import { fileURLToPath } from 'node:url';
 import { freePort } from '../free_port.mjs';
 import { upstreamKey } from './upstream.js';
 
-// `run` removes them all in the end.
+// `run` removes all these folders at its end.
 export const makeScratchFolder = () => mkdtemp(join(tmpdir(), 'scratch-'));
 
 export const program = fileURLToPath(new URL('../../build/debug/ravo-cli', import.meta.url));
@@ -20,14 +20,14 @@ const toml = (record) =>
         .map(([key, value]) => `${key} = ${JSON.stringify(value)}\n`)
         .join('');
 
-// The model that clients ask for; upstreams know it as "upstream-model".
+// The model's name for clients. Upstreams know the model as "upstream-model".
 export const model = 'house-model';
 export const clientKey = 'house-key';
-// What the user wants every model to hear, for gateways that say it.
+// The user's rules for every model. A gateway adds them to requests when its test wants that.
 export const workingRules = { enabled: true, rules_text: 'Whisper.', docs_enabled: true };
 
-// `upstreams` are tried in their order, each in its own protocol or the one that is given for all;
-// the test fails when one of them finds fault with a request.
+// `upstreams` are tried in order. Each one has its own protocol, or else the given one. The test
+// fails when an upstream finds a fault in a request.
 // Returns the gateway's address, without a slash at its end.
 export async function startGateway(
     t,

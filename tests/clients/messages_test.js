@@ -1,4 +1,4 @@
-// The official `@anthropic-ai/sdk` client, over upstreams of both kinds.
+// Tests the official `@anthropic-ai/sdk` client with upstreams of both kinds.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -38,7 +38,8 @@ test('a client that wants its tokens counted is told to do so itself', async (t)
     const { messages } = connect(await startGateway(t, [upstream], { protocol: 'anthropic' }));
     const request = { model, messages: [{ role: 'user', content: 'Hello' }] };
     await assert.rejects(messages.countTokens(request), { status: 404 });
-    // Nothing of it reached the provider, which might have taken offence.
+    // The provider never got the request for a count. If it had refused that request, it would get
+    // no other one now.
     const answer = await messages.create({ ...request, max_tokens: 1000 });
     assert.equal(answer.content[0].text, 'Fine.');
 });

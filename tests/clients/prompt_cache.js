@@ -1,13 +1,14 @@
-// What a vendor of Messages has read before, and so reads for a tenth of the price.
+// Plays the cache of a vendor of Messages. Input that is in the cache costs a tenth of the price.
 //
-// It keeps the beginning of a request up to each block that is marked. In the next request it looks
-// for that at the marks, and up to 20 blocks in front of each. Every byte must be the same.
+// The vendor keeps the beginning of a request up to each marked block. In the next request, it
+// looks for a known beginning at each mark, and at up to 20 blocks before it. Every byte must be
+// the same.
 
 const blocksOf = (content) =>
     typeof content === 'string' ? [{ type: 'text', text: content }] : (content ?? []);
 
-// Returns a function that counts the input of a request: all of it, what was in the cache, and what
-// was written to it.
+// Returns a function that measures the input of a request: all of it, the part that was in the
+// cache, and the part that was added to the cache.
 export function startPromptCache() {
     const kept = new Set();
     return ({ tools = [], system, messages }) => {

@@ -1,5 +1,4 @@
-// The official `openai` client, asking for Responses over an upstream that only knows Chat
-// Completions.
+// Tests the official `openai` client with Responses. The upstream only knows Chat Completions.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -31,11 +30,11 @@ const tools = [
     { type: 'custom', name: 'note', description: 'Takes free text' },
 ];
 
-// The upstream knows a tool by the end of its name; what stands before that is the gateway's affair.
+// Finds a tool by the end of its name, because the gateway may put something before it.
 const toolOf = (body, end) =>
     body.tools.find((tool) => tool.function.name.endsWith(end)).function.name;
 
-// What a client acts on.
+// Returns the members of an item that a client uses.
 const essence = ({ type, namespace, name, arguments: text, input, call_id, content, status }) => ({
     type,
     namespace,
@@ -166,7 +165,8 @@ test('an answer that breaks off fails, and calls no half tool', async (t) => {
     let reply;
     const upstream = await startUpstream(t, () => reply);
     const responses = connect(await startGateway(t, [upstream]));
-    // The events of the upstream: a role, two halves of text, the call and two halves of its input.
+    // The upstream sends these events: a role, two halves of the text, the call, and two halves of
+    // the call's input.
     for (let breaksAfter = 2; breaksAfter < 7; ++breaksAfter) {
         reply = { text: 'At once.', calls: [call], breaksAfter };
         const events = [];

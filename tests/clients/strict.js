@@ -1,4 +1,5 @@
-// What the strictest vendors refuse. Each function says what is wrong with a request, or nothing.
+// Judges requests like the strictest vendors. Each function returns what is wrong with a request,
+// or nothing.
 
 const isObject = (value) => typeof value === 'object' && value !== null && !Array.isArray(value);
 const isFullText = (value) => typeof value === 'string' && value !== '';
@@ -98,7 +99,7 @@ function isChatContent(content) {
 
 // ---- Messages
 
-// Members that an endpoint knows only with the `anthropic-beta` header that belongs to them.
+// Members that an endpoint only knows when the request has an `anthropic-beta` header.
 const kBetaMembers = ['context_management', 'mcp_servers', 'container', 'speed'];
 
 export function messagesFault(body, headers) {

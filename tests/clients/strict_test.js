@@ -1,4 +1,4 @@
-// The upstream's own rules: what follows from it proves nothing if they let everything pass.
+// Tests the rules of strict.js. If they accepted everything, the other tests would prove nothing.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';

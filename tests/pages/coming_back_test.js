@@ -1,4 +1,4 @@
-// Refreshes what is on screen when a window that was open for days is looked at again.
+// Tests that a window that was open for days shows the newest state when the user comes back to it.
 
 import { test } from 'node:test';
 import { addHouse, makeHome, open, start, tell } from './program.js';

@@ -21,13 +21,13 @@ test('a new user takes over an agent and shares the gateway', async (t) => {
     const link = (name) => page.getByRole('link', { name });
     const field = (name) => page.getByRole('textbox', { name, exact: true });
 
-    // Logging in.
+    // The user logs in.
     await field('访问密钥').fill('guessed');
     await button('登录').click();
     await page.getByText('密钥不对').waitFor();
     await logIn(page, home);
 
-    // A model, tested before it is saved.
+    // The user adds a model, and tests it before saving it.
     await page.getByText('还差两步').waitFor();
     await button('添加模型').click();
     await field('名称').fill('书房');
@@ -42,7 +42,7 @@ test('a new user takes over an agent and shares the gateway', async (t) => {
     await button('保存').click();
     await page.getByText('书房 已保存').waitFor();
 
-    // An agent, shown first and then taken over.
+    // The user sees what a takeover would do, then takes over an agent.
     await link('概览').click();
     await button('预览').click();
     await page.getByText('~/.codex/config.toml').waitFor();
@@ -51,7 +51,7 @@ test('a new user takes over an agent and shares the gateway', async (t) => {
     const codex = await readFile(join(home, '.codex/config.toml'), 'utf8');
     assert.match(codex, /model_provider = "ravo"/);
 
-    // A key for a colleague, who asks at once.
+    // The user makes a key for a colleague, who sends a request at once.
     await link('访问密钥').click();
     await button('新增密钥').click();
     await field('给谁用').fill('小王');
@@ -68,7 +68,7 @@ test('a new user takes over an agent and shares the gateway', async (t) => {
     assert.equal((await ask()).status, 200);
     await page.getByText('1 次').first().waitFor();
 
-    // Why a request failed.
+    // The user finds out why a request failed.
     refuses = true;
     assert.match(await (await ask()).text(), /上游密钥无效/);
     await link('概览').click();
@@ -83,7 +83,7 @@ test('a new user takes over an agent and shares the gateway', async (t) => {
         .getByText(/API Key 无效/)
         .waitFor();
 
-    // Sharing it.
+    // The user shares the gateway with the network.
     await link('设置').click();
     await link('局域网').click();
     await page.getByRole('switch', { name: '让同事也能用' }).check();

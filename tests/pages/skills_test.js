@@ -1,4 +1,4 @@
-// What becomes of a skill: found, given to agents, brought up to date and taken away again.
+// Tests the life of a skill: the user finds it, gives it to agents, updates it and removes it.
 
 import assert from 'node:assert/strict';
 import { execFileSync } from 'node:child_process';
@@ -48,7 +48,7 @@ test('a skill from a repository that changes', async (t) => {
     await button('装上').click();
     await page.getByText('pdf 装好了').waitFor();
     await link('本地技能').click();
-    // An agent that has no skills yet can have this one, too.
+    // An agent without any skills can also get this one.
     for (const agent of ['Claude Code', 'Codex'])
         await Promise.all([
             mounted(),

@@ -1,5 +1,5 @@
-// Vendors charge little for the beginning of a request that they have read before. A long
-// conversation must not lose that on its way through the gateway.
+// Tests that long conversations stay cheap. Vendors charge little for the beginning of a request if
+// they have read it before, so the gateway must not change it.
 
 import assert from 'node:assert/strict';
 import { writeFile } from 'node:fs/promises';
@@ -11,7 +11,7 @@ import { startUpstream, wishes } from '../upstream.js';
 import { openClaude } from './claude.js';
 import { openCodex } from './codex.js';
 
-// A text reads the same as such and as a part.
+// Vendors don't distinguish a text from a part with this text. So both are written in the same way.
 const asRead = ({ tools, messages }) =>
     JSON.stringify([tools, messages], (key, value) =>
         key === 'content' && typeof value === 'string' ? [{ text: value, type: 'text' }] : value,
@@ -23,8 +23,8 @@ function sharedStart(one, other) {
     return end;
 }
 
-// The share of each request that the vendor had read before. Vendors of Chat Completions find it by
-// themselves, those of Messages at marks.
+// Each function returns how much of each request the vendor had read before, as a share. Vendors of
+// Chat Completions find that part by themselves, vendors of Messages only at marks.
 const knownShares = {
     openai(requests) {
         const texts = requests.map(({ body }) => asRead(body));

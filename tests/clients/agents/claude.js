@@ -1,4 +1,4 @@
-// Claude Code in a folder of its own, at a gateway.
+// Prepares Claude Code in a folder of its own, connected to a gateway.
 
 import { clientKey, makeScratchFolder, model } from '../gateway.js';
 import { runAgent } from './agent.js';

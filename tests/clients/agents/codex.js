@@ -1,11 +1,11 @@
-// Codex in a folder of its own, at a gateway.
+// Prepares Codex in a folder of its own, connected to a gateway.
 
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { clientKey, makeScratchFolder, model } from '../gateway.js';
 import { runAgent } from './agent.js';
 
-// `more` is further configuration.
+// `more` is added to Codex's configuration.
 export async function openCodex(gateway, modelName = model, more = '') {
     const home = await makeScratchFolder();
     const folder = await makeScratchFolder();

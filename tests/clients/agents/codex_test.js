@@ -1,4 +1,4 @@
-// Codex, on an upstream that only knows Chat Completions.
+// Tests Codex with an upstream that only knows Chat Completions.
 
 import assert from 'node:assert/strict';
 import { readdir, readFile, writeFile } from 'node:fs/promises';
@@ -23,7 +23,7 @@ test('Codex uses tools of every kind, goes on with what it remembers and hears t
         { text: 'Nothing more to do.' },
     ]);
     const gateway = await startGateway(t, [upstream], { rules: workingRules });
-    // Codex offers the full set of its tools to models that it knows.
+    // Codex only offers all its tools to models that it knows.
     const { run: codex, folder } = await openCodex(gateway, 'gpt-5.5');
 
     assert.match(await codex('Make two files.'), /There they are\./);

@@ -1,4 +1,4 @@
-// pi, which speaks Responses and takes what ends for what began last.
+// Tests pi, which speaks Responses. When any call ends, pi runs the call that began last.
 
 import assert from 'node:assert/strict';
 import { mkdir, readFile, writeFile } from 'node:fs/promises';

@@ -1,5 +1,5 @@
-// Agents that are taken over do what their new skill says: it teaches them to find and install
-// skills with ravo-cli.
+// Tests that agents which are taken over follow their new skill. It teaches them to find and
+// install skills with ravo-cli.
 
 import assert from 'node:assert/strict';
 import { execFile } from 'node:child_process';
@@ -13,7 +13,7 @@ import { runAgent } from './agent.js';
 
 const run = promisify(execFile);
 
-// A repository on this disk in place of the one on GitHub.
+// Makes a repository on this disk, which replaces the one on GitHub.
 async function makeRepository(home) {
     const github = join(home, 'github');
     const skill = join(github, 'anthropics/skills/pdf');
@@ -30,7 +30,7 @@ async function makeRepository(home) {
     };
 }
 
-// A model that runs every command of the skill, in its order.
+// Plays a model that runs every command of the skill, in order.
 function followSkill(readSkill, runCommand) {
     let left;
     return ({ messages }) => {
