@@ -86,7 +86,7 @@ TEST_F(Me, EndsItsCommandWithItself) {
     const std::string seconds = "37" + std::to_string(::getpid());
     platform::Watch watch{std::chrono::seconds(30)};
     const auto started = cli.home / "started";
-    // The first to go is the program, not the command.
+    // The script ends the program, and the program must then end its command.
     const std::string script = "\"$0\" me run 'touch " + started.string() + "; sleep " + seconds +
                                "' & until [ -e " + started.string() +
                                " ]; do sleep 0.01; done; "

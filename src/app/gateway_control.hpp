@@ -1,7 +1,7 @@
 // Starts a gateway, in this program or else in the background, and stops all of them.
 //
-// Whether a gateway runs is always found out by asking it, never from a process or a listener. A
-// gateway that answers is used, even if another program runs it.
+// To find out whether a gateway runs, the program asks it. A process or a listener proves nothing.
+// A gateway that answers is used, even if another program runs it.
 #pragma once
 
 #include <string>
@@ -20,8 +20,8 @@ net::Task<core::Result<void>> ensure_gateway_for_takeover(AppRuntime& runtime, b
 
 // Stops the gateway of this program, and all gateway processes on the same settings.
 net::Task<void> stop_gateway_core(AppRuntime& runtime);
-// Does the same, but fails when a gateway still answers. The gateway of the window program can only
-// be stopped there.
+// Stops the same gateways as stop_gateway_core, and fails when one still answers. The gateway of
+// the window program can only be stopped there.
 net::Task<core::Result<void>> stop_gateway(AppRuntime& runtime);
 
 // Ends the background gateway of an earlier version on these settings. Such a gateway can't say to

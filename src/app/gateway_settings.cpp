@@ -78,7 +78,7 @@ net::Task<Result<void>> move_gateways(AppRuntime& runtime, bool new_address) {
     };
     const auto others_follow = co_await net::run_blocking(follow);
     if (!others_follow) co_return failed(others_follow.error());
-    if (*others_follow) {  // waits until it has moved
+    if (*others_follow) {  // waits until the background gateway has moved
         constexpr int kAttempts = 8;
         const bool answers = co_await wait_for_gateway(runtime, kAttempts);
         if (!answers) co_return failed({"健康检查未通过，请查看日志或更换监听端口"});

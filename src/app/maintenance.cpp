@@ -19,7 +19,7 @@ using core::Result;
 constexpr std::uint32_t kMostDays = 90;
 constexpr std::uint64_t kMostLines = 500;
 
-// Links are not followed, because the files behind them stay.
+// Links are not followed, because their targets are not removed.
 std::uint64_t measure_bytes(const fs::path& path) {
     std::error_code error;
     const auto status = fs::symlink_status(path, error);

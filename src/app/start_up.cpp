@@ -49,7 +49,7 @@ void show_whole_mascot(AppConfig& config) {
     settings::enlarge_cramped_overlay(mascot);
 }
 
-// Earlier versions recorded taken-over agents with switches. Their names are now in a list.
+// Earlier versions recorded taken-over agents with switches. Now there is a list of their names.
 Result<void> record_takeovers_by_name(AppConfig& config) {
     for (const auto& agent : config.agents_taken_over())
         if (!core::lists_ignoring_case(config.active_takeover_ids, agent))

@@ -29,8 +29,8 @@ public:
     };
     using Members = std::span<const Member>;
 
-    // Types are written as pages get them, until this is called. After it, they are written as
-    // pages send them, and a record that was already written gets a second name.
+    // Before this call, types are written as pages get them. After it, they are written as pages
+    // send them. A record that was already written then gets a second name.
     void turn_to_given() { way_ = Way::Given; }
 
     // Returns the name of an interface with these members.

@@ -1,4 +1,4 @@
-// What the gateway says about itself.
+// The requests that the gateway answers itself, without an upstream.
 #pragma once
 
 #include "gateway/request/state.hpp"

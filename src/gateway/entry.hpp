@@ -12,9 +12,9 @@ namespace ravo::gateway {
 
 inline constexpr std::string_view kRefusedText = "网关 API Key 无效或未提供";
 
-// For OpenAI-compatible requests of every path.
+// Takes OpenAI-compatible requests with any path.
 net::Task<net::Response> enter_openai(GatewayState& state, net::Request request);
-// For Anthropic Messages.
+// Takes requests for Anthropic Messages.
 net::Task<net::Response> enter_messages(GatewayState& state, net::Request request);
 
 // Who sends a request, and whether it may use the gateway with the current settings. `client.key`

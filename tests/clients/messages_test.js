@@ -38,8 +38,7 @@ test('a client that wants its tokens counted is told to do so itself', async (t)
     const { messages } = connect(await startGateway(t, [upstream], { protocol: 'anthropic' }));
     const request = { model, messages: [{ role: 'user', content: 'Hello' }] };
     await assert.rejects(messages.countTokens(request), { status: 404 });
-    // The provider never got the request for a count. If it had refused that request, it would get
-    // no other one now.
+    // The provider is still in use, because it never got the request for a count.
     const answer = await messages.create({ ...request, max_tokens: 1000 });
     assert.equal(answer.content[0].text, 'Fine.');
 });

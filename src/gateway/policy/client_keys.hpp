@@ -101,7 +101,8 @@ bool ensure_primary(std::vector<ClientKey>& keys, std::string_view gateway_key);
 // stored key.
 ClientKey upsert(std::vector<ClientKey>& keys, ClientKey key);
 
-// Both count for the key that a client presented. They return false when there is no such key.
+// These two functions count requests and tokens for the key that a client presented. They return
+// false when there is no such key.
 bool record_request(std::vector<ClientKey>& keys, std::string_view presented,
                     std::string_view client_name, std::string_view client_ip, core::UtcTime now);
 bool record_tokens(std::vector<ClientKey>& keys, std::string_view presented,

@@ -111,8 +111,8 @@ const ApiKeyPool* pool_of(const std::vector<ApiKeyPool>& pools, std::string_view
 const ApiKeyEntry* select_entry(const ApiKeyPool& pool, KeyCursors& cursors,
                                 const std::function<bool(const ApiKeyEntry&)>& is_ready = {});
 
-// The following functions count for the key that was sent to a provider. They return false when the
-// provider's pool has no such key.
+// The following functions note requests, tokens and errors for the key that was sent to a provider.
+// They return false when the provider's pool has no such key.
 bool record_request(std::vector<ApiKeyPool>& pools, std::string_view provider_id,
                     std::string_view key);
 // Also clears the key's last error, because the key worked.

@@ -1,4 +1,4 @@
-// In which order the members of a strategy box are tried, and what is remembered about each member.
+// Decides in which order the members of a strategy box are tried, and remembers how they did.
 //
 // Every client request gets a new order, from the box's next rotation number. Rotations, latencies
 // and rests are forgotten when the gateway ends. StrategyRuntime has no lock, so its owner needs
@@ -37,7 +37,7 @@ public:
                         std::optional<std::uint64_t> cooldown_ms, core::SteadyTime now);
     void record_success(const std::string& member_key, std::uint64_t latency_ms);
 
-    // Returns the health of a new member when this one was never tried.
+    // A member that was never tried has the values of a new MemberHealth.
     MemberHealth status(const std::string& member_key) const;
 
 private:

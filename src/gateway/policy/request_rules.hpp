@@ -135,8 +135,8 @@ struct RuleEffects {
     Pairs body_fields;
     std::optional<std::uint32_t> default_max_tokens;
     std::optional<std::uint32_t> tool_text_retry;
-    // True when the user has switched off every rule that gives Codex requests a limit. They then
-    // get no limit at all.
+    // True when the user has switched off every rule that gives Codex requests a limit. Such
+    // requests then get no limit at all.
     bool codex_max_tokens_disabled = false;
 };
 

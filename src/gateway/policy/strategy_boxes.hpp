@@ -15,7 +15,7 @@ namespace ravo::policy {
 
 enum class StrategyMode {
     Priority,       // the smallest priority first
-    Weighted,       // at random; a higher weight is first more often
+    Weighted,       // at random; members with a higher weight come first more often
     RoundRobin,     // in their order, but each request starts one member later
     SpeedThreshold  // the fastest first, slow and resting members last
 };

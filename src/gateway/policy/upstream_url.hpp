@@ -1,4 +1,4 @@
-// At which address a provider takes a request.
+// Finds the address for requests to a provider.
 #pragma once
 
 #include <optional>

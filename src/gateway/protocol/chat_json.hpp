@@ -18,8 +18,7 @@ namespace ravo::protocol {
 
 // Returns what a chunk adds to the answer. Some upstreams write it into `message` instead of
 // `delta`, or next to an empty `delta`. In the chunk with the finish reason, `message` repeats the
-// whole answer. It then only counts if `nothing_yet` is true: the caller has got nothing of this
-// part before.
+// whole answer. So there it only counts when `nothing_yet` is true.
 const json::value* delta_of(const json::value* choice, bool nothing_yet);
 
 // Returns nothing while the answer goes on. Some upstreams write "" or "null" until its end.

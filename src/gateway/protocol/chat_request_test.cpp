@@ -14,7 +14,7 @@ TEST(ChatRequest, BecomesAMessagesRequest) {
     const struct {
         const char* name;
         const char* chat;
-        const char* messages;  // without a limit that says nothing
+        const char* messages;  // without the default `max_tokens`
     } cases[] = {
         {"settings",
          R"({"model":"m","stream":true,"stream_options":{"include_usage":true},"temperature":1.5,

@@ -18,7 +18,7 @@ core::Result<std::string> chat_json_to_messages_body(std::string_view answer,
                                                      std::string_view model,
                                                      MessagesTools tools = {});
 
-// Messages count the tokens from a cache separately.
+// Returns the usage in the form of Messages, which count the tokens from a cache separately.
 json::object messages_usage(const core::TokenUsage& usage);
 
 // Returns the error document of Messages for an upstream's error.

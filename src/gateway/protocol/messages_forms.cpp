@@ -10,8 +10,8 @@ namespace {
 using core::as_text;
 using core::find;
 
-// A member of a content block that arrives in pieces, the type of its deltas, and the member of a
-// delta that contains the piece.
+// A member of a content block that arrives in pieces. Its deltas have the type `type`, and each has
+// a piece in its member `piece`.
 struct Piecewise {
     std::string_view member, type, piece;
 };

@@ -63,7 +63,7 @@ private:
     ToolCallNumbering numbering_;
 
     core::TokenUsage usage_;             // as reported; both counts are 0 without a report
-    std::uint64_t text_characters_ = 0;  // an estimate is made from them when no usage is reported
+    std::uint64_t text_characters_ = 0;  // counts as the usage when none is reported
     bool started_ = false;
     std::string finish_reason_;  // from the upstream; only the usage may follow it
     bool finished_ = false;

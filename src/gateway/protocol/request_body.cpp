@@ -3,7 +3,7 @@
 namespace ravo::protocol {
 namespace {
 
-// The gateway's own additions to a request are hardly ever longer.
+// The gateway rarely adds more bytes than this to a request.
 constexpr std::size_t kAdded = 4096;
 
 }  // namespace

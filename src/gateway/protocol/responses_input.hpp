@@ -8,14 +8,14 @@
 
 namespace ravo::protocol {
 
-// Items of unknown types become messages, too. Empty for the few that have no place in a chat. Tool
-// calls keep the client's names (tool_history.hpp).
+// Returns an item as a Chat message, even if its type is unknown. Returns nothing for the few items
+// that have no place in a chat. Tool calls keep the client's names (tool_history.hpp).
 std::optional<json::value> normalize_response_item(const json::value& item);
 
-// The thoughts in a reasoning item. Empty for every other item.
+// Returns the thoughts in a reasoning item, or an empty text for every other item.
 std::string reasoning_item_text(const json::value& item);
 
-// Whether a request names the answer that it continues, but doesn't contain it.
+// Whether a request only names the answer that it continues, and doesn't contain it.
 bool leans_on_stored_answer(const json::value& request);
 
 }  // namespace ravo::protocol

@@ -96,7 +96,7 @@ void report_degraded_fields(const json::object& request) {
                   {{"fields", core::join(fields, ",")}});
 }
 
-// Converts the tool that the client insists on. The upstream needs its own form and its own name.
+// Converts a tool choice into the upstream's form, with the upstream's name for the tool.
 void sanitize_tool_choice(json::value& choice, const ChatToolMeta& tools) {
     if (!choice.is_object()) return;
     const auto type = as_text(find(&choice, "type"));

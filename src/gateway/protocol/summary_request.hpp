@@ -5,7 +5,7 @@
 
 namespace ravo::protocol {
 
-// Works for requests of every protocol.
+// `request` may be in any protocol.
 bool asks_for_summary(const json::value& request);
 
 }  // namespace ravo::protocol

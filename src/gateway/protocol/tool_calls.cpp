@@ -19,8 +19,8 @@ bool calls_tool(const json::value& choice) {
 }
 
 bool data_calls_tool(std::string_view data) {
-    // Most events contain only text, and an incomplete line rarely ends like this. So they are not
-    // parsed.
+    // Only events that look like a tool call are parsed. Most events contain only text, and an
+    // incomplete line rarely ends like this.
     if (!data.ends_with('}') || !core::contains(data, "tool_calls")) return false;
     const auto event = core::parse_json(data);
     const json::value* choice = event ? first_choice(*event) : nullptr;

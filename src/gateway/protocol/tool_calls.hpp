@@ -11,7 +11,7 @@
 
 namespace ravo::protocol {
 
-// Works for requests of every protocol. Returns false for a body that is no JSON object.
+// Whether a request of any protocol declares tools. False for a body that is no JSON object.
 bool request_declares_tools(const json::value& request);
 
 // Returns the first of `choices` in a Chat Completions answer or event, or null when there is none.

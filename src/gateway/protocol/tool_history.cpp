@@ -86,7 +86,7 @@ void name_the_nameless(json::array& messages) {
                      {{"dropped", dropped}, {"patched", patched}});
 }
 
-// Adds a substitute for each missing result after its call. This must happen before calls are
+// Adds a substitute for the result after each call that has none. This must happen before calls are
 // merged.
 void answer_orphan_calls(json::array& messages) {
     std::set<std::string, std::less<>> answered;
@@ -142,7 +142,7 @@ bool is_assistant_tool_only(const json::value& message) {
     return parts && parts->empty();
 }
 
-// Clients send parallel calls as one message each.
+// Puts parallel calls into one message. Clients send a message for each call.
 void merge_parallel_calls(json::array& messages) {
     json::array merged;
     merged.reserve(messages.size());

@@ -17,8 +17,8 @@ namespace ravo::protocol {
 // Returns the text for the system part, or nothing when the rules are off or empty.
 std::optional<std::string> build_inject_text(const settings::WorkspaceRules& rules);
 
-// Writes the rules into a request, as its client sent it. Returns false when the rules are off or
-// empty. A request that is no JSON object doesn't change.
+// Writes the rules into a request, before the request is converted for an upstream. Returns false
+// when the rules are off or empty. A request that is no JSON object doesn't change.
 bool inject_workspace_rules(json::value& request, const settings::WorkspaceRules& rules,
                             ClientProtocol protocol);
 

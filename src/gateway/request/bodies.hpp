@@ -29,8 +29,8 @@ struct Converter {
 };
 net::BodyPtr convert(net::BodyPtr body, Converter converter);
 
-// Converts with one of the streams of protocol/. The stream knows when the answer is whole. An
-// upstream that breaks off after that has lost nothing.
+// Converts with a stream from protocol/, which knows when the answer is complete. If the upstream
+// breaks off after that, nothing is lost.
 template <class Stream>
 net::BodyPtr convert(net::BodyPtr body, std::shared_ptr<Stream> stream) {
     return convert(std::move(body),

@@ -15,8 +15,7 @@ std::string without_port(std::string_view host) {
 
 // Whether a web page of another site sent the request. Browsers write the page's site, or "null",
 // into `origin`. Programs send no `origin`, or one with a scheme of their own, such as "app://".
-// Their requests are also called "cross-site", so `sec-fetch-site` only counts when there is no
-// `origin`.
+// Such programs also say "cross-site", so `sec-fetch-site` only counts when there is no `origin`.
 bool comes_from_foreign_page(const net::Headers& headers) {
     if (!headers.has("origin")) return headers.get("sec-fetch-site") == "cross-site";
     const std::string origin = core::ascii_lower(headers.get("origin"));
@@ -28,8 +27,8 @@ bool comes_from_foreign_page(const net::Headers& headers) {
     return host.empty() || !(host == "[::1]" || settings::is_loopback_bind_host(host));
 }
 
-// Whether the request was sent to the name of another site. A web page may send no `origin` to its
-// own site. But when the site's name leads to this machine, `host` contains that name.
+// Whether the request was sent to the name of another site. This finds web pages whose site's name
+// leads to this machine. They may send no `origin`, because they ask their own site.
 bool asks_for_foreign_site(const net::Headers& headers) {
     const std::string host = without_port(headers.get("host"));
     return !host.empty() && !net::is_ip_address(host) &&

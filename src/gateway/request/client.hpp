@@ -24,8 +24,8 @@ struct Client {
     std::optional<std::string> key;                  // the first one in the request, may be empty
     std::string key_name;  // the name under which the key's use is counted
 };
-// The keys in `x-api-key` and in `authorization`. Claude Code sends both when the user's terminal
-// still has a key for the vendor.
+// Returns the keys in `x-api-key` and in `authorization`. Claude Code sends both when the user's
+// terminal still has a key for the vendor.
 std::vector<std::string> presented_keys(const net::Headers& headers);
 Client client_of(const std::optional<net::Peer>& peer, const net::Headers& headers);
 

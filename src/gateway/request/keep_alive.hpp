@@ -39,7 +39,7 @@ struct Reply {
 // Text that the client gets before its answer is ready. It is sent at once, together with the head.
 class EarlyWords {
 public:
-    // Called whenever the client gets bytes that mean nothing.
+    // Called whenever the client gets bytes that only keep the connection alive.
     std::function<void()> lasts_long;
 
     // With an empty text, only the head is sent.
@@ -54,7 +54,7 @@ private:
     net::Gate over_;
 };
 
-// Destroying this task ends the work. Later, destroying the response's body does.
+// The work ends early when this task is destroyed, or later the body of its response.
 net::Task<net::Response> answer_in_time(net::Task<Reply> work, AnswerForm form,
                                         std::shared_ptr<EarlyWords> early_words,
                                         net::Sleep sleep = net::sleep);

@@ -25,7 +25,7 @@ class ChatCall : public RewritingCall {
 public:
     ChatCall(const ProxyRequest& request, const Attempt& attempt, ChatQuestion question);
 
-    // Whether the request offered tools when the upstream answered it.
+    // Whether the request for the latest answer offered tools.
     bool offers_tools() const { return offers_tools_; }
 
 private:

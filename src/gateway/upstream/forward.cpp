@@ -38,8 +38,9 @@ bool is_in(const List& list, std::string_view name) {
     });
 }
 
-// Returns the client's headers without two kinds: those that belong to its connection (the standard
-// ones, and those that its `connection` header names), and those that every upstream gets anew.
+// Returns the client's headers, without those of its connection and without those that every
+// upstream gets anew. The connection's headers are the standard ones, and those that `connection`
+// names.
 net::Headers forwarded(const net::Headers& client) {
     std::vector<std::string_view> named;
     for (const auto& [name, value] : client)

@@ -14,8 +14,8 @@ namespace ravo::gateway {
 // How an upstream gets its key.
 enum class Credentials {
     Bearer,           // OpenAI's way
-    AnthropicKey,     // an Anthropic-compatible endpoint of another vendor
-    AnthropicItself,  // also gets `anthropic-beta`, because it refuses some bodies without it
+    AnthropicKey,     // for Anthropic-compatible endpoints of other vendors
+    AnthropicItself,  // for Anthropic, which also needs `anthropic-beta` for some bodies
 };
 
 // Fails when the key has characters that are not allowed in a header.

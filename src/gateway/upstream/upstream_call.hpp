@@ -9,9 +9,9 @@
 
 namespace ravo::gateway {
 
-// The texts in the log for one kind of request.
+// The log's texts for one kind of request.
 struct CallTexts {
-    std::string_view mode;  // "anthropic_native"
+    std::string_view mode;  // such as "anthropic_native"
     std::string_view sending;
     std::string_view no_answer;
     std::string_view refused;
@@ -25,7 +25,7 @@ struct UpstreamCall {
     Credentials credentials = Credentials::Bearer;
     net::SharedText body;
     std::function<void()> accepted{};  // called when the upstream begins to answer
-    bool is_conversation = true;       // only files and lists may be web pages
+    bool is_conversation = true;       // false for files and lists, which may be web pages
 };
 
 struct UpstreamAnswer {
@@ -48,11 +48,10 @@ struct UpstreamAnswer {
 net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& request,
                                                       const Attempt& attempt, UpstreamCall call);
 
-// Returns why the attempt failed, after an answer that was no success.
+// Returns why the attempt failed when its answer was no success.
 Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
                   const UpstreamAnswer& answer);
-// Returns why the attempt failed, after an answer that broke off or made no sense. The key gets no
-// blame.
+// Returns why the attempt failed when its answer broke off or made no sense. The key is not blamed.
 Failed broken_answer(const ProxyRequest& request, const Attempt& attempt, const core::Error& error,
                      const policy::FailureClass& meaning = policy::kNoAnswer);
 
