@@ -1,4 +1,4 @@
-// Threads for work that waits for tasks. The worker threads of the loops can't do such work,
+// Threads for work that waits for tasks. The workers of net::run_blocking must not do such work,
 // because they might wait for one another.
 #pragma once
 

@@ -109,7 +109,7 @@ core::Result<std::unique_ptr<net::Server>> Gateway::bind_with_fallback(
     log::info(
         "gateway bind started",
         {{"host", host}, {"requested_port", config.port}, {"candidates", core::join(ports, ", ")}});
-    // A host name could lead to another machine tomorrow.
+    // Only IP addresses are accepted, because a name could lead to another machine tomorrow.
     if (!net::is_ip_address(host))
         return core::Error{fmt::format("监听地址无效 {}:{} — {}", host, config.port,
                                        "invalid socket address syntax")};

@@ -32,7 +32,7 @@ public:
 
 private:
     struct Call {
-        std::uint64_t index = 0;     // among the calls
+        std::uint64_t index = 0;     // counts only the calls, not all blocks
         bool has_arguments = false;  // the client has got some of them
     };
 

@@ -13,8 +13,8 @@
 
 namespace ravo::protocol {
 
-// The ids of a response and its items. They are random, because clients refer to items by their
-// ids.
+// The ids of a response and its items. They are random, so that no two items have the same id:
+// clients refer to items by id.
 class ResponseIds {
 public:
     explicit ResponseIds(std::string random = core::new_uuid_digits())
