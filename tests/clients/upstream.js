@@ -1,22 +1,21 @@
-// A model vendor of one's own: answers from a script, as Chat Completions and as Messages, and
+// Plays a vendor of models. It answers from a script, as Chat Completions or as Messages, and
 // refuses what a strict vendor refuses.
 //
 // The script is a list of replies, one for each request, or a function that makes the reply to a
-// request. A reply may hold:
+// request. A reply may contain:
 //
 //     thoughts, text, calls: [{ name, input }]   what the model thinks and says
-//     signs: true                      its calls are signed, as those of Gemini 3
+//     signs: true                      the calls have signatures, like those of Gemini 3
 //     usage: { input, output, cached, written }
-//                                      what it costs, and how much of the input was in the cache or
-//                                      was written to it
-//     usageIn                          where a Chat stream tells it: "finish" (beside finish_reason)
-//                                      or "every" chunk; otherwise in a chunk of its own, and only
-//                                      when asked
-//     otherForm: true                  a stream for who wants none, and the other way round
-//     type                             the content type that it claims
-//     page                             a web page in place of an answer
-//     breaksAfter: n                   the connection is cut after n events
-//     stallsAfter: n                   nothing more comes after n events
+//                                      the tokens; `cached` were in the cache, `written` were added
+//     usageIn                          where a Chat stream contains the usage: in "every" chunk, or
+//                                      in the chunk with the "finish" reason; otherwise in its own
+//                                      chunk, if the client asks for it
+//     otherForm: true                  a stream when the client wants none, and the other way round
+//     type                             the content type of the answer
+//     page                             a web page instead of an answer
+//     breaksAfter: n                   the connection breaks after n events
+//     stallsAfter: n                   nothing more is sent after n events
 //     status, error                    a refusal
 
 import { randomUUID } from 'node:crypto';
@@ -24,8 +23,8 @@ import { createServer } from 'node:http';
 import { once } from 'node:events';
 import { chatFault, messagesFault } from './strict.js';
 
-// What some vendors want otherwise than the rest, and how they say so. Each looks at a request and
-// at what the vendor has said before.
+// Vendors that want unusual requests, and how they say so. Each function gets a request, and what
+// the vendor has said before.
 export const wishes = {
     'its thoughts back': ({ messages = [] }, said) => {
         const forgotten = messages.findIndex(({ tool_calls: calls, reasoning_content: thoughts }) =>
@@ -140,7 +139,7 @@ export const wishes = {
     },
 };
 
-// Manners of answering that a client should not notice.
+// Unusual ways to answer. A client should not notice them.
 export const manners = {
     'as asked for': {},
     'in the other form': { otherForm: true },
@@ -152,8 +151,8 @@ const signature = (id) => `signature of ${id}`;
 
 export const upstreamKey = 'upstream-key';
 
-// `refusals` tells what was refused because of the wish, without numbers, and `faults` what was
-// refused although neither script nor wish said so.
+// `refusals` contains what was refused because of the wish, with "n" for each number. `faults`
+// contains what was refused although neither the script nor the wish says so.
 export async function startUpstream(t, script, wish = () => undefined) {
     const requests = [];
     const everSaid = [];
@@ -248,7 +247,7 @@ function refuse(response, status, message, type = 'invalid_request_error') {
     response.end(JSON.stringify({ type: 'error', error: { type, message } }));
 }
 
-// Networks cut where they like.
+// Networks may cut a text anywhere.
 async function writeInPieces(response, text) {
     for (const piece of halves(text)) {
         response.write(piece);
@@ -261,7 +260,7 @@ function halves(text) {
     return [text.slice(0, middle), text.slice(middle)].filter((half) => half);
 }
 
-// ---- How the two protocols say it
+// ---- The answers of the two protocols
 
 const chat = {
     fault: chatFault,
@@ -340,7 +339,8 @@ const chat = {
     },
 };
 
-// For each kind of block: what of it comes in pieces, their kind and their own member.
+// For each kind of block: the member that is sent in pieces, the type of these pieces, and their
+// own member.
 const deltaOf = {
     text: ['text', 'text_delta', 'text'],
     thinking: ['thinking', 'thinking_delta', 'thinking'],

@@ -1,4 +1,5 @@
-// The assistant in the window: he looks around by himself, and writes when he is told to.
+// Tests the assistant in the window. It looks around by itself, but only writes when the user
+// agrees.
 
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
@@ -29,7 +30,7 @@ test('nothing is written before a nod', async (t) => {
     await page.getByText('记好了。').waitFor();
     assert.equal(await readFile(list, 'utf8'), 'milk\n');
 
-    // What a model says is text, and may lead somewhere.
+    // A model's words are shown as text, and may contain links.
     await page.getByText('<img src=x onerror=alert(1)>').waitFor();
     await page.getByRole('link', { name: '模型配置' }).click();
     await page.getByRole('heading', { name: '模型' }).waitFor();

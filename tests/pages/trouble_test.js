@@ -1,5 +1,5 @@
-// A vendor that stops answering while an agent works: the overview, the model's row and 小ra say
-// what is wrong within seconds, and no longer than it lasts.
+// Tests a vendor that stops answering while an agent works. The overview, the model's row and 小ra
+// say within seconds what is wrong, and stop when it is over.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -21,13 +21,13 @@ test('who fails, why, and who stands in', async (t) => {
     const notice = (text) => page.getByRole('main').getByText(text).waitFor();
     const says = (text) => pet.getByRole('status').getByText(text).waitFor();
 
-    // A model that has answered is known to work, without a test.
+    // A model that has answered needs no test: it is known to work.
     assert.match(await ask(), /在的/);
     await page.getByRole('link', { name: '模型', exact: true }).click();
     await page.getByRole('link', { name: /^可用 House/ }).waitFor();
     await page.getByRole('link', { name: '概览' }).click();
 
-    // Its quota is used up, and no other model stands in. The client gives up.
+    // The quota is used up, and there is no other model. The client gives up.
     reply = { status: 429, error: 'You exceeded your current quota' };
     const patience = new AbortController();
     const asked = ask(patience.signal).catch(() => {});
@@ -40,7 +40,7 @@ test('who fails, why, and who stands in', async (t) => {
     const { traffic } = await tell(page, 'get_status', {});
     assert.equal(traffic.failed_count, 1);
 
-    // Another one takes over.
+    // Another model takes over.
     await tell(page, 'save_provider', {
         input: {
             name: 'Garden',
@@ -56,7 +56,7 @@ test('who fails, why, and who stands in', async (t) => {
     await says('House 没答上来，Garden 顶上了');
     await page.getByText('额度用完 · 刚刚').waitFor();
 
-    // It answers again.
+    // The first model answers again.
     reply = { text: '在的' };
     assert.match(await ask(), /在的/);
     await page.getByText('额度用完').first().waitFor({ state: 'detached' });

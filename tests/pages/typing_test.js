@@ -1,4 +1,5 @@
-// Without a mouse: what is typed gets where it belongs, and nothing of it is lost when that fails.
+// Tests the pages without a mouse. Typed text must reach the right field, and must not get lost
+// when something fails.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -15,7 +16,7 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     const page = await open(t, address);
     const press = (key) => page.keyboard.press(key);
     const go = (name) => page.getByRole('link', { name, exact: true }).press('Enter');
-    // As a user does, who sees where the cursor is.
+    // Types only where the cursor is, as a user does.
     const type = async (text) => {
         await page.locator('input:focus, textarea:focus').waitFor();
         await page.keyboard.type(text);
@@ -27,7 +28,8 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     const field = (name) => page.getByRole('textbox', { name, exact: true });
     const told = (text) => page.getByRole('alert').getByText(text).waitFor();
 
-    // A model: first an address where no server answers, then the right one.
+    // The user adds a model, first with an address where no server answers, then with the right
+    // one.
     await press('Control+3');
     await addNew('新增模型');
     await type('书房');
@@ -41,7 +43,7 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     await press('Control+Enter');
     await page.getByText('书房 已保存').waitFor();
 
-    // A press that switches its own button off leaves the keys at work.
+    // When a button is switched off by its own press, the keys must still work.
     await press('Control+3');
     await go('策略盒子');
     await addNew('新建盒子');
@@ -54,7 +56,7 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     await press('Escape');
     await page.locator('a:focus', { hasText: 'Box' }).waitFor();
 
-    // What Ctrl K opens stays open.
+    // A page that was opened with Ctrl K must stay open.
     await press('Control+4');
     await page.getByRole('link', { name: '仓库' }).focus();
     await press('Control+k');
@@ -63,7 +65,7 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     await page.locator('main input:focus').waitFor();
     await press('Escape');
 
-    // Things that need only a name.
+    // The user adds things that only need a name.
     await addNew('新建技能');
     await type('reports');
     await press('Enter');
@@ -75,7 +77,8 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     await press('Enter');
     await page.getByRole('heading', { name: '小王' }).waitFor();
 
-    // A question that fails comes back to its field, and waits there while other pages are open.
+    // When a question fails, it comes back to its field. It stays there while the user visits other
+    // pages.
     await press('Control+5');
     await go('快聊');
     await field('问点什么').waitFor();
@@ -108,7 +111,7 @@ test('only what works is offered, and a vendor is quoted without its JSON', asyn
     await page.getByRole('button', { name: '测开着的' }).press('Enter');
     await page.getByRole('region').getByText('请求参数错误 (400)：Your credit').waitFor();
 
-    // The free channel has no address.
+    // The free channel has no address, so no page may offer it.
     const offered = (label) => page.getByLabel(label).getByRole('option').allInnerTexts();
     await page.keyboard.press('Control+k');
     await page.keyboard.type('免费');

@@ -1,5 +1,6 @@
-// Every view with something in it, in a window and in a browser, light and dark: nothing fails, axe
-// finds nothing wrong, and no script complains. PICTURES names a folder for a picture of each.
+// Tests every view with content, in a window and in a browser, light and dark. Nothing may fail,
+// axe must find no problem, and no script may complain. PICTURES names a folder, which gets a
+// picture of each view.
 
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
@@ -11,8 +12,8 @@ import { addHouse, logIn, makeHome, open, start, startConsole, tell } from './pr
 
 const axe = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
-// Runs in the page. Returns the elements whose focus ring is missing, or cut off by the window or by
-// an element around them.
+// Runs in the page. Returns the elements whose focus ring is missing or cut off, by the window or
+// by an element around them.
 function badRings() {
     const clips = ({ overflowX, contentVisibility }) =>
         overflowX !== 'visible' || contentVisibility === 'auto';
@@ -21,7 +22,7 @@ function badRings() {
     const bad = [...document.querySelectorAll(reached)].filter((one) => {
         if (one.disabled || !one.checkVisibility()) return false;
         one.focus();
-        // For some elements, the label or the form around them has the ring.
+        // The ring of some elements is on the label or the form around them.
         const shown = [one, one.closest('label, form')].find(
             (each) => each && getComputedStyle(each).outlineStyle !== 'none',
         );
@@ -45,7 +46,7 @@ function badRings() {
 }
 
 async function look(page, name) {
-    await page.waitForTimeout(150); // what was asked for has come
+    await page.waitForTimeout(150); // then the answers have arrived
     if (process.env.PICTURES)
         await page.screenshot({ path: join(process.env.PICTURES, `${name}.png`) });
     const { violations } = await page.evaluate(`${axe}; axe.run()`);
@@ -53,7 +54,7 @@ async function look(page, name) {
         nodes.map((node) => `${name}: ${id}: ${node.html.slice(0, 200)}`),
     );
     assert.deepEqual(found, []);
-    // Nothing that can be pressed is pushed out of sight. Tables are scrolled.
+    // Everything that can be pressed must be visible. Only tables may be scrolled.
     const outside = await page.evaluate(() =>
         [...document.querySelectorAll('main :is(a, button, input, select)')]
             .filter((one) => !one.closest('table, nav') && one.checkVisibility())
@@ -61,7 +62,7 @@ async function look(page, name) {
             .map((one) => one.outerHTML.slice(0, 200)),
     );
     assert.deepEqual(outside, [], name);
-    await page.keyboard.press('Tab'); // the browser shows rings only to users of a keyboard
+    await page.keyboard.press('Tab'); // browsers only show rings to users of a keyboard
     assert.deepEqual(await page.evaluate(badRings), [], name);
 }
 
@@ -89,7 +90,7 @@ const surfaces = {
         return open(t, address, options);
     },
     async browser(t, home, options) {
-        // In the dark it is a phone.
+        // The dark page is tested with the size of a phone.
         if (options.colorScheme === 'dark') options.viewport = { width: 390, height: 780 };
         const page = await open(t, await startConsole(t, home), options);
         await look(page, `login-${options.colorScheme}`);
@@ -117,7 +118,7 @@ for (const [surface, enter] of Object.entries(surfaces))
                 const tabs = page.getByRole('main').getByRole('navigation', { name: title });
                 await tabs.first().getByRole('link').first().waitFor();
                 for (const tab of await tabs.first().getByRole('link').all()) {
-                    await place.click(); // a line may have led elsewhere
+                    await place.click(); // a line may have opened another page
                     await tab.click();
                     const name = `${surface}-${title}-${await tab.innerText()}-${colorScheme}`;
                     await look(page, name);

@@ -1,11 +1,11 @@
-// Runs a coding agent: one command in an empty folder, with a home of its own and without a way to
-// the internet.
+// Runs a coding agent with one command. It starts in an empty folder, with a home of its own and
+// without access to the internet.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
 
-// A red dot.
+// The picture is a red dot.
 export const picture = Buffer.from(
     'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==',
     'base64',
@@ -22,7 +22,7 @@ export const environment = (home) => ({
     NO_PROXY: '127.0.0.1',
 });
 
-// Returns what the agent prints. It must end well and within two minutes.
+// Returns what the agent prints. The agent must end without an error within two minutes.
 export async function runAgent(program, options, { home, folder, env }) {
     const agent = spawn(fileURLToPath(new URL(program, installed)), options, {
         cwd: folder,

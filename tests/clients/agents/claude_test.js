@@ -1,4 +1,4 @@
-// Claude Code, over upstreams of both kinds.
+// Tests Claude Code with upstreams of both kinds.
 
 import assert from 'node:assert/strict';
 import { writeFile } from 'node:fs/promises';
@@ -86,7 +86,8 @@ test('Claude Code goes on with another vendor, who never saw the thoughts of the
 
 test('Claude Code hears that a vendor of Chat Completions searches nothing', async (t) => {
     const search = { name: 'WebSearch', input: { query: 'herons in Norway' } };
-    // Claude Code searches in a request of its own, with a tool that only its vendor can run.
+    // To search the web, Claude Code sends a separate request with a tool that only its vendor can
+    // run.
     const upstream = await startUpstream(t, ({ tools, messages }) => {
         if (JSON.stringify(messages).includes('Perform a web search'))
             return { text: tools ? 'I call what I am given.' : 'I have no way to search.' };
@@ -101,7 +102,7 @@ test('Claude Code hears that a vendor of Chat Completions searches nothing', asy
 for (const protocol of ['openai', 'anthropic'])
     for (const wish of [undefined, 'no pictures'])
         test(`Claude Code opens a picture on a vendor that wants ${wish ?? 'all'}, over ${protocol}`, async (t) => {
-            // It describes what it is shown.
+            // The model describes the picture that it gets.
             const upstream = await startUpstream(
                 t,
                 ({ messages }) => {

@@ -1,5 +1,5 @@
-// Agents shorten their conversation when a vendor says that it is too long, and keep it when they
-// get no summary.
+// Tests that agents shorten their conversation when a vendor says that it is too long, and keep it
+// when they get no summary.
 
 import assert from 'node:assert/strict';
 import { writeFile } from 'node:fs/promises';
@@ -29,7 +29,7 @@ const words = {
     DashScope: (most) => `Range of input length should be [1, ${most}]`,
 };
 
-// A vendor whose models read no more than that; four characters are a token.
+// Plays a vendor whose models read at most `tokens`. Four characters are a token.
 const windowOf =
     (tokens, vendor = 'OpenAI') =>
     (body) => {

@@ -1,5 +1,5 @@
-// A task that goes from vendor to vendor, with an Esc at each of them. Every vendor reads the calls
-// and the thoughts of those before it, and has rules of its own.
+// Tests a task that goes from vendor to vendor. The user presses Esc at each of them. Every vendor
+// has rules of its own, and gets the calls and thoughts of the vendors before it.
 
 import assert from 'node:assert/strict';
 import { access, readFile, rm, writeFile } from 'node:fs/promises';

@@ -1,5 +1,5 @@
-// The active vendor refuses the key or wants money. An agent must not notice, because the next one
-// can answer.
+// Tests an active vendor that refuses the key or wants money. An agent must not notice this,
+// because the next vendor can answer.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';

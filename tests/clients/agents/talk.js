@@ -1,5 +1,5 @@
-// A conversation with a coding agent that stays open, as in its window: the user can press Esc while
-// it works, and go on afterwards.
+// Holds a conversation with a coding agent that stays open, as in its window. The user can press
+// Esc while the agent works, and go on afterwards.
 
 import { spawn } from 'node:child_process';
 import { writeFile, mkdir } from 'node:fs/promises';
@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 import { clientKey, makeScratchFolder, model } from '../gateway.js';
 import { environment, installed } from './agent.js';
 
-// Starts a program that speaks JSON, a value in each line.
+// Starts a program that speaks JSON, with one value in each line.
 async function start(t, program, options, more) {
     const home = await makeScratchFolder();
     const folder = await makeScratchFolder();
@@ -37,7 +37,7 @@ async function start(t, program, options, more) {
     return {
         folder,
         say: (message) => agent.stdin.write(`${JSON.stringify(message)}\n`),
-        // The next message that `is` says yes to; earlier ones are forgotten.
+        // Returns the next message for which `is` returns true. Earlier messages are dropped.
         async hear(is) {
             const late = AbortSignal.timeout(60_000);
             for (;;) {
@@ -54,8 +54,8 @@ async function start(t, program, options, more) {
     };
 }
 
-// Each opens a conversation. `ask` returns what the agent says in the end, `ask(prompt, busy)` presses
-// Esc as soon as `busy` is over.
+// Each function opens a conversation. `ask` returns the agent's last words. `ask(prompt, busy)`
+// presses Esc as soon as `busy` has ended.
 export const talks = {
     async 'Claude Code'(t, gateway) {
         const stream = ['--input-format', 'stream-json', '--output-format', 'stream-json'];

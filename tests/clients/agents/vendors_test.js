@@ -1,4 +1,4 @@
-// Both agents make a file on vendors that want something otherwise than the rest.
+// Tests that both agents can make a file with vendors that want unusual requests.
 
 import assert from 'node:assert/strict';
 import { readFile } from 'node:fs/promises';
