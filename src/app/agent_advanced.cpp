@@ -31,7 +31,7 @@ bool is_folder(const std::optional<fs::path>& path) {
     return path && fs::is_directory(*path, error);
 }
 
-// The visible folders in a folder.
+// Returns the folders in a folder, without hidden ones.
 Result<std::vector<fs::path>> folders_in(const fs::path& folder) {
     std::vector<fs::path> folders;
     std::error_code error;
@@ -46,7 +46,7 @@ Result<std::vector<fs::path>> folders_in(const fs::path& folder) {
 
 // ---- Skills
 
-// Which skill of the store a folder is, by the folder's name.
+// Finds the store's id of a skill by the name of its folder.
 struct StoredSkills {
     std::map<std::string, std::string> mounted, library;
 };
@@ -81,7 +81,7 @@ AgentAdvancedSkill describe_skill(const fs::path& folder, const StoredSkills& st
     return skill;
 }
 
-// An agent that finds a skill in two folders reads the first.
+// When a skill is in two folders, the agent only reads the first one.
 std::vector<AgentAdvancedSkill> list_skills(const std::vector<fs::path>& folders,
                                             const StoredSkills& stored) {
     std::vector<AgentAdvancedSkill> skills;
@@ -212,7 +212,7 @@ Result<AgentAdvancedView> get_agent_advanced(AppRuntime& runtime, const std::str
     view.settings_root_exists = is_folder(settings);
     for (const auto& folder : skill_folders) view.skills_dirs.push_back(display(folder));
     if (!skill_folders.empty()) view.skills_dir = view.skills_dirs.front();
-    view.skills_dir_exists = !skill_folders.empty();  // only such folders are in use
+    view.skills_dir_exists = !skill_folders.empty();  // other folders are not used
     view.skill_dirs_text = core::join(agent->skill_dirs, ";");
     if (plugins) view.plugins_dir = display(*plugins);
     view.plugins_dir_exists = is_folder(plugins);

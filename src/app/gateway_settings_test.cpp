@@ -23,7 +23,7 @@ struct GatewaySettingsChange : testing::Test {
         config.port_fallback_ports = {net::free_port()};
         core::write_text(store->paths().config_file, core::write_toml(config));
     }
-    // The failure, if there was one.
+    // Returns the error message, or an empty text when there was no error.
     std::string update(std::string_view input) {
         const auto read =
             core::from_value<core::Changes<app::GatewaySettings>>(core::parsed(input));

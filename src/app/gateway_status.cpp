@@ -9,7 +9,7 @@
 namespace ravo::app {
 namespace {
 
-// A gateway in another process only tells which clients it had.
+// A gateway in another process only tells which clients it had, so the latest client is shown.
 void describe_last_request(RuntimeStatus& status, const std::optional<gateway::ProxyHit>& hit) {
     if (hit) {
         status.last_proxy_provider = hit->provider;

@@ -1,4 +1,5 @@
-// How the gateway is doing: the first page that users see. It asks again and again.
+// How the gateway is doing, for the first page that users see. The page asks for it again and
+// again.
 #pragma once
 
 #include <optional>
@@ -12,7 +13,7 @@ namespace ravo::app {
 struct RuntimeStatus {
     bool running = false;
     std::string listen_url;
-    std::uint16_t preferred_port = 0;  // in the settings
+    std::uint16_t preferred_port = 0;  // the one in the settings
     std::uint16_t listen_port = 0;     // the one that answers
     std::string openai_base_url;
     std::string anthropic_base_url;
@@ -23,7 +24,7 @@ struct RuntimeStatus {
     std::optional<std::string> active_model;
     std::optional<std::string> active_provider;
     std::optional<std::string> active_provider_id;
-    std::optional<std::string> last_proxy_provider;  // these are of the latest request
+    std::optional<std::string> last_proxy_provider;  // the following are about the latest request
     std::optional<std::string> last_proxy_path;
     std::optional<std::string> last_proxy_client;
     std::optional<std::string> last_proxy_mode;

@@ -26,7 +26,7 @@ Error no_such_provider(const std::string& id) {
     return {"未找到服务商: " + id};
 }
 
-// How one fetch of a model list goes, for the log.
+// Writes into the log how one fetch of a model list goes.
 class FetchLog {
 public:
     explicit FetchLog(std::string provider_id) : provider_id_(std::move(provider_id)) {}
@@ -47,7 +47,7 @@ public:
              {"enabled_count", std::ranges::count_if(entries, &policy::ModelEntry::enabled)},
              elapsed()});
     }
-    // Answers the error.
+    // Logs the error and returns it.
     Error failed(std::string_view message, const Error& error,
                  std::string_view base_url = "") const {
         core::log::warning(message, {request_,

@@ -28,7 +28,8 @@ Result<void> validate_provider_input(const ProviderInput& input) {
     return {};
 }
 
-// The free endpoints are other people's: the user has to know what that means first.
+// Fails when the user has not accepted the disclaimer. The free endpoints belong to other people,
+// and the user must know what that means.
 Result<void> check_disclaimer(const AppConfig& config) {
     if (config.experimental_free_disclaimer_accepted) return {};
     return Error{"free_disclaimer_required:请先在模型配置 → 实验·免费通道「设置」中确认免责声明"};
@@ -48,8 +49,7 @@ Result<void> save_free_provider(AppConfig& config, const settings::FreeRoutes& f
     return {};
 }
 
-// Whether a model that the user adds becomes the active one. It does so also in the place of the
-// free channel.
+// Whether a model that the user adds becomes the active one. It also replaces the free provider.
 bool gives_way(const AppConfig& config) {
     const auto* active = core::find_by_id(config.providers, config.active_provider_id.value_or(""));
     return !active || !settings::is_usable(*active) || settings::is_experimental_free(*active);
@@ -69,7 +69,8 @@ Result<void> save(AppConfig& config, const ProviderInput& input,
     const ProviderConfig before = is_new ? ProviderConfig() : *provider;
     const bool masked = core::is_masked(input.api_key);
     if (is_new) {
-        // The provider that a form was opened for may be gone, and the key behind the mask with it.
+        // The provider of this form may have been deleted. Its key, which the form shows masked, is
+        // then gone, too.
         if (masked) return Error{"新增模型配置必须填写 API Key"};
         config.providers.push_back(settings::new_provider(
             input.name, input.provider, input.base_url, input.api_key, input.model_name));
@@ -154,7 +155,7 @@ net::Task<Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInpu
     if (auto sound = validate_provider_input(input); !sound) co_return sound.error();
     const auto leads_on = co_await check_base_url(runtime, input.base_url);
     if (!leads_on) co_return leads_on.error();
-    // Pasting brings blanks along, which no upstream understands.
+    // Pasted texts often have blanks around them, which no upstream understands.
     for (std::string* text : {&input.api_key, &input.model_name}) *text = std::string(trim(*text));
     auto change = [input, free_routes = runtime.config_store->free_routes(),
                    tested = runtime.tested_draft.copy()](AppConfig& config) {

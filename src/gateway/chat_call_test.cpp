@@ -15,7 +15,7 @@ using testing::HasSubstr;
 using testing::Not;
 using Request = net::ScriptedUpstream::Request;
 
-// Clients of all three protocols ask the same, with a call of a tool behind them.
+// Clients of all three protocols send the same conversation, which contains a call of a tool.
 struct Question {
     const char *path, *body;
 };
@@ -39,7 +39,7 @@ constexpr Question kQuestions[] = {
 class ChatCalls : public TwoProviders {
 protected:
     std::string ask(const Question& client) { return gateway.post(client.path, client.body).body; }
-    // What was learned is forgotten when the settings change.
+    // Makes the gateway forget its dialects, by changing the settings.
     void forget() {
         gateway.set([this](auto& config) { config.log_retention_days = ++edits_; });
     }
@@ -93,7 +93,7 @@ TEST_F(ChatCalls, AnUpstreamMayHaveSeveralWishes) {
     }
 }
 
-// What one client sent wrong must not change what others send.
+// A wrong value in one client's request must not change the requests of others.
 TEST_F(ChatCalls, ARefusedValueIsLeftOutOfOneRequestOnly) {
     const Question bad{"/v1/chat/completions",
                        R"({"temperature":1.5,"max_tokens":20,"messages":[]})"};
@@ -119,7 +119,7 @@ TEST_F(ChatCalls, WhatAnOldAddressWantedIsNotTrueOfTheNewOne) {
         if (core::contains(request.body, R"("max_tokens")"))
             return Answer{400, "Use 'max_completion_tokens' instead."};
         gateway.set([&](auto& config) { config.providers[0].base_url = second.url(); });
-        gateway.state->config();  // another request comes in
+        gateway.state->config();  // as if another request came in
         return Answer{200, kAnswer};
     });
     for (const auto& times : {Asked(2, 0), Asked(0, 1)}) {
@@ -143,7 +143,7 @@ TEST_F(ChatCalls, LittleMoneyLimitsOneAnswerOnly) {
     }
 }
 
-// The model talks in place of calling a tool, and is asked again.
+// The model answers with text instead of a tool call, and is asked again.
 TEST_F(ChatCalls, ARefusedValueIsForgottenAlsoWhenTheModelIsAskedTwice) {
     const std::string tools = R"("tools":[{"type":"function","function":{"name":"f"}}],)";
     gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
@@ -185,7 +185,7 @@ TEST_F(ChatCalls, TheSameRefusalAgainIsTheAnswerAndTeachesNothing) {
         const auto requests = first.requests();
         EXPECT_THAT(requests[requests.size() - 2].body, HasSubstr("[thinking]"));
     }
-    // Nothing could be written otherwise, or the refusal is not about that.
+    // Either nothing in the request can be changed, or the refusal is not about the request's form.
     gateway.set([](auto& config) { config.failover_enabled = false; });
     for (const auto& answer : {Answer{400, "what?"}, Answer{401, refusal},
                                Answer{400, "context length: leave out reasoning_content"}}) {
@@ -195,7 +195,7 @@ TEST_F(ChatCalls, TheSameRefusalAgainIsTheAnswerAndTeachesNothing) {
     }
 }
 
-// The window has room for the conversation, but not for the longest answer beside it.
+// The model can read the whole conversation, but then has no room for the longest answer.
 TEST_F(ChatCalls, AnAnswerThatDoesNotFitIsAskedForOnce) {
     first.answers([](const Request& request) {
         return core::contains(request.body, R"("max_tokens":32000)")
@@ -216,7 +216,7 @@ TEST_F(ChatCalls, AnAnswerThatDoesNotFitIsAskedForOnce) {
     }
 }
 
-// Messages need a limit, also when the client of another protocol gives none.
+// Messages need a limit, even if the client speaks another protocol and gives none.
 TEST_F(ChatCalls, ALimitOfTheGatewayIsLoweredAsWell) {
     gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::Anthropic; });
     first.answers([](const Request& request) {
@@ -255,7 +255,7 @@ TEST_F(ChatCalls, WhatAVendorAddsToACallComesBackWithIt) {
             EXPECT_THAT(first.requests().back().body, HasSubstr(extra)) << client.path;
         }
     }
-    // It means nothing to other models.
+    // Other models must not get this addition.
     gateway.set([](auto& config) { config.active_provider_id = "b"; });
     ask(kQuestions[0]);
     EXPECT_THAT(second.requests().back().body, Not(HasSubstr("extra_content")));
@@ -295,7 +295,7 @@ TEST_F(ChatCalls, AnUpstreamWithoutChatIsAskedForMessages) {
         EXPECT_EQ(gateway.state->last_hit.copy()->mode, "messages_adapter");
     }
     EXPECT_EQ(gateway.state->traffic_stats().total_output_tokens, 8u);
-    // A provider of the other protocol that lacks the path lacks it.
+    // When an OpenAI provider lacks the path, it is not asked for Messages.
     gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::OpenAi; });
     EXPECT_THAT(ask(kQuestions[0]), HasSubstr("Hello"));
     EXPECT_EQ(asked(), Asked(1, 1));

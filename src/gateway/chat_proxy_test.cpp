@@ -21,7 +21,7 @@ constexpr const char* kStreamedWithTools =
     R"({"model":"mine","stream":true,"tools":[{"function":{"name":"f"}}],"messages":[]})";
 constexpr const char* kCall =
     R"({"choices":[{"message":{"tool_calls":[{"function":{"name":"f"}}]}}],"model":"up"})";
-// g++ 12 can't make one within a lambda.
+// g++ 12 can't make an answer inside a lambda.
 Answer answer(int status, const char* body) {
     return {status, body};
 }
@@ -99,7 +99,7 @@ TEST_F(ChatProxy, ACorrectedKeyIsUsedAtOnce) {
 TEST_F(ChatProxy, AnAnswerEndsTheRestOfItsKey) {
     first.answers([&](const auto&) {
         gateway.state->trip_circuit(
-            "a|key-a", policy::NoticeKind::Auth);  // another request was refused meanwhile
+            "a|key-a", policy::NoticeKind::Auth);  // as if another request was refused meanwhile
         return answer(200, kAnswer);
     });
     EXPECT_THAT(chat(), HasSubstr("Hello"));
@@ -197,7 +197,7 @@ TEST_F(ChatProxy, AnAnswerThatBreaksOffWhileItIsHeldIsAskedForAgain) {
     first.answers({cut});
     EXPECT_THAT(chat(request), HasSubstr("Hello"));
     EXPECT_EQ(asked(), Asked(1, 1));
-    // Only the last bytes of the connection are missing, none of the answer.
+    // The answer is complete. Only the last bytes of the connection are missing.
     gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = false; });
     cut.pieces = {text + "data: [DO", "NE]\n\n"};
     first.answers({cut});
@@ -368,7 +368,7 @@ TEST_F(ChatProxy, SoundIsHeardWhileTheRestIsStillMade) {
 }
 
 TEST_F(ChatProxy, AnAnswerMayBeCompressedWithoutBeingAsked) {
-    // {"choices":[{"message":{"content":"Packed"}}]}
+    // This is {"choices":[{"message":{"content":"Packed"}}]}, compressed.
     const char packed[] =
         "\x1f\x8b\x08\x00\x00\x00\x00\x00\x02\xff\xab\x56\x4a\xce\xc8\xcf\x4c\x4e\x2d\x56"
         "\xb2\x8a\xae\x56\xca\x4d\x2d\x2e\x4e\x4c\x4f\x55\xb2\xaa\x56\x4a\xce\xcf\x2b\x49"

@@ -32,7 +32,7 @@ protected:
         config.gateway_client_api_key = "the-key";
         return config;
     }
-    // Nothing that was asked for is still under way.
+    // Whether no request is running any more.
     bool all_over() {
         const auto requests = upstream.requests();
         return gateway.state->active_requests == 0 &&
@@ -58,7 +58,7 @@ TEST_F(Entry, EveryDoorHasTheSameLock) {
         {"a program of this machine", here, none, true},
         {"the built-in key on this machine", here, built_in, true},
         {"a web page", here, page, false},
-        // Although the settings share nothing: an older listener may still be open to all.
+        // The settings share nothing, but an older listener may still be open to the network.
         {"the network", there, none, false},
         {"the network with the built-in key", there, built_in, false},
         {"the network with the key", there, key, true},
@@ -95,7 +95,7 @@ TEST_F(Entry, RefusalsSpeakTheClientsProtocol) {
     EXPECT_EQ(gateway.post("/v1/messages?beta=true", "{}", wrong).body,
               R"({"error":{"message":"网关 API Key 无效或未提供","type":"api_error"},)"
               R"("type":"error"})");
-    // The official client looks for the code and sends the whole conversation.
+    // The official client looks for this code and then sends the whole conversation.
     EXPECT_EQ(gateway.post("/v1/messages", R"({"messages":[],"thread":{"type":"create"}})").body,
               R"({"error":{"details":{"error_code":"thread_unsupported_request",)"
               R"("unsupported":["thread"]},"message":"网关不保存会话，请在每次请求中发送完整对话",)"
@@ -187,13 +187,13 @@ TEST_F(Entry, NoStoredResponseIsFound) {
     }
     EXPECT_THAT(ask(R"([{"role":"assistant","content":"a"},{"role":"user","content":"b"}])").body,
                 HasSubstr("Hello"));
-    // This upstream may have it.
+    // This upstream may have stored the answer.
     gateway.set(
         [&](auto& config) { config.providers[0].base_url = upstream.url("/volcengine/api/v3"); });
     EXPECT_EQ(ask(R"("go on")").status(), 200);
 }
 
-// Some agents take a notice for a model that stopped early, and ask on without a pause.
+// Some agents think that a notice is a model that stopped early, and ask again without a pause.
 TEST_F(Entry, AConversationThatOnlyGetsNoticesSlowsDown) {
     upstream.answers({{200, R"({"choices":[{"message":{"content":"Hello"}}]})"}});
     const std::string user = R"({"role":"user","content":"go on"})";
@@ -248,7 +248,7 @@ TEST_F(Entry, AClientThatLeavesEndsItsRequest) {
         const char* moment;
         Answer answer;
         const char* request;
-        const char* read;  // before the client leaves
+        const char* read;  // what the client reads before it leaves
     } cases[] = {
         {"before the upstream answers", Answer::silence(), kChat, ""},
         {"while the answer is held", endless, kStreamedChatWithTools, "\r\n\r\n"},
@@ -277,7 +277,7 @@ TEST_F(Entry, AClientThatLeavesEndsItsRequest) {
     EXPECT_EQ(upstream.requests().size(), asked);
 }
 
-// An answer is held only where the model may be asked again.
+// An answer is only held back when the model may be asked again.
 TEST_F(Entry, WordsArriveWhileTheyComeAlthoughToolsAreOffered) {
     const std::string word = R"(data: {"choices":[{"delta":{"content":"word"}}]})"
                              "\n\n";
@@ -303,7 +303,8 @@ TEST_F(Entry, WordsArriveWhileTheyComeAlthoughToolsAreOffered) {
         gateway.post(path, request);
         EXPECT_TRUE(log.has("多次未返回工具调用，交回文本")) << path;
 
-        // What was heard can't be taken back, but the upstream's health suffers.
+        // The client has already read a part of the answer. So the answer can't be replaced, but
+        // the upstream's health gets worse.
         Answer cut = Answer::events({word});
         cut.end = Answer::End::Cut;
         upstream.answers({cut});
@@ -342,7 +343,7 @@ TEST_F(Entry, NothingIsLeftOfClientsThatWereKilled) {
     EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s));
 }
 
-// A response opens while its upstream is still silent, and its client may leave then.
+// A response opens while its upstream is still silent. The client may leave at that moment.
 TEST_F(Entry, NothingIsLeftOfClientsThatSawTheirResponseOpen) {
     upstream.answers([n = std::make_shared<std::atomic<int>>()](const auto&) {
         const Answer answers[] = {{.end = Answer::End::Silence},
@@ -366,8 +367,8 @@ TEST_F(Entry, NothingIsLeftOfClientsThatSawTheirResponseOpen) {
     EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s));
 }
 
-// Every request gets an answer with counts of its own, in the form of its protocol, cut anywhere,
-// with the counts so far in every event.
+// Every request gets an answer with other counts, in the form of its protocol. The answers are cut
+// anywhere, and some repeat their counts in every event.
 TEST_F(Entry, CountsEveryTokenOnce) {
     const auto events_of = [](std::uint64_t n) {
         std::string events;

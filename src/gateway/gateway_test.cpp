@@ -74,7 +74,7 @@ TEST_F(State, StartsAgainOnItsPortWhileClientsAskAndChildrenStart) {
         others.emplace_back([&](const std::stop_token& over) {
             while (!over.stop_requested()) try {
                     health(port);
-                } catch (const std::exception&) {  // it is just being started
+                } catch (const std::exception&) {  // the gateway is just starting
                 }
         });
     others.emplace_back([&](const std::stop_token& over) {

@@ -30,7 +30,7 @@ constexpr CallTexts kNativeMessages{"anthropic_native", "proxying anthropic mess
 constexpr CallTexts kAdapter{"openai_adapter", "proxying anthropic messages request",
                              "anthropic adapter request error", "anthropic adapter upstream error"};
 
-// An answer that makes no sense will not make more in a minute.
+// An upstream whose answer makes no sense will do no better in a minute, so another one is asked.
 constexpr policy::Switch kNoSense{policy::NoticeKind::UpstreamDown};
 
 enum class Endpoint { Messages, MessagesOrChat, Chat, None };

@@ -131,8 +131,8 @@ TEST_F(MessagesProxy, TheAccessModeDecidesTheWay) {
     const struct {
         AnthropicAccessMode mode;
         ProviderProtocol protocol;
-        const char* paths;  // of the first provider, then of the second
-        int missing = 404;  // what the first says of an endpoint that it hasn't got
+        const char* paths;  // paths that the first provider was asked for, then those of the second
+        int missing = 404;  // the first provider's status for an endpoint that it doesn't have
     } cases[] = {
         {AnthropicAccessMode::Auto, ProviderProtocol::OpenAi, "/v1/chat/completions;"},
         {AnthropicAccessMode::Auto, ProviderProtocol::Anthropic,
@@ -140,7 +140,7 @@ TEST_F(MessagesProxy, TheAccessModeDecidesTheWay) {
         {AnthropicAccessMode::Auto, ProviderProtocol::Anthropic,
          "/v1/messages/v1/chat/completions;", 405},
         {AnthropicAccessMode::OpenAi, ProviderProtocol::Anthropic, "/v1/chat/completions;"},
-        // The first has no such endpoint and is passed over.
+        // The first provider has no such endpoint, so the next one is asked.
         {AnthropicAccessMode::Anthropic, ProviderProtocol::OpenAi, ";/v1/messages"},
     };
     for (const auto& c : cases) {
@@ -187,7 +187,7 @@ TEST_F(MessagesProxy, FailuresAreThoseOfEveryProtocol) {
     EXPECT_EQ(gateway.waits.taken(), Waits{9000});
     EXPECT_EQ(first.requests().size(), 2u);
 
-    // A key that no header can hold is the provider's own trouble.
+    // When a key is not allowed in a header, only its own provider fails.
     second.answers({{200, kAnswer}});
     gateway.set([](auto& config) { config.providers[0].api_key = "two\nlines"; });
     EXPECT_THAT(ask(), HasSubstr("Hello"));

@@ -1,4 +1,5 @@
-// Who is asked next when an upstream gives no answer, when that ends, and what the client is told.
+// Tests which upstream is asked next when one gives no answer, when that ends, and what the client
+// learns.
 #include <gmock/gmock.h>
 
 #include "gateway/testing.hpp"
@@ -19,7 +20,7 @@ constexpr const char* kKeyRefused = "上游密钥无效";
 
 const struct Refusal {
     Answer answer;
-    const char* notice;  // when nothing else answers
+    const char* notice;  // for the client, when no other upstream answers
 } kRefusals[] = {
     {{401, "invalid key"}, kKeyRefused},
     {{402, "pay first"}, kNoCredit},
@@ -34,7 +35,7 @@ const struct Refusal {
 
 class Order : public TwoProviders {
 protected:
-    // Every upstream refuses these keys, and answers with all others.
+    // All upstreams refuse these keys. They answer requests with any other key.
     void refuse(const Answer& refusal, std::string keys) {
         for (auto* upstream : {&first, &second})
             upstream->answers([refusal, keys](const Request& request) {
@@ -105,7 +106,8 @@ TEST_F(Order, WithoutAnAnswerTheFirstReasonIsToldAtOnce) {
         for (const char* path : kPaths) {
             first.answers({refusal.answer});
             second.answers({{refusal.notice == kNoCredit ? 401 : 402, "no"}});
-            // Also the second time: what has refused everything doesn't rest.
+            // The second time must be the same: when every upstream has refused a request, none of
+            // them rests.
             for (int i = 0; i < 2; ++i) {
                 EXPECT_THAT(ask(path, i), HasSubstr(refusal.notice))
                     << path << refusal.answer.status << refusal.answer.body;
@@ -140,7 +142,8 @@ TEST_F(Order, TheRequestsOwnFaultEndsIt) {
     first.answers({{400, "what?"}});
     for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("上游拒绝了这次请求"));
     EXPECT_EQ(asked(), Asked(3, 0));
-    // Also when the first has no credit, an agent has to make its conversation shorter.
+    // When the conversation is too long, an agent must learn this and shorten it. This is more
+    // important than the first upstream's missing credit.
     first.answers({{402, "pay first"}});
     second.answers({{400, "prompt is too long: 210000 tokens > 200000 maximum"}});
     for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("prompt is too long"));

@@ -1,4 +1,4 @@
-// What clients hear when an upstream refuses a request or breaks off.
+// Tests what clients learn when an upstream refuses a request or breaks off.
 #include <gmock/gmock.h>
 
 #include "gateway/testing.hpp"
@@ -17,7 +17,7 @@ constexpr const char* kTooLong =
 
 const struct Protocol {
     const char* path;
-    const char* sign;  // by which agents know that their conversation is too long
+    const char* sign;  // tells agents that their conversation is too long
 } kProtocols[] = {
     {"/v1/chat/completions", R"("code":"context_length_exceeded")"},
     {"/v1/messages", R"("message":"prompt is too long: This model's)"},
@@ -27,7 +27,7 @@ const struct Protocol {
 class Refusals : public TwoProviders {
 protected:
     net::Message ask(const Protocol& protocol, bool stream, std::string_view words = "Hello") {
-        gateway.clock.advance(std::chrono::minutes(1));  // no upstream rests
+        gateway.clock.advance(std::chrono::minutes(1));  // after this, no upstream rests
         const json::array said{json::object{{"role", "user"}, {"content", words}}};
         json::object request{{"model", "m"}, {"stream", stream}};
         request[core::contains(protocol.path, "responses") ? "input" : "messages"] = said;
@@ -46,7 +46,7 @@ TEST_F(Refusals, AConversationThatIsTooLongIsRefusedAsTheVendorDoes) {
 }
 
 TEST_F(Refusals, AStreamThatHasBegunTellsTheRefusalAsAnEvent) {
-    // The head goes out when the first provider takes the request.
+    // The client gets the head when the first provider takes the request.
     first.answers({Answer::events({"data: {\"error\":{\"message\":\"busy\"}}\n\n"})});
     second.answers([](const auto&) {
         Answer answer{400, kTooLong};
@@ -78,7 +78,7 @@ TEST_F(Refusals, ASummaryIsNeverANotice) {
     for (const auto& c : cases)
         for (const auto& protocol : kProtocols) {
             const bool told_as_answer = c.answer.status == 200 && protocol.path[4] == 'r';
-            if (told_as_answer) continue;  // a failed response
+            if (told_as_answer) continue;  // the client gets a failed response
             for (auto* upstream : {&first, &second}) upstream->answers({c.answer});
             for (const char* prompt : prompts) {
                 const auto answer = ask(protocol, false, prompt);
@@ -89,7 +89,7 @@ TEST_F(Refusals, ASummaryIsNeverANotice) {
             EXPECT_EQ(notice.status(), 200);
             EXPECT_THAT(notice.body, HasSubstr("小ra提示"));
         }
-    // Agents wait by themselves when they know what for.
+    // Agents wait by themselves when they know the reason.
     gateway.set([](auto& config) { config.upstream_retry_budget_ms = 480'000; });
     for (auto* upstream : {&first, &second}) upstream->answers({{429, "slow down"}});
     gateway.waits.taken();

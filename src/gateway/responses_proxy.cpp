@@ -31,7 +31,7 @@ constexpr CallTexts kWhole{"chat_completions_adapter",
                            "proxying codex responses via chat completions",
                            "codex responses request error", "upstream error for codex responses"};
 
-// ---- As they are
+// ---- Responses, unchanged
 
 class ResponsesCall : public RewritingCall {
 public:
@@ -57,7 +57,7 @@ private:
     }
 };
 
-// Nothing when the same upstream is to be asked for Chat Completions instead, if it has them.
+// Returns nothing when the same upstream should be asked for Chat Completions instead.
 net::Task<core::Result<std::optional<Outcome>>> answer_response_natively(
     const ProxyRequest& request, const Attempt& attempt, bool has_chat = true) {
     ResponsesCall call(request, attempt);
@@ -126,7 +126,7 @@ net::Task<core::Result<Outcome>> answer_response_by_chat(const ProxyRequest& req
         if (std::holds_alternative<TryNext>(*asked)) co_return Outcome(TryNext{});
         auto& answer = std::get<UpstreamAnswer>(*asked);
 
-        // An upstream refuses tools with an error status, or with an error in place of an answer.
+        // Upstreams refuse tools with an error status, or with an error instead of an answer.
         std::string refusal, whole;
         Answered answered{nullptr, answer.mode, answer.report};
         if (answer.ok()) {
@@ -171,12 +171,12 @@ net::Task<core::Result<Outcome>> answer_response_by_chat(const ProxyRequest& req
     }
 }
 
-// ---- Either of them
+// ---- Choosing between both
 
-// An upstream is known by this dialect when it has no endpoint but that of Responses.
+// The name of the dialect of an upstream that only has the endpoint for Responses.
 constexpr std::string_view kResponsesAlone = "responses alone";
 
-// `refused` is what the upstream said when it was asked for Chat Completions.
+// `refused` is the upstream's answer to the request for Chat Completions.
 net::Task<core::Result<Outcome>> answer_without_chat(const ProxyRequest& request,
                                                      const Attempt& attempt, Outcome refused) {
     auto outcome = co_await answer_response_natively(request, attempt, false);

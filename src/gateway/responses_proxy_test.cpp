@@ -27,14 +27,14 @@ protected:
     ResponsesProxy() {
         first.answers({{200, kNativeAnswer}});
         gateway.set([&](auto& config) {
-            config.providers[0].base_url = first.url("/volcengine/api/v3");  // takes Responses
+            config.providers[0].base_url = first.url("/volcengine/api/v3");  // accepts Responses
             config.upstream_retry_budget_ms = 1000;  // too short for a pause
         });
     }
     std::string ask(std::string_view body = kResponse) {
         return gateway.post("/v1/responses", body).body;
     }
-    // Where the first upstream was asked since the last time.
+    // Returns the paths at which the first upstream was asked since the last call.
     Paths paths() {
         Paths paths;
         const auto requests = first.requests();
@@ -51,7 +51,7 @@ private:
 TEST_F(ResponsesProxy, AnUpstreamThatTakesResponsesGetsThem) {
     EXPECT_EQ(ask(), kNativeAnswer);
     EXPECT_EQ(first.requests()[0].body, R"({"input":"hi","model":"up-a"})");
-    // It may know only one form of answer.
+    // The upstream may only know one form of answer.
     const std::string events = ask(kStreamedResponse);
     EXPECT_THAT(events, HasSubstr(R"("delta":"Hello")"));
     first.answers({Answer::events({events})});
@@ -72,7 +72,8 @@ TEST_F(ResponsesProxy, ANativeFailureIsFollowedByChatOrByTheNextProvider) {
         const char* answer;
         std::size_t asks_second;
     } cases[] = {
-        // On a connection that had been open, it would be taken for idle too long, and asked again.
+        // If the connection had been open before, the gateway would think that it was idle for too
+        // long, and would ask again.
         {Answer::hang_up(), true, "Hello", 0},
         {{503, "busy"}, true, "Hello", 0},
         {{429, "slow down"}, false, "Hello", 1},
@@ -115,7 +116,7 @@ TEST_F(ResponsesProxy, AnAnswerIsKnownByItsIdToTheClientThatGotIt) {
         id_in(gateway.post("/v1/responses", R"({"input":"hi","store":false})", owner).body);
     EXPECT_EQ(gateway.post("/v1/responses", refer_to(id), owner).status(), 400);
 
-    // An upstream that takes Responses has items of its own, but none of ours.
+    // An upstream that accepts Responses knows its own items, but not the gateway's items.
     gateway.set(
         [&](auto& config) { config.providers[0].base_url = first.url("/volcengine/api/v3"); });
     first.answers({{200, kNativeAnswer}});
@@ -199,11 +200,11 @@ TEST_F(ResponsesProxy, AStreamOpensBeforeTheUpstreamSaysAWord) {
     EXPECT_THAT(client.read_until("\n\n"), HasSubstr("\"sequence_number\":2"));
 }
 
-// An upstream may take a request and then have nothing to say.
+// An upstream may take a request and then say nothing.
 TEST_F(ResponsesProxy, AStreamOpensOnceForAllUpstreams) {
     gateway.set([&](auto& config) {
         config.providers[0].base_url = first.url("/v1");
-        config.providers[1].base_url = second.url("/volcengine/api/v3");  // takes Responses
+        config.providers[1].base_url = second.url("/volcengine/api/v3");  // accepts Responses
     });
     const Answer page{200, "<html>Please log in</html>"};
     first.answers({page});
@@ -225,14 +226,14 @@ TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesContinuesAnOpenStream) {
         second.answers([&](const net::ScriptedUpstream::Request& request) {
             return request.path.ends_with("/responses") ? native : Answer{404, "no such path"};
         });
-        for (const std::size_t requests : {2, 1}) {  // once it is known for that
+        for (const std::size_t requests : {2, 1}) {  // the dialect is known the second time
             const std::string told = ask(kStreamedResponse);
             EXPECT_EQ(asked(), Asked(1, requests));
             EXPECT_THAT(told, HasSubstr(R"("delta":"Hello")"));
             const auto response = protocol::final_response(told);
             EXPECT_EQ(core::as_text(find(&response, "status")), "completed");
         }
-        gateway.set([&](auto& config) { ++config.log_retention_days; });  // forgets
+        gateway.set([&](auto& config) { ++config.log_retention_days; });  // forgets dialects
     }
 }
 
@@ -249,7 +250,7 @@ TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesGetsTheRequestAsItIs) {
             EXPECT_THAT(ask(request), HasSubstr("Hello"));
             EXPECT_EQ(paths(), paths_asked);
         }
-        // Trouble is no reason to ask for Chat Completions again.
+        // A temporary failure is no reason to ask for Chat Completions again.
         first.answers({{503, "busy"}});
         EXPECT_THAT(ask(request), HasSubstr("Hello")) << "of the next provider";
         EXPECT_EQ(paths(), Paths{native});

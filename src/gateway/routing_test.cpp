@@ -1,4 +1,5 @@
-// Boxes, key pools and rules at work, in files that a user wrote and under edits beside traffic.
+// Tests boxes, key pools and rules, in files that a user wrote, and while they are edited during
+// traffic.
 #include <gmock/gmock.h>
 
 #include "core/by_id.hpp"
@@ -48,7 +49,7 @@ TEST_F(Routing, FilesWrittenByHandShapeEveryRequest) {
                 keys.emplace_back(request.headers.get("authorization").substr(7));
         }
     EXPECT_EQ(first.requests().size(), 6u);
-    // A key doesn't miss its turn because another member answers.
+    // A key must not miss its turn when another member answers.
     EXPECT_EQ(keys, (Texts{"k1", "k2", "k1", "k2", "k1", "k2"}));
 }
 
@@ -198,7 +199,7 @@ TEST_F(Routing, AMemberRemembersWhatItsFailureMeant) {
          {200, "no JSON"},
          "Switch(UpstreamDown)"},
         {"/v1/messages", settings::ProviderProtocol::Anthropic, Answer::hang_up(), unavailable},
-        // Here the words of the upstream itself are kept.
+        // Here the client gets the upstream's own words.
         {"/v1/messages", settings::ProviderProtocol::Anthropic, down, "HTTP 503 down"},
         {"/v1/responses", settings::ProviderProtocol::OpenAi, down, "HTTP 503 down"},
     };
@@ -221,7 +222,7 @@ TEST_F(Routing, AMemberRemembersWhatItsFailureMeant) {
     }
 }
 
-// Eight clients ask while everything is edited. Nothing that was counted and no edit is lost.
+// Eight clients send requests while everything is edited. No count and no edit may be lost.
 TEST_F(Routing, EditsAndTrafficDoNotDisturbEachOther) {
     constexpr int kClients = 8, kRequests = 250;
     GatewayState& state = *gateway.state;

@@ -1,5 +1,5 @@
-// What a failed answer of an upstream means: wait and try again, go on with another upstream, or
-// tell the client.
+// What a failed answer of an upstream means: wait and try again, ask another upstream, or tell the
+// client.
 #pragma once
 
 #include <chrono>
@@ -14,7 +14,7 @@ namespace ravo::policy {
 
 enum class RetryReason { Quota, Unavailable };
 
-// Why a request ends without an answer; protocol/notice.hpp has the words.
+// Why a request ends without an answer. protocol/notice.hpp has the texts for the client.
 enum class NoticeKind {
     Quota,
     FreeExhausted,
@@ -32,51 +32,53 @@ struct Notice {
     Notice(NoticeKind kind, std::optional<core::UtcTime> until = {}) : kind(kind), until(until) {}
 
     NoticeKind kind;
-    std::optional<core::UtcTime> until;  // from then on, the upstream wants to answer again
+    std::optional<core::UtcTime> until;  // when the upstream will answer again
 };
 
 struct Retryable {
     std::chrono::nanoseconds retry_after;
     RetryReason reason;
-    bool is_named = false;  // the upstream named the time; otherwise it is a guess
+    bool is_named = false;  // false when the time is a guess, because the upstream named none
 
     bool operator==(const Retryable&) const = default;
 };
-struct Switch {                          // this upstream can't serve the request, another one may
-    std::optional<NoticeKind> reason{};  // worth telling when no other one does
+struct Switch {                          // another upstream may serve the request
+    std::optional<NoticeKind> reason{};  // told to the client if no other upstream answers
 
     bool operator==(const Switch&) const = default;
 };
-struct Terminal {  // no upstream will do better
+struct Terminal {  // no other upstream can serve the request
     NoticeKind kind;
 
     bool operator==(const Terminal&) const = default;
 };
 using FailureClass = std::variant<Retryable, Switch, Terminal>;
 
-// Everything that breaks off without a status: no connection, no answer in time, a body cut short.
+// For all failures without a status: no connection, no answer in time, or an answer that broke off.
 inline constexpr Retryable kNoAnswer{std::chrono::seconds(2), RetryReason::Unavailable};
-// The upstream's certificate won't be better in a minute.
+// An upstream's certificate doesn't change in a minute, so another upstream is asked.
 inline constexpr Switch kUntrusted{NoticeKind::Untrusted};
 
 struct FailedAnswer {
     int status = 0;
     std::string_view body = {};
-    std::string_view retry_after = {};  // the header, empty when there is none
+    std::string_view retry_after = {};  // the header's value, empty when there is none
     bool free_route = false;            // the upstream is one of the built-in free routes
 };
 FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock);
 
-// Whether a refusal, in lower case, says that the conversation is longer than the model can read.
+// Whether a refusal says that the conversation is longer than the model can read. `refusal` is in
+// lower case.
 bool is_about_context_length(std::string_view refusal);
 
-// How long the upstream asks us to wait: by its header (seconds or a date), else by its body.
+// Returns how long the upstream asks us to wait. Its header (seconds or a date) comes before its
+// body.
 std::optional<std::chrono::nanoseconds> retry_after_hint(std::string_view header,
                                                          std::string_view body,
                                                          const core::Clock& clock);
 
-// "Terminal(Auth)", "Retryable { retry_after: 2s, reason: Quota }": the error text under which a
-// strategy box remembers the failure of a member.
+// Returns a text like "Terminal(Auth)" or "Retryable { retry_after: 2s, reason: Quota }". A
+// strategy box remembers a member's failure under this text.
 std::string describe(const FailureClass& failure);
 
 }  // namespace ravo::policy

@@ -83,7 +83,7 @@ TEST(Failure, TakesTheWaitFromTheHeaderOrElseFromTheBody) {
         {"0", body, 0s},
         {"Mon, 05 Jan 2026 09:31:00 GMT", body, 59750ms},
         {"Mon, 05 Jan 2026 09:29:00 GMT", body, 0s},
-        {"Mon, 01 Jan 0001 00:00:00 GMT", body, 0s},  // "no time" in some languages
+        {"Mon, 01 Jan 0001 00:00:00 GMT", body, 0s},  // some programs write "no time" like this
         {"1e3", body, 3s},
         {"-3", body, 3s},
         {"soon", "", 5s},

@@ -7,7 +7,7 @@ namespace ravo::policy {
 using namespace std::chrono;
 
 RetryLimits retry_limits(const settings::AppConfig& config) {
-    // The settings go up to 64 bits of milliseconds.
+    // The settings allow 64 bits of milliseconds, which is too long for a time.
     const auto time = [](std::uint64_t count) {
         constexpr auto kMost = floor<milliseconds>(nanoseconds::max());
         return milliseconds(std::min<std::uint64_t>(count, kMost.count()));

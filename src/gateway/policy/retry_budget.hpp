@@ -1,7 +1,7 @@
 // How long upstreams may be asked again for one client request.
 //
-// The time counts from the request's beginning, with all that upstreams took for their work. Ask
-// before every pause between two passes; the caller does the waiting. A budget needs no lock.
+// The time begins with the request and includes the time that upstreams need for their work. Ask
+// before every pause between two passes. The caller waits itself. A budget needs no lock.
 #pragma once
 
 #include <chrono>
@@ -13,7 +13,7 @@
 
 namespace ravo::policy {
 
-// A request tries all its upstreams so often at most.
+// How often a request tries all its upstreams, at most.
 inline constexpr int kMostPasses = 8;
 
 struct RetryLimits {
@@ -22,7 +22,7 @@ struct RetryLimits {
     bool is_chosen = false;                                      // the user has set the total
 };
 
-// A single limit of 0 still lets a request pause for a millisecond.
+// When the single limit is 0, a request may still pause for a millisecond.
 RetryLimits retry_limits(const settings::AppConfig& config);
 
 class RetryBudget {
@@ -30,7 +30,7 @@ public:
     RetryBudget(RetryLimits limits, core::SteadyTime started, const core::Clock& clock)
         : limits_(limits), started_(started), clock_(clock) {}
 
-    // False when no upstream may be asked again.
+    // Returns false when no upstream may be asked again.
     bool is_left() const { return left() > std::chrono::nanoseconds(0); }
     // False when no upstream may be asked for the first time. Only a limit that the user has set
     // forbids it: a vendor can be silent for longer than the usual one, and the others may answer.
@@ -38,8 +38,9 @@ public:
     // False when the upstream names a time that all pauses together can't reach. There is no use in
     // waiting then.
     bool covers(const Retryable& failure) const;
-    // Grants `wanted`, but no more than the single limit. Empty when the time would be over by
-    // then: the client gets its answer at once.
+    // Returns the time that the request may pause: `wanted`, or less when the single limit is
+    // reached. Returns nothing when the whole time would be over after the pause. The client must
+    // then get its answer.
     std::optional<std::chrono::nanoseconds> admit(std::chrono::nanoseconds wanted) const;
 
 private:

@@ -13,7 +13,7 @@ TEST(RetryBudget, GrantsPausesUntilTheTimeIsOver) {
     const struct {
         const char* name;
         RetryLimits limits;
-        seconds work;  // of the upstreams, between two pauses
+        seconds work;  // how long the upstreams work between two pauses
         std::vector<seconds> wanted;
         std::vector<nanoseconds> granted;
     } cases[] = {

@@ -14,14 +14,14 @@ bool begins_another_call(const StreamedToolCall& more, const StreamedToolCall& c
     const bool other_id = !more.id.empty() && more.id != call.id;
     if (told_by_id && other_id && !call.id.empty()) return true;
     if (more.name.empty() || call.name.empty()) return false;
-    // A name may be repeated beside the same id, or where there is nothing else to say.
+    // Some upstreams repeat the name next to the same id, or in a fragment that says nothing else.
     const bool says_more = more.name != call.name || !core::trim(more.arguments).empty();
     if (!other_id && (!more.id.empty() || !says_more)) return false;
     const std::string_view arguments = core::trim(call.arguments);
     return arguments.ends_with('}') && core::parse_json(arguments);
 }
 
-// Many deltas hold a role and an empty text.
+// Whether a delta says nothing. Many only contain a role and an empty text.
 bool says_nothing(const json::value* delta) {
     const auto* calls = core::as_array(find(delta, "tool_calls"));
     return (!calls || calls->empty()) && reasoning_text(delta).empty() &&
@@ -67,15 +67,15 @@ bool are_no_arguments(std::string_view arguments) {
 }
 
 void StreamedToolCall::add(const json::value& fragment) {
-    // Later fragments may repeat the name or send it empty, and some upstreams make up an id for
-    // every fragment: the client knows the first.
+    // Later fragments may repeat the name or leave it empty, and some upstreams make up an id for
+    // every fragment. So the first id stays, because the client knows it.
     if (id.empty()) id = as_text(find(&fragment, "id")).value_or("");
     if (const auto text = as_text(find(&fragment, "function", "name")).value_or(""); !text.empty())
         name = text;
     const json::value* piece = find(&fragment, "function", "arguments");
     if (const auto text = as_text(piece))
         arguments += *text;
-    else if (piece && piece->is_structured())  // the value itself instead of its text
+    else if (piece && piece->is_structured())  // some upstreams send the value itself, not its text
         arguments += core::write_sorted(*piece);
 }
 
@@ -114,7 +114,7 @@ std::optional<std::string> upstream_error(const json::value& answer) {
     if (!error) {
         const auto* choices = find(&answer, "choices");
         if (choices && !choices->is_null()) return std::nullopt;
-        // Some vendors have words of their own for it, under a status of success.
+        // Some vendors report an error in a member of their own, with a status of success.
         const auto* own = find(&answer, "base_resp");
         const bool failed = core::as_count(find(own, "status_code")).value_or(0) != 0;
         for (const auto* place : {find(&answer, "message"), find(&answer, "msg"),

@@ -29,7 +29,7 @@ TEST(CommandMode, KnowsWhenAnUpstreamTakesNoTools) {
 TEST(CommandMode, FindsCommandsAndLeavesTheRest) {
     const struct {
         const char *answer, *text;
-        std::vector<const char*> commands;  // their arguments
+        std::vector<const char*> commands;  // the arguments of the commands
     } cases[] = {
         {"just text", "just text", {}},
         {"a [[RAVO_CMD]]{\"name\":\" f \",\"arguments\":\"{ }\"}[[/RAVO_CMD]] b", "a  b", {"{ }"}},
@@ -39,12 +39,13 @@ TEST(CommandMode, FindsCommandsAndLeavesTheRest) {
         {"run it\n```Bash\nls -la\n```\nthen\n```json\n{}\n```\n```\nx\n```\n```sh\n \n```",
          "run it\n\nthen\n```json\n{}\n```\n```\nx\n```",
          {R"({"command":"ls -la"})"}},
-        // Marked commands win: a fence beside them is only shown, one around them goes with them.
+        // Marked commands win. A code block next to them is only shown, and a code block around
+        // them is removed with them.
         {"```sh\n[[RAVO_CMD]]{\"command\":\"a\"}[[/RAVO_CMD]]\n```\n```sh\nb\n```",
          "```sh\nb\n```",
          {R"({"command":"a"})"}},
         {"a [[RAVO_CMD]]no json[[/RAVO_CMD]]\n```sh\nb\n```", "a", {R"({"command":"b"})"}},
-        // What is never closed stays, without the marker.
+        // A command without an end stays in the text, without its marker.
         {"a [[RAVO_CMD]]{\"command\":\"b\"}", "a {\"command\":\"b\"}", {}},
         {"a [[RAVO_CMD]] b [[RAVO_CMD]]{\"command\":\"c\"}[[/RAVO_CMD]] [[/RAVO_CMD]]",
          "a  b  [[/RAVO_CMD]]",
@@ -61,7 +62,7 @@ TEST(CommandMode, FindsCommandsAndLeavesTheRest) {
             EXPECT_EQ(output.calls[i].id, "r_cmd_" + std::to_string(i));
         }
     }
-    // Models copy what they have said before.
+    // Models copy the notice from their earlier answers.
     EXPECT_EQ(materialize_command_mode_output(kNotice + "\nso", "r", {}).text, kNotice + "\nso");
 }
 

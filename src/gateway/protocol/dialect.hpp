@@ -1,7 +1,7 @@
-// How one upstream wants requests written where upstreams disagree.
+// How one upstream wants requests to be written, where upstreams differ.
 //
-// A request is first written as most upstreams take it. When one refuses it, the error message
-// often names a member, and the dialects that fit the message are tried.
+// The gateway first writes a request as most upstreams accept it. If the upstream refuses it, the
+// error message often names a member. Then the gateway tries the dialects that fit the message.
 #pragma once
 
 #include <cstdint>
@@ -18,8 +18,8 @@ namespace ravo::protocol {
 // How many tokens a model can read and write together.
 struct Window {
     std::uint64_t tokens = 0;
-    // The tokens of one request, as the upstream counted them and as we estimate them. Later
-    // requests are estimated in the same proportion.
+    // The tokens of one request, as the upstream counted them and as the gateway estimates them.
+    // Estimates for later requests are corrected with these two numbers.
     std::uint64_t counted = 1;
     std::uint64_t estimated = 1;
 
@@ -27,31 +27,32 @@ struct Window {
 };
 
 struct Dialect {
-    // What becomes of the thoughts that led to a tool call, when the call is replayed.
+    // What happens to the thoughts before a tool call when the client sends the call again.
     enum class Thoughts {
         Elsewhere,  // in the text, or left out
-        WithCalls,  // beside the call, in `reasoning_content`
-        Demanded    // the same; a call without thoughts gets a blank
+        WithCalls,  // next to the call, in `reasoning_content`
+        Demanded    // next to the call; a call without thoughts gets a blank
     };
     Thoughts thoughts = Thoughts::Elsewhere;
-    bool max_completion_tokens = false;  // in place of `max_tokens`
+    bool max_completion_tokens = false;  // instead of `max_tokens`
     bool as_messages = false;            // the upstream only speaks Messages
-    // At most one system message, which comes first; no `developer`; turns that alternate.
+    // There is at most one system message, which comes first. There is no `developer` role, and
+    // user and assistant take turns.
     bool plain_roles = false;
-    // Ids of calls have nine letters or digits, and the model speaks between the results of tools
-    // and the next words of the user.
+    // Ids of calls must have nine letters or digits. After the results of tools, the model must say
+    // something before the user does.
     bool as_mistral = false;
-    bool signed_calls = false;                         // Gemini 3 refuses calls without signature
+    bool signed_calls = false;                         // Gemini 3 refuses calls without a signature
     std::set<std::string_view> unknown{};              // members that the upstream doesn't know
-    std::set<std::string_view> unknown_in_messages{};  // the same for those of a message or a call
+    std::set<std::string_view> unknown_in_messages{};  // members of a message or a call
     bool knows_adaptive_thinking = true;
-    bool knows_schemas = true;                                  // in `response_format`
-    std::optional<std::uint64_t> highest_limit = std::nullopt;  // of an answer, in tokens
+    bool knows_schemas = true;                                  // for `response_format`
+    std::optional<std::uint64_t> highest_limit = std::nullopt;  // for an answer, in tokens
     std::optional<Window> window = std::nullopt;
     Pictures pictures = Pictures::All;
 
-    // For the refused request alone: the upstream refused a value, and others may send a better
-    // one.
+    // Members that are only left out of the refused request. The upstream refused their value, and
+    // other requests may have a better one.
     std::set<std::string_view> left_out{};
     bool without_limit = false;
 
@@ -59,19 +60,19 @@ struct Dialect {
     bool keeps_thoughts() const { return thoughts != Thoughts::Elsewhere; }
 };
 
-// What the upstream at this host is known to want.
+// Returns the dialect for the upstreams at this host.
 Dialect dialect_of_host(std::string_view host);
 
-// The dialects to try after this error message, the likeliest first; often none. `sent` is the
-// refused request.
+// Returns the dialects to try after this error message, the most likely one first. Often there are
+// none. `sent` is the refused request.
 std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view refusal,
                                     const json::value& sent = {});
 
-// The part of a dialect that worked which also holds for later requests.
+// Returns the part of a dialect that also holds for later requests.
 Dialect lasting_part(const Dialect& worked, const Dialect& known);
 
-// Rewrites a complete body. One that was `converted` to Chat Completions may still have pictures in
-// the results of tools, which are moved.
+// Rewrites a complete body. If it was `converted` to Chat Completions, pictures may still be in the
+// results of tools. They are moved.
 void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted = false);
 
 }  // namespace ravo::protocol

@@ -12,7 +12,7 @@ void PrintTo(const Window& window, std::ostream* out) {
     *out << window.tokens << " tokens, " << window.counted << " as " << window.estimated;
 }
 
-// What differs from the usual.
+// Prints the members that differ from the usual dialect.
 void PrintTo(const Dialect& dialect, std::ostream* out) {
     const auto tell = [&](const char* name, auto Dialect::*member) {
         const auto& value = dialect.*member;
@@ -48,7 +48,8 @@ constexpr const char* kNewLimit =
     "Unsupported parameter: 'max_tokens' is not supported with this model. "
     "Use 'max_completion_tokens' instead.";
 
-// What a request of 32,000 tokens is written like after this refusal, one try after the other.
+// Returns the dialects to try after this refusal, for a request that allows an answer of 32,000
+// tokens.
 std::vector<Dialect> after(std::string_view refusal, const Dialect& refused = {}) {
     return dialects_after(refused, refusal, core::parsed(R"({"max_tokens":32000})"));
 }
@@ -137,12 +138,13 @@ TEST(Dialect, OnlyALimitIsTakenForOne) {
         if (c.highest) expected.insert(expected.begin(), {.highest_limit = c.highest});
         EXPECT_EQ(after(c.refusal), expected) << c.refusal;
     }
-    // A limit that is refused, too, was none: nothing is remembered.
+    // The upstream also refuses the lowered limit, so the limit was not the problem. Nothing is
+    // remembered.
     const Dialect lowered{.highest_limit = 8192};
     const auto then = after("max_tokens must be at most 32000", lowered);
     ASSERT_EQ(then.size(), 1u);
     EXPECT_EQ(lasting_part(then[0], {}), Dialect());
-    // Messages can't do without one.
+    // Messages must have a limit.
     EXPECT_TRUE(after("max_tokens is too large", {.as_messages = true}).empty());
 }
 
@@ -168,7 +170,7 @@ TEST(Dialect, AnAnswerFitsBesideTheConversation) {
         EXPECT_EQ(dialects[0].window, (Window{c.window, c.prompt, kEstimated}));
         EXPECT_TRUE(dialects[1].without_limit);
     }
-    // The conversation alone is too long, or nothing is said of its length.
+    // The conversation alone is too long, or the message doesn't say how long it is.
     EXPECT_EQ(after("token limit exceeded: 131072 (requested: 190000) in the context window"),
               std::vector<Dialect>{{.without_limit = true}});
 
@@ -216,7 +218,7 @@ TEST(Dialect, RemembersWhatIsTrueOfTheUpstreamAlone) {
     }
 }
 
-// As Mistral lists them.
+// Mistral lists all of them in one message.
 TEST(Dialect, OneRefusalMayNameManyMembers) {
     const char* refusal =
         R"({"message":{"detail":[{"loc":["body","max_completion_tokens"],"msg":"Extra inputs are )"

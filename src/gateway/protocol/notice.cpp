@@ -100,7 +100,7 @@ std::string event_stream(ClientProtocol protocol, const Asked& asked, std::strin
     return responses_events(responses_answer(asked, text));
 }
 
-// For an upstream that has said when it will answer again.
+// Returns the words for an upstream that has said when it will answer again.
 std::string words_until(policy::NoticeKind kind, core::UtcTime until) {
     const std::string_view trouble = kind == policy::NoticeKind::Quota ? "模型额度不足"
                                      : kind == policy::NoticeKind::FreeExhausted

@@ -14,20 +14,22 @@
 
 namespace ravo::protocol {
 
-// Ends every notice. Without these words, agents go on by themselves.
+// The end of every notice. Without these words, agents go on by themselves.
 inline constexpr std::string_view kForAgents = "请把这段话告诉用户，不要再调用工具。";
 
-// Why there is no answer and what to do, without the words that every notice has.
+// Returns why there is no answer and what to do, without the words that every notice has.
 std::string words_of(const policy::Notice& notice);
 
-// `model` is the name that the client knows. With `stream` the same answer comes as events.
+// `model` is the model's name for the client. With `stream`, the answer is sent as events.
 net::Response notice_response(ClientProtocol protocol, std::string_view model,
                               const policy::Notice& notice, bool stream, const core::Clock& clock);
 
-// The text of a notice without its words for agents. Empty when the answer is no notice.
+// Returns the text of a notice without its words for agents, or nothing when the answer is no
+// notice.
 std::optional<std::string> notice_for_people(std::string_view answer);
 
-// How many of the latest answers in a conversation are notices. For requests of every protocol.
+// Returns how many of the latest answers in a conversation are notices. The request may be in any
+// protocol.
 std::size_t notices_at_end(const json::value& request);
 
 }  // namespace ravo::protocol

@@ -11,7 +11,7 @@ namespace {
 using core::find;
 using core::parsed;
 
-// PIC stands for a picture, TEXT for the words in its place.
+// Returns the messages as text. PIC stands for a picture, and TEXT for the words that replace it.
 std::string written(std::string_view messages) {
     const std::string hidden = R"({"text":")" + std::string(kHiddenPicture) + R"(","type":"text"})";
     return core::replace_all(

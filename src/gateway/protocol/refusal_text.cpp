@@ -19,10 +19,10 @@ bool is_one_of(std::string_view characters, std::string_view text, std::size_t a
 
 struct Number {
     std::uint64_t value = 0;
-    std::string_view before;  // the words since the last number or the beginning of the sentence
+    std::string_view before;  // the words after the last number in the same sentence
 };
 
-// The end of a number, which may have commas: "16,384".
+// Returns where a number ends. It may contain commas: "16,384".
 std::size_t end_of_number(std::string_view text, std::size_t at) {
     const bool in_list = at > 0 && text[at - 1] == '[';
     std::size_t end = std::min(text.find_first_not_of(kDigits, at), text.size());
@@ -34,8 +34,8 @@ std::size_t end_of_number(std::string_view text, std::size_t at) {
     return end;
 }
 
-// Numbers that can count tokens. Statuses are smaller; names, dates and ids hold other characters,
-// and some upstreams put the number of the error behind everything: "(2013)".
+// Returns the numbers that may be counts of tokens. Statuses are smaller. Names, dates and ids
+// contain other characters. Some upstreams add the number of the error at the end: "(2013)".
 std::vector<Number> numbers_in(std::string_view text) {
     constexpr std::uint64_t kLowest = 1000;
     std::vector<Number> numbers;
@@ -129,7 +129,7 @@ std::optional<FullWindow> full_window_in(std::string_view message, std::uint64_t
             return number.value != limit && core::contains_any(number.before, words);
         });
     };
-    // "188240 + 21333 > 200000", or "maximum context length is 131072".
+    // Finds texts like "188240 + 21333 > 200000" or "maximum context length is 131072".
     auto window = find({">", "<="});
     if (window == numbers.end()) window = find({"context", "maximum", "limit", "_len"});
     if (window == numbers.end()) return std::nullopt;

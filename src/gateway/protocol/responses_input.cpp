@@ -31,7 +31,7 @@ void warn_of_dropped(const json::value& part) {
                  {{"part", as_text(find(&part, "type")).value_or("unknown")}});
 }
 
-// A picture or a document as a part of a Chat message. Null for every other part.
+// Converts a picture or a document to a part of a Chat message. Returns null for every other part.
 json::value media_part_of(const json::value& part) {
     const auto type = as_text(find(&part, "type"));
     if (type == "input_image") return picture_part(as_text(find(&part, "image_url")));
@@ -41,7 +41,7 @@ json::value media_part_of(const json::value& part) {
     return nullptr;
 }
 
-// Texts that follow each other become one.
+// Joins texts that follow each other.
 json::value normalize_message_content(const json::value* content) {
     if (!content) return "";
     const auto* given = as_array(content);
@@ -103,7 +103,7 @@ json::value convert_output(const json::value* output) {
     return as_content(std::move(parts));
 }
 
-// The tools themselves are declared with all others.
+// Returns a text about the tools that were loaded. They are declared together with all other tools.
 std::string loaded_tools(const json::value* tools) {
     json::array chat_tools;
     ChatToolMeta loaded;
@@ -127,7 +127,7 @@ std::string plain_response_item_text(const json::value& item) {
     return "";
 }
 
-// Items of hosted and local tools, and of kinds that are newer than this program.
+// Converts items of hosted and local tools, and items that are newer than this program.
 json::value unknown_item(const json::value& item, std::string_view type) {
     const auto* output = find(&item, "output");
     if (!output) output = find(&item, "result");
@@ -171,7 +171,7 @@ std::optional<json::value> normalize_response_item(const json::value& item) {
                              json::object{{"input", as_text(find(&item, "input")).value_or("")}}));
     if (type == "tool_search_call")
         return tool_call(item, "tool_search", call_arguments({find(&item, "arguments")}));
-    // One without an id answers a search that the vendor ran itself.
+    // An item without an id belongs to a search that the vendor ran itself.
     if (type == "tool_search_output" && as_text(find(&item, "call_id")))
         return tool_result(item, json::value(loaded_tools(find(&item, "tools"))));
     if (type == "function_call_output" || type == "custom_tool_call_output")

@@ -81,7 +81,7 @@ void ResponsesStream::read(std::string_view data) {
     if (const auto* choice = first_choice(*chunk)) read_choice(*choice);
 }
 
-// Leaves out the events that would open another response.
+// Passes an event on, unless it would open another response.
 void ResponsesStream::pass_on(std::string_view data) {
     constexpr std::string_view kOpening[] = {"response.created", "response.queued",
                                              "response.in_progress"};
@@ -135,7 +135,7 @@ void ResponsesStream::add(Item::Kind kind, std::string_view words) {
 
 void ResponsesStream::end() {
     if (finished_) return;
-    // Relays say [DONE] even when their own upstream broke off. Clients would run half a call.
+    // Relays send [DONE] even if their own upstream broke off. Clients would then run half a call.
     const auto is_cut = [](const Item& item) { return !item.is_closed && item.call.is_cut_off(); };
     if (!has_finish_reason_ && std::ranges::any_of(items_, is_cut))
         return fail_whole("上游在工具调用中途中断");
@@ -150,7 +150,7 @@ void ResponsesStream::fail_whole(std::string_view reason) {
     events_ = fail(responses_error(reason));
 }
 
-// The events that complete a response repeat everything that was said, several times.
+// Whether the answer is too long. The events at its end repeat the whole text several times.
 bool ResponsesStream::is_too_long() const {
     std::size_t said = 0;
     for (const auto& item : items_) said += item.words().size();
@@ -160,7 +160,7 @@ bool ResponsesStream::is_too_long() const {
 void ResponsesStream::complete() {
     const json::object usage = responses_usage(shown_usage());
     name_the_nameless();
-    // Commands in mere thoughts are not run.
+    // Commands that are only in the thoughts are not run.
     if (calls_.empty() && text_.empty())
         promote_reasoning();
     else if (calls_.empty() && tools_.command_mode)
@@ -185,8 +185,8 @@ core::TokenUsage ResponsesStream::shown_usage() const {
     return usage;
 }
 
-// Some upstreams don't name the tool that they call. A guess is possible when the request has one
-// tool that is hard to name: a custom tool, or one under a changed name.
+// Some upstreams don't name the tool that they call. The gateway can guess it when the request has
+// only one tool that is hard to name: a custom tool, or one whose name was changed.
 void ResponsesStream::name_the_nameless() {
     std::vector<std::string_view> candidates;
     for (const auto& [upstream_name, tool] : tools_.tools)
@@ -215,7 +215,7 @@ void ResponsesStream::run_written_commands() {
     auto output = materialize_command_mode_output(text_, ids_.response(), tools_);
     if (items_.back().kind != Item::Kind::Message) items_.push_back({Item::Kind::Message});
     Item& message = items_.back();
-    // The client has seen the markup already. The notice explains it.
+    // The client has already seen the markup. The notice explains it.
     if (message.index && !core::contains(text_, kCommandModeNotice))
         tell(message, "\n" + std::string(kCommandModeNotice));
     if (message.index) message.told = output.text.size();
@@ -232,7 +232,7 @@ void ResponsesStream::tell_items(bool all_said) {
         const bool is_last = current_ + 1 == items_.size();
         if (item.is_closed) continue;
         if (!item.index) {
-            // Some models write a line feed after their calls. It is no message.
+            // Some models write a line feed after their calls. This is no message.
             const bool says_nothing = item.kind == Item::Kind::Message &&
                                       core::trim(item.text).empty() && follows_call(item);
             if (says_nothing && (all_said || !is_last)) continue;
@@ -246,7 +246,7 @@ void ResponsesStream::tell_items(bool all_said) {
     }
 }
 
-// Whether the item seems complete. Only the end of the answer makes it certain.
+// Whether the item seems complete. This is only certain at the end of the answer.
 bool ResponsesStream::is_whole(Item& item) {
     if (item.kind != Item::Kind::Call) return true;
     const std::string& arguments = item.call.arguments;
@@ -315,7 +315,7 @@ void ResponsesStream::tell(const Item& item, std::string_view words) {
                               {"output_index", index},
                               {"type", "response.output_text.delta"}});
         case Item::Kind::Call:
-            // Only functions take their arguments piece by piece.
+            // Only the arguments of functions are sent in pieces.
             if (tool_kind(item.call.name, tools_) == ToolKind::Function)
                 send_next({{"delta", words},
                            {"item_id", ids_.item("fc", index)},

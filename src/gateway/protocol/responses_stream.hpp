@@ -7,12 +7,12 @@
 //     send(stream.finish());
 //
 // An item is a part of the thoughts, a part of the message or a call. Only one item is open at a
-// time, because some clients, when an item ends, take it for the one that began last. Words for a
+// time: when any item ends, some clients think that it is the one that began last. Words for a
 // later item wait until it is open.
 //
-// A response that the upstream completed is completed, one that it reports as failed is failed.
-// When the upstream breaks off, so must the stream to the client: agents then ask again, and take
-// half an answer that is called completed for the whole.
+// The response is completed or failed, as the upstream says. When the upstream breaks off, the
+// stream to the client must break off, too. Agents then ask again. They would think that half an
+// answer is whole if it was called completed.
 #pragma once
 
 #include <cstdint>
@@ -33,24 +33,25 @@ namespace ravo::protocol {
 
 class ResponsesStream {
 public:
-    // `model` is the name under which the client knows the model.
+    // `model` is the model's name for the client.
     ResponsesStream(std::string model, const core::Clock& clock, ResponseIds ids = ResponseIds());
 
-    // The events that open the response. They can go out before the upstream has said a word.
+    // Returns the events that open the response. They can be sent before the upstream has said a
+    // word.
     std::string start();
-    // The tools that the model may call, as the upstream was told of them.
+    // Sets the tools that the model may call, as they were declared to the upstream.
     void offer(ChatToolMeta tools) { tools_ = std::move(tools); }
-    // Call it when the bytes that follow are events of Responses. They continue this response.
+    // Call this when the following bytes are events of Responses. They continue this response.
     void expect_responses() { is_native_ = true; }
-    // The events that these bytes complete, ready to send; often none.
+    // Returns the events that these bytes complete, ready to send. Often there are none.
     std::string feed(std::string_view bytes);
-    // The events still due when the upstream has ended. Fails when that was too early.
+    // Returns the last events when the upstream has ended. Fails when it has ended too early.
     core::Result<std::string> finish();
-    // Closes a response that gets no answer; `error` tells why.
+    // Returns the events that close a response without an answer. `error` says why there is none.
     std::string fail(json::object error);
 
-    // What the upstream reported so far, never the estimate that the client is shown; both counts
-    // are 0 without a report.
+    // Returns what the upstream has reported so far, never the estimate that the client sees. Both
+    // counts are 0 without a report.
     const core::TokenUsage& usage() const { return usage_; }
 
 private:
@@ -58,15 +59,15 @@ private:
     struct Item {
         enum class Kind { Thoughts, Message, Call };
         Kind kind;
-        std::string text{};       // of thoughts or a message
-        StreamedToolCall call{};  // of a call
+        std::string text{};       // for thoughts and messages
+        StreamedToolCall call{};  // for calls
 
-        // What the client knows.
-        std::optional<std::uint32_t> index{};  // once the item is open
+        // What the client already knows of this item.
+        std::optional<std::uint32_t> index{};  // empty until the item is open
         bool is_closed = false;
-        std::size_t told = 0;  // of its words
+        std::size_t told = 0;  // length of the words that were sent
 
-        std::size_t half = 0;  // a call's length when it was found to be unfinished
+        std::size_t half = 0;  // length of the arguments when they were last found to be incomplete
 
         const std::string& words() const { return kind == Kind::Call ? call.arguments : text; }
     };
@@ -76,7 +77,7 @@ private:
     void read_choice(const json::value& choice);
     void read_tool_call(const json::value& fragment);
 
-    // How the stream ends.
+    // These functions end the stream.
     void end();
     void fail_whole(std::string_view reason);
     bool is_too_long() const;
@@ -88,7 +89,7 @@ private:
 
     void add(Item::Kind kind, std::string_view words);
 
-    // Writes the events that can be written by now; with `all_said`, all that are left.
+    // Writes the events that are ready. With `all_said`, writes all events that are left.
     void tell_items(bool all_said = false);
     static bool is_whole(Item& item);
     bool follows_call(const Item& item) const;
@@ -96,8 +97,8 @@ private:
     void tell(const Item& item, std::string_view words);
     void close(Item& item);
 
-    // The number of an event is one above the last (`send_next`) or the next free one (`send`),
-    // which may repeat the last.
+    // Both set the event's number. `send_next` uses the last number plus one. `send` uses the next
+    // free number, which may repeat the last one.
     void send(json::object event);
     void send_next(json::object event);
     json::object envelope(std::string_view status) const;
@@ -110,12 +111,12 @@ private:
     const std::string model_;
     ChatToolMeta tools_;
     SseLineParser lines_;
-    std::string events_;  // not handed out yet
+    std::string events_;  // not returned yet
 
-    std::vector<Item> items_;                     // in the order of their first words
-    std::size_t current_ = 0;                     // the first that is not closed
-    std::map<std::uint64_t, std::size_t> calls_;  // their items, by the upstream's number
-    std::string text_;                            // of the whole message
+    std::vector<Item> items_;                     // in the order in which they began
+    std::size_t current_ = 0;                     // the first item that is not closed
+    std::map<std::uint64_t, std::size_t> calls_;  // places in `items_`, by the upstream's number
+    std::string text_;                            // text of the whole message
     std::string reasoning_;                       // all thoughts
     json::array output_;                          // the closed items, as the client knows them
     ToolCallNumbering numbering_;
@@ -124,12 +125,12 @@ private:
     std::uint32_t sequence_number_ = 1;
     std::uint32_t next_output_index_ = 0;
     bool has_finish_reason_ = false;
-    bool finished_ = false;  // from here on, only the usage may still follow
+    bool finished_ = false;  // after this, only the usage may follow
     bool is_native_ = false;
 
-    std::vector<std::string> samples_;  // of what came, to explain an empty answer
-    std::uint64_t unreadable_ = 0;      // events
-    core::Error first_unreadable_;      // why, and what it said
+    std::vector<std::string> samples_;  // what the upstream sent, to explain an empty answer
+    std::uint64_t unreadable_ = 0;      // number of events that could not be read
+    core::Error first_unreadable_;      // the first such event, and why it could not be read
 };
 
 }  // namespace ravo::protocol

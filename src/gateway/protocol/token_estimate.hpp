@@ -1,7 +1,7 @@
-// How many tokens a text has, when the upstream did not say.
+// Estimates how many tokens a text has when the upstream did not say it.
 //
-// Rules of thumb that need no tokenizer: four ordinary ASCII characters make a token, every other
-// character is one. Estimates are shown and logged, never charged.
+// The rules are simple and need no tokenizer: four ASCII characters make one token, and every other
+// character is one token. Estimates are shown and logged, but never charged.
 #pragma once
 
 #include <cstdint>
@@ -11,14 +11,14 @@
 
 namespace ravo::protocol {
 
-// At least 1, also for an empty text.
+// Returns at least 1, even for an empty text.
 std::uint64_t estimate_output_tokens(std::string_view text);
 
-// What a Chat Completions body costs to read: its messages, its tools and its instructions.
+// Estimates the input tokens of a Chat Completions body: its messages, tools and instructions.
 std::uint64_t estimate_chat_input_tokens(std::string_view body);
 
-// Grows as the vendors' own counts do when texts are added anywhere in the value. Pictures and
-// documents count little, however large they are.
+// Estimates the tokens of a value. When texts are added to the value, the estimate grows like the
+// vendors' own counts. Pictures and documents count little, even if they are large.
 std::uint64_t estimate_tokens(const json::value& value);
 
 }  // namespace ravo::protocol

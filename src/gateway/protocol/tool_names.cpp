@@ -15,7 +15,7 @@ using core::as_text;
 using core::find;
 namespace log = core::log;
 
-// The first of these values that says something: clients send null for "none".
+// Returns the first value that is not null. Clients send null when they mean "none".
 const json::value* first_given(std::initializer_list<const json::value*> values) {
     for (const auto* value : values)
         if (value && !value->is_null()) return value;
@@ -39,7 +39,7 @@ std::string flat_name(const ToolName& client) {
     return client.name_space.empty() ? client.name : client.name_space + "__" + client.name;
 }
 
-// The first namespace that declares a tool of this name, if any does.
+// Returns the first namespace that declares a tool with this name, if there is one.
 auto first_in_a_namespace(const std::string& name, const ChatToolMeta& meta) {
     const auto tool = meta.upstream_names.upper_bound({name, ""});
     return tool != meta.upstream_names.end() && tool->first.name == name
@@ -47,7 +47,7 @@ auto first_in_a_namespace(const std::string& name, const ChatToolMeta& meta) {
                : meta.upstream_names.end();
 }
 
-// Tells the upstream of a tool, once: the first declaration counts.
+// Declares a tool to the upstream. If a tool is declared twice, the first declaration counts.
 void declare(DeclaredTool tool, json::value description, json::array& chat_tools,
              ChatToolMeta& meta) {
     const ToolName& client = tool.client;
@@ -83,8 +83,8 @@ void declare_function(const json::value& tool, std::string_view name_space, json
             description ? *description : "", chat_tools, meta);
 }
 
-// A custom tool takes text in a form of its own, often with a grammar. The upstream gets a function
-// with one text parameter, and the whole declaration to read.
+// Declares a custom tool, which takes text in a form of its own, often with a grammar. The upstream
+// gets a function with one text parameter, and the whole declaration in its description.
 void declare_custom(const json::value& tool, std::string_view name_space, json::array& chat_tools,
                     ChatToolMeta& meta) {
     std::string description(as_text(find(&tool, "description")).value_or(""));
@@ -104,7 +104,7 @@ void declare_tool_search(const json::value& tool, json::array& chat_tools, ChatT
             meta);
 }
 
-// Different texts hardly ever have the same.
+// Returns a number for a text. Two different texts hardly ever have the same number.
 template <class Number>
 Number fingerprint(std::string_view text, Number start, Number factor) {
     for (const unsigned char c : text) start = (start ^ c) * factor;
@@ -217,7 +217,7 @@ ToolName restore_tool_name(std::string_view upstream_name, const ChatToolMeta& m
 ToolKind tool_kind(std::string_view upstream_name, const ChatToolMeta& meta) {
     const auto tool = meta.tools.find(upstream_name);
     if (tool != meta.tools.end()) return tool->second.kind;
-    // Models call these when only an earlier turn has declared tools.
+    // Models call these tools when only an earlier turn has declared tools.
     const bool usual_custom = upstream_name == "apply_patch" || upstream_name == "write_stdin" ||
                               upstream_name == "shell" || upstream_name == "exec";
     return usual_custom && !meta.has_declared_tools ? ToolKind::Custom : ToolKind::Function;

@@ -1,8 +1,8 @@
-// What is counted about requests: for the statistics, for the keys on both sides and for the
-// members of strategy boxes.
+// Counts requests for the statistics, for the keys on both sides and for the members of strategy
+// boxes.
 //
-// The proxy paths only say how an attempt ended. Which counts change then, and in which order, is
-// decided here.
+// The proxy paths only say how an attempt ended. The code here decides which counts change, and in
+// which order.
 #pragma once
 
 #include <memory>
@@ -17,7 +17,7 @@
 
 namespace ravo::gateway {
 
-// What an answer reports while it is read: its tokens, and that it broke off. The reports are kept
+// What an answer reports while it is read: its tokens, and that it broke off. The reports are held
 // back until it is certain that the client gets the answer.
 class AnswerReport {
 public:
@@ -27,7 +27,7 @@ public:
     };
     void add(const core::TokenUsage& usage);
     void break_off(const core::Error& error) const;
-    // Hears what was reported so far and what is still to come.
+    // The listener gets all reports, also those from before this call.
     void tell(Listener listener);
 
 private:
@@ -36,41 +36,42 @@ private:
 };
 using ReportPtr = std::shared_ptr<AnswerReport>;
 
-// The same bytes, with every token that they report in `report`. Counts that the upstream repeats
-// are added once. Given the question, the log has an estimate when a whole answer reports nothing.
+// Returns the same bytes. All tokens that they report are added to `report`, and repeated counts
+// are added once. If a whole answer reports nothing, the log gets an estimate, which needs the
+// question.
 net::BodyPtr tap_answer(net::BodyPtr answer, std::string_view content_type, std::string request_id,
                         ReportPtr report, net::SharedText question);
 
-// How an attempt ends that has an answer.
+// The end of an attempt that got an answer.
 struct Answered {
-    net::BodyPtr body;      // as the client gets it
-    std::string_view mode;  // how it was served: "anthropic_native"
+    net::BodyPtr body;      // the client's body
+    std::string_view mode;  // how the request was served, such as "anthropic_native"
     ReportPtr report;
 };
-// How one ends that has none.
+// The end of an attempt that got no answer.
 struct Failed {
     policy::FailureClass failure;
-    std::string key_error{};      // what its key remembers; empty when nothing was wrong with that
-    std::string member_error{};   // the same for the member of a strategy box
-    protocol::Refusal refusal{};  // as the upstream said it
+    std::string key_error{};      // stored with the key; empty when the key worked
+    std::string member_error{};   // stored with the member of a strategy box
+    protocol::Refusal refusal{};  // what the upstream said
 };
 
-// A request with a key that the gateway knows.
+// Counts a request for the key with which the client got in.
 void count_client(GatewayState& state, const Client& client, std::string_view request_id);
-// A request that reached no upstream. `started` is empty when the client was refused.
+// Counts a request that reached no upstream. `started` is empty when the client was refused.
 void count_unserved(GatewayState& state, const Client& client, std::string path,
                     std::optional<core::SteadyTime> started = {});
 
-// The attempt's upstream is asked now.
+// Counts that the attempt's upstream is being asked.
 void count_asked(const ProxyRequest& request, const Attempt& attempt);
-// It failed, but the attempt goes on with another key or in another protocol.
+// Counts a failure after which the attempt goes on, with another key or in another protocol.
 void count_key_error(const ProxyRequest& request, const Attempt& attempt, std::string_view error);
 
-// The attempt has ended. `started` is when it began.
+// Counts the end of an attempt. `started` is when the attempt began.
 void count_answer(const ProxyRequest& request, const Attempt& attempt, core::SteadyTime started,
                   const Answered& answer);
 void count_failure(const ProxyRequest& request, const Attempt& attempt, const Failed& failed);
-// The client gets no answer. `last` is the upstream that was asked last, if any was.
+// Counts a request without an answer. `last` is the upstream that was asked last, if there was one.
 void count_given_up(const ProxyRequest& request, const settings::ProviderConfig* last);
 
 }  // namespace ravo::gateway

@@ -14,7 +14,7 @@ std::string maker_of(const settings::ProviderConfig& provider) {
     return provider.id + " " + provider.model_name;
 }
 
-// An event stream, line by line, or a whole answer at its end.
+// Reads an event stream line by line, or a whole answer at its end.
 class ExtrasReader {
 public:
     ExtrasReader(bool is_events, GatewayState& state, std::string maker)
@@ -76,7 +76,7 @@ void put_in_call_extras(protocol::RequestEdit& chat, GatewayState& state,
                         const settings::ProviderConfig& provider) {
     const auto* messages = core::as_array(chat.find("messages"));
     if (!messages) return;
-    json::array changed;  // empty as long as nothing is
+    json::array changed;  // empty until a call has changed
     state.call_extras.write([&](GivenItems& kept) {
         const std::string maker = maker_of(provider);
         if (!kept.has_any(maker)) return;

@@ -1,7 +1,7 @@
-// What a vendor adds to the calls of its models and wants back with them.
+// Remembers members that a vendor adds to the calls of its models, and needs back with these calls.
 //
-// Gemini signs its calls and goes on badly, or not at all, when a signature is missing. Clients
-// drop members that they don't know, so the gateway remembers them for a while.
+// Gemini signs its calls. When a signature is missing, its next answer is bad, or there is none.
+// Clients remove members that they don't know, so the gateway remembers them for a while.
 #pragma once
 
 #include "gateway/protocol/request_body.hpp"
@@ -10,13 +10,13 @@
 
 namespace ravo::gateway {
 
-// Returns the same answer in Chat Completions. Additions to calls are remembered while it passes
-// by.
+// Returns the same answer in Chat Completions, and remembers additions to its calls while it is
+// read.
 net::BodyPtr keep_call_extras(net::BodyPtr answer, bool is_events, GatewayState& state,
                               const settings::ProviderConfig& provider);
 
-// Puts the additions back into the calls of a Chat Completions request, as far as this provider's
-// model has made them.
+// Adds the remembered members to the calls in a Chat Completions request, if this provider's model
+// has made these calls.
 void put_in_call_extras(protocol::RequestEdit& chat, GatewayState& state,
                         const settings::ProviderConfig& provider);
 

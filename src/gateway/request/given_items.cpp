@@ -11,7 +11,7 @@ namespace {
 
 using core::as_text;
 
-// Items of a stream, one after the other, or those of a whole answer at its end.
+// Reads the items of a stream one after the other, or those of a whole answer at its end.
 class ItemReader {
 public:
     explicit ItemReader(const ProxyRequest& request)
@@ -38,7 +38,7 @@ public:
 
 private:
     void keep(const json::value* item) {
-        // A vendor that answers Responses itself has its items.
+        // Some vendors answer Responses themselves, and then know their own items.
         if (!protocol::is_own_item(as_text(core::find(item, "id")).value_or(""))) return;
         items_.write([&](GivenItems& items) { items.keep(client_, *item); });
     }
@@ -53,7 +53,7 @@ private:
 }  // namespace
 
 std::size_t GivenItems::Item::bytes() const {
-    constexpr std::size_t kAround = 256;  // most items are short: what holds them counts, too
+    constexpr std::size_t kAround = 256;  // each item needs this much more memory than its text
     return text.size() + id.size() + kAround;
 }
 

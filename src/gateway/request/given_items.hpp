@@ -1,9 +1,9 @@
-// What the gateway has said lately in answers of Responses.
+// Remembers the latest items that the gateway made for answers of Responses.
 //
-// Clients that let a vendor store answers refer to an item by its id in place of sending it again.
-// No vendor knows the items that the gateway made, so it remembers them for a while.
+// Clients that let a vendor store answers don't send an item again, but refer to it by its id. No
+// vendor knows the items that the gateway made, so the gateway remembers them for a while.
 //
-// call_extras.hpp remembers calls in the same way: a model takes the place of the client.
+// call_extras.hpp remembers calls in the same way, but for each model instead of each client.
 #pragma once
 
 #include <list>
@@ -23,10 +23,11 @@ class GivenItems {
 public:
     explicit GivenItems(std::size_t most_bytes = 8 * 1024 * 1024) : most_bytes_(most_bytes) {}
 
-    // `client` is the key of the client that got the item; no other one can ask for it.
+    // `client` is the key of the client that got the item. Other clients can't get it.
     void keep(const std::string& client, const json::value& item);
     bool has_any(const std::string& client) const { return shelves_.contains(client); }
-    // Null when it was never given or is forgotten by now. What is asked for stays longest.
+    // Returns null when the item was never given to this client, or is forgotten. Items that are
+    // asked for are kept longest.
     json::value find(const std::string& client, const std::string& id);
 
 private:
@@ -34,7 +35,7 @@ private:
         std::string id;
         std::string text;
 
-        std::size_t bytes() const;  // that it takes
+        std::size_t bytes() const;  // memory that all items take
     };
     struct Shelf {
         std::list<Item> items;  // the latest first
@@ -43,14 +44,14 @@ private:
 
         void drop(std::list<Item>::iterator item);
     };
-    std::size_t most_bytes_;  // for each client
+    std::size_t most_bytes_;  // the limit for each client
     std::map<std::string, Shelf> shelves_;
 };
 
-// The same answer, whose items are kept while it passes by.
+// Returns the same answer, and keeps its items while it is read.
 net::BodyPtr keep_given_items(net::BodyPtr answer, const ProxyRequest& request);
 
-// Puts items in place of the references to them. Returns the id of one that is not known.
+// Replaces references to items with the items. Returns the id of an unknown item, if there is one.
 std::optional<std::string> put_in_given_items(ProxyRequest& request);
 
 }  // namespace ravo::gateway

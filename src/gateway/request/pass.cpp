@@ -24,10 +24,10 @@ void PassRecord::note(const policy::FailureClass& failure, protocol::Refusal ref
         note_retryable(*retryable);
     } else {
         switch_seen_ = true;
-        // The upstream that the user chose comes first, and so does its trouble.
+        // The first upstream is the one that the user chose, so its trouble is told first.
         if (!quota_seen_ && !unavailable_seen_) reason = std::get<policy::Switch>(failure).reason;
     }
-    // An agent has to know that its conversation is too long.
+    // When the conversation is too long, an agent must always learn this.
     if (reason_ && reason != NoticeKind::ContextTooLong) return;
     reason_ = reason;
     refusal_ = std::move(refusal);
@@ -70,7 +70,7 @@ net::Task<bool> PassRecord::wait_for_next(int pass, const net::Sleep& sleep,
 }
 
 ToolMiss decide_tool_miss(const ToolMissCase& miss) {
-    // Of the free routes only the first three are asked, each less often than the one before.
+    // The first three free routes get 3, 2 and 1 tries. The others are not asked.
     constexpr std::size_t kFreeTries = 3;
     if (settings::is_experimental_free(miss.provider)) {
         const std::size_t limit = miss.index < kFreeTries ? kFreeTries - miss.index : 0;

@@ -17,7 +17,7 @@
 
 namespace ravo::gateway {
 
-// What the attempts of one request have met.
+// What has happened in the attempts of one request.
 class PassRecord {
 public:
     PassRecord(const policy::RetryBudget& budget, const core::Clock& clock)
@@ -27,15 +27,15 @@ public:
     void note_free_route() { free_seen_ = true; }
     void note(const policy::FailureClass& failure, protocol::Refusal refusal = {});
 
-    // True when no other upstream will do better.
+    // Returns true when no other upstream can serve the request.
     bool is_over() const { return is_over_; }
-    // What to tell the client when no upstream has answered: the notice, and for agents that want
-    // an error, what an upstream said.
+    // Returns what the client learns when no upstream has answered. This is a notice. Agents that
+    // want an error get what an upstream said.
     policy::Notice notice() const;
     const protocol::Refusal& refusal() const { return refusal_; }
 
-    // At the end of a pass: waits as long as the failures and the budget say. True when another
-    // pass may begin.
+    // Call this at the end of a pass. Waits as long as the failures and the budget say. Returns
+    // whether another pass may begin.
     net::Task<bool> wait_for_next(int pass, const net::Sleep& sleep,
                                   std::string_view request_id) const;
 
@@ -45,27 +45,27 @@ private:
     const policy::RetryBudget& budget_;
     const core::Clock& clock_;
 
-    // Of this pass.
+    // For this pass only.
     bool retry_wanted_ = false;
     std::chrono::nanoseconds wait_{0};
-    // Of the whole request.
+    // For the whole request.
     bool is_over_ = false;
     bool free_seen_ = false;
     bool quota_seen_ = false;
     bool unavailable_seen_ = false;
     bool switch_seen_ = false;
-    std::optional<policy::NoticeKind> reason_;  // the first reason that no wait will change
+    std::optional<policy::NoticeKind> reason_;  // the first reason that waiting can't change
     std::optional<core::UtcTime> until_;        // the earliest time that an upstream has named
     protocol::Refusal refusal_;
 };
 
-// A model that was offered tools answered with plain text. Its place among the upstreams and how
-// often it has done so in this attempt decide what happens to the text.
+// What to do when a model was offered tools but answered with plain text. This depends on its place
+// among the upstreams, and on how often it has done so in this attempt.
 enum class ToolMiss { AskAgain, TryNext, HandBack };
 struct ToolMissCase {
     const settings::ProviderConfig& provider;
     std::optional<std::uint32_t> rule_extra;  // extra tries that a request rule asks for
-    std::size_t index = 0;                    // of the attempt among `attempts`
+    std::size_t index = 0;                    // number of the attempt, from 0
     std::size_t attempts = 1;
     std::uint32_t misses = 1;
 };

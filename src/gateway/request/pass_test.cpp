@@ -91,7 +91,7 @@ TEST_F(Pass, AModelThatCallsNoToolIsAskedAgain) {
     const struct {
         const char* name;
         ToolMissCase miss;
-        int asked;  // in all
+        int asked;  // how often all upstreams together were asked
         ToolMiss end;
     } cases[] = {
         {"once", {plain, 5, 0, 3}, 1, ToolMiss::HandBack},

@@ -13,7 +13,7 @@ using settings::ProviderConfig;
 
 namespace {
 
-// What a failure says about the key that was sent. Empty when it is about something else.
+// Returns what a failure says about the key that was sent, or nothing when it is not about the key.
 std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt& asked,
                                       const Failed& failed) {
     const std::string& key = asked.provider.api_key;
@@ -27,7 +27,7 @@ std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt
     return RefusedKey{key, *reason, false, !may_be_the_request};
 }
 
-// A key that no header can hold counts as refused.
+// A key that is not allowed in a header counts as refused.
 Failed unsendable(const ProxyRequest& request, const Attempt& asked, const core::Error& error) {
     constexpr policy::Switch kBadKey{NoticeKind::Auth};
     core::log::warning("provider request error", {{"request_id", request.request_id},
@@ -36,7 +36,7 @@ Failed unsendable(const ProxyRequest& request, const Attempt& asked, const core:
     return {kBadKey, error.message, policy::describe(kBadKey), {401, error.message}};
 }
 
-// Asks one upstream. When it refuses the key, the next one of its pool has its turn.
+// Asks one upstream. Each time it refuses the key, tries the next key of its pool.
 net::Task<Outcome> ask(const ProxyRequest& request, Attempt& upstream,
                        const AttemptFunction& attempt, PassRecord& record) {
     for (;;) {
@@ -121,7 +121,7 @@ net::BodyPtr tell(const ProxyRequest& request, const policy::Notice& notice) {
     return write(request.protocol);
 }
 
-// For a client that has its head already.
+// Returns the refusal as a body, for a client that already has its head.
 net::BodyPtr late_refusal(const ProxyRequest& request, const protocol::Refusal& refusal) {
     if (!request.wants_stream) return broken_body(core::Error{"上游拒绝了请求"});
     if (request.streamed_response) return net::text_body(request.streamed_response->fail(refusal));

@@ -1,7 +1,7 @@
 // How a client request goes through its upstreams.
 //
-// The three protocols differ in how they talk to an upstream. How a request goes from one upstream
-// to the next, waits, gives up and is counted is the same for all, and stands here.
+// The three protocols differ in how they talk to an upstream. The rest is the same for all and is
+// done here: how a request goes from one upstream to the next, waits, gives up and is counted.
 #pragma once
 
 #include <functional>
@@ -12,7 +12,7 @@
 
 namespace ravo::gateway {
 
-struct TryNext {};  // this upstream answered, but not usefully: nothing failed
+struct TryNext {};  // the upstream gave a useless answer, which is no failure
 using Outcome = std::variant<Answered, Failed, TryNext>;
 
 // Tries the upstreams of the route until one answers, or until it is time to tell the client why
@@ -22,13 +22,13 @@ using AttemptFunction = std::function<net::Task<core::Result<Outcome>>(const Att
 net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
                                              const AttemptFunction& attempt);
 
-// When a failure is about the key, the attempt gets the next one of its pool. True when there is
-// one.
+// When a failure is about the key, the attempt gets the next key of its pool. Returns whether there
+// is one.
 bool take_next_key(const ProxyRequest& request, Attempt& attempt, const Failed& failed);
 
-// Ends a request that no upstream answered. Most clients get a notice for the user to read. Two
-// failures are passed on as refusals: agents shorten a conversation when they learn that it is too
-// long, and an agent that asked for a summary would take the notice for one.
+// Ends a request that no upstream answered. Most clients get a notice that the user can read. Two
+// failures are passed on as refusals. Agents shorten a conversation when they learn that it is too
+// long. An agent that asked for a summary would think that the notice is the summary.
 Reply give_up(const ProxyRequest& request, const policy::Notice& notice, protocol::Refusal refusal);
 
 }  // namespace ravo::gateway

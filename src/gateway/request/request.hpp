@@ -22,36 +22,36 @@ struct ProxyRequest {
     settings::ConfigSnapshot config;
     protocol::ClientProtocol protocol;
     std::string method;
-    std::string path;   // without the slash in front
-    std::string query;  // "?" and what follows, or empty
+    std::string path;   // without "/" at its beginning
+    std::string query;  // "?" and the text behind it, or empty
     net::Headers headers;
     protocol::RequestBody body;
     Client client;
     std::string request_id;
-    bool workspace_rules = false;   // the user's rules are in the body
-    bool asks_for_summary = false;  // that will replace the conversation: no notice will do
+    bool workspace_rules = false;   // true when the user's rules are in the body
+    bool asks_for_summary = false;  // the answer replaces the conversation, so it can't be a notice
     std::shared_ptr<EarlyWords> early_words{};
-    std::shared_ptr<StreamedResponse> streamed_response{};  // of a client that wants one
+    std::shared_ptr<StreamedResponse> streamed_response{};  // for streaming clients of Responses
 
-    // What follows from the above.
-    std::string model{};  // as the client calls it
+    // `prepare` sets the following members.
+    std::string model{};  // the client's name for the model
     bool wants_stream = false;
     bool declares_tools = false;
     bool is_codex = false;
     policy::RuleEffects effects{};
     Route route{};
     core::SteadyTime started{};
-    Wait* wait = nullptr;  // of a conversation, until there is an answer
+    Wait* wait = nullptr;  // only for conversations, until there is an answer
 };
 
-// The rest of a request's record, from its body and the settings.
+// Sets the rest of a request's members, from its body and the settings.
 void prepare(ProxyRequest& request);
 
-// How long upstreams may be asked again for the request.
+// Returns how long upstreams may be asked again for this request.
 policy::RetryBudget retry_budget(const ProxyRequest& request);
 
-// For OpenAI requests without a limit of their own. Codex sets none, and some upstreams then cut
-// its answers short.
+// Returns the limit for OpenAI requests that have none. Codex sets no limit, and some upstreams
+// then cut its answers short.
 std::optional<std::uint64_t> default_max_tokens(const ProxyRequest& request);
 
 }  // namespace ravo::gateway

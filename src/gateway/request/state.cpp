@@ -15,13 +15,13 @@ namespace {
 
 constexpr auto kCircuitOpenFor = 30s;
 
-// With the address: a request may end after its provider has moved to another one.
+// The key contains the address, because a request may end after its provider got another one.
 std::string dialect_key(const settings::ProviderConfig& provider, std::string_view endpoint) {
     return (provider.id + "|" + provider.base_url + "|" + provider.model_name + "|")
         .append(endpoint);
 }
 
-// The longest wait of each client.
+// Returns the longest wait of each client.
 std::vector<policy::WaitingClientView> longest_waits(
     const std::map<const Wait*, policy::WaitingClientView>& waits) {
     constexpr std::size_t kShown = 8;
@@ -69,7 +69,7 @@ settings::ConfigSnapshot GatewayState::config() {
     const auto [source, seen] = settings_.read(
         [](const Settings& settings) { return std::pair(settings.source, settings.seen); });
     if (source == newest) return seen;
-    // Done before requests see the new settings, so that the old key stops working at once.
+    // This happens before requests see the new settings, so that the old key stops working at once.
     if (!seen || seen->gateway_client_api_key != newest->gateway_client_api_key)
         stores->client_keys.amend([store = config_store](auto& file) {
             return policy::ensure_primary(file.keys, store->config()->gateway_client_api_key);
@@ -90,8 +90,8 @@ settings::ConfigSnapshot GatewayState::config() {
 
 void GatewayState::flush_usage() {
     const auto flush = [](auto& store, std::string_view failure) {
-        // When another program uses the file, the next flush writes the counts. The program must
-        // not wait for it when it ends.
+        // If another program is using the file, the next flush writes the counts. The program must
+        // not wait for the file when it ends.
         if (const auto synced = store.sync(200ms); !synced)
             log::warning(failure, {{"error", synced.error().chain()}});
     };

@@ -1,4 +1,4 @@
-// The response that a streaming client of Responses reads.
+// The response for a streaming client of Responses.
 //
 // It opens as soon as an upstream takes the request, which can be long before the first word. When
 // that upstream fails, the next one or a notice continues the same response.
@@ -20,12 +20,14 @@ public:
 
     void open();
     bool is_open() const { return is_open_; }
-    // The rest of the response, converted from an event stream of Chat Completions. Call it once.
+    // Returns the rest of the response, converted from an event stream of Chat Completions. Call
+    // this once.
     net::BodyPtr tell(net::BodyPtr chat, protocol::ChatToolMeta tools = {});
-    // The same for an event stream of Responses. One that opens the response goes out as it is.
+    // Returns the rest of the response from an event stream of Responses. If this stream opens the
+    // response itself, it is not changed.
     net::BodyPtr tell_natively(net::BodyPtr events);
 
-    // The events that end the response with this error.
+    // Returns the events that end the response with this error.
     std::string fail(const protocol::Refusal& refusal);
 
 private:

@@ -11,8 +11,8 @@ namespace {
 using settings::AppConfig;
 using settings::ProviderConfig;
 
-// A provider can't be saved with the gateway's own address, but a file that was written by hand may
-// hold it.
+// Whether requests may go to this provider. A provider with the gateway's own address can't be
+// saved, but users may write one into the file.
 bool is_in_use(const AppConfig& config, const ProviderConfig& provider) {
     return provider.enabled && !config.leads_back(provider.base_url);
 }
@@ -62,7 +62,7 @@ std::string circuit_name(const Attempt& attempt, std::string_view key) {
     return key.empty() ? attempt.route_key : attempt.route_key + "|" + std::string(key);
 }
 
-// Why an upstream is not asked with this key now; nothing when it may be.
+// Returns why an upstream can't be asked with this key now, or nothing when it can.
 std::optional<policy::NoticeKind> refusal_of(GatewayState& state, const Attempt& attempt,
                                              std::string_view key) {
     for (const auto& refused : attempt.refused_keys)
@@ -164,7 +164,7 @@ std::optional<policy::NoticeKind> draw_key(GatewayState& state, Attempt& attempt
     const auto refusal = refusal_of(state, attempt, attempt.provider.api_key);
     // Free routes have keys of their own.
     if (attempt.free_route || (attempt.key_drawn && !refusal)) return refusal;
-    std::optional<policy::NoticeKind> first_refusal;  // of the pool
+    std::optional<policy::NoticeKind> first_refusal;  // why the pool's first key can't be used
     const auto is_ready = [&](const policy::ApiKeyEntry& entry) {
         const auto refusal = refusal_of(state, attempt, entry.key);
         if (!first_refusal) first_refusal = refusal;

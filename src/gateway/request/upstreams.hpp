@@ -1,8 +1,8 @@
-// Which upstreams a request may use, in which order, with which model and key.
+// Which upstreams a request may use, in which order, and with which model and key.
 //
-// A request for a strategy box goes to the box's members; any other goes to the active provider
-// and, with failover, to the rest. All that is decided once, when the request comes in. A key is
-// drawn only when its upstream is about to be asked.
+// A request for a strategy box goes to the box's members. Any other request goes to the active
+// provider and, with failover, to the other ones. This is decided once, when the request arrives. A
+// key is only drawn just before its upstream is asked.
 #pragma once
 
 #include <optional>
@@ -17,18 +17,18 @@
 namespace ravo::gateway {
 
 struct Route {
-    std::vector<settings::ProviderConfig> providers;  // with the model that they get
+    std::vector<settings::ProviderConfig> providers;  // each with the model that it is asked for
     std::optional<std::string> box_id;
-    bool names_box = false;                    // the request does; else the active model led there
-    std::optional<std::uint64_t> cooldown_ms;  // of the box
+    bool names_box = false;                    // false when the active model led to the box
+    std::optional<std::uint64_t> cooldown_ms;  // how long the box's members rest
 };
 
-// A key that an upstream has refused while it was asked for one request.
+// A key that an upstream has refused during one request.
 struct RefusedKey {
     std::string key;
     policy::NoticeKind reason;
     bool for_now = false;      // the next pass may use the key again
-    bool is_at_fault = false;  // no other request would get an answer with the key
+    bool is_at_fault = false;  // the key is wrong for every request, not only for this one
 };
 
 // One request to one upstream.
@@ -36,48 +36,50 @@ struct Attempt {
     settings::ProviderConfig provider;
     std::string route_key;
     bool free_route = false;
-    std::size_t position = 0;  // in the pass; what is not first is a failover
-    std::size_t index = 0;     // among those that share a limit on answers without tool calls
-    std::size_t count = 1;     // of them
+    std::size_t position = 0;  // place in the pass; every place but the first is a failover
+    std::size_t index = 0;     // place among the attempts that share a limit (upstream_attempts)
+    std::size_t count = 1;     // number of these attempts
     bool key_drawn = false;
     std::vector<RefusedKey> refused_keys{};
 
     bool has_key() const;
 };
 
-// The enabled provider that the user made active, else the first enabled one; null when there is
-// none.
+// Returns the provider that the user made active, if it is enabled, or else the first enabled one.
+// Returns null when there is none.
 const settings::ProviderConfig* primary_provider(const settings::AppConfig& config);
 
-// Names an upstream for circuits and logs. Each free route has its own.
+// Returns the name of an upstream for circuits and logs. Each free route has its own name.
 std::string route_key(const settings::ProviderConfig& provider);
-// An upstream that refuses a key rests for that key alone: another one is worth asking with.
+// Returns the name of the circuit for this upstream and key. When an upstream refuses a key, it
+// only rests for that key, because other keys may work.
 std::string circuit_name(const Attempt& attempt);
 
-// The box that answers to a model name, else to `fallback`; null when there is none.
+// Returns the box with this model name, or else the box with the name `fallback`. Returns null when
+// there is none.
 const policy::StrategyBox* resolve_box(const std::vector<policy::StrategyBox>& boxes,
                                        std::string_view model, std::string_view fallback);
 
 Route request_route(GatewayState& state, const settings::AppConfig& config, std::string_view model);
 
-// The attempts of one pass: one for each provider; for a free route also one for each of the other
-// free routes, when failover is on. With `each_alone`, each provider has its own limit on answers
-// without tool calls; otherwise all attempts share one.
+// Returns the attempts of one pass: one for each provider. With failover, a free route also gets
+// one for each other free route. With `each_alone`, each provider has its own limit on answers
+// without tool calls. Otherwise all attempts share one limit.
 std::vector<Attempt> upstream_attempts(const Route& route, const settings::AppConfig& config,
                                        const settings::FreeRoutes& free_routes, bool each_alone);
 
 // Gives an attempt the next key of its provider's pool. The attempt keeps the key in all passes,
-// until the upstream refuses it. Returns a reason when there is no key that may be used now. Call
-// it just before the upstream is asked: a key that is drawn but not used misses its turn.
+// until the upstream refuses it. Returns a reason when no key can be used now. Call this just
+// before the upstream is asked: a key that is drawn but not used misses its turn.
 std::optional<policy::NoticeKind> draw_key(GatewayState& state, Attempt& attempt);
 
-// Call it when an attempt has an answer. The upstreams then rest for all keys that they refused
-// before. If the request may have been at fault, the key rests only when another key of the same
-// upstream got the answer.
+// Call this when an attempt has got an answer. Upstreams then rest for all keys that they have
+// refused. If the request itself may have been wrong, they only rest for a key if the same upstream
+// answered with another key.
 void rest_refused_keys(GatewayState& state, const std::vector<Attempt>& attempts,
                        const Attempt& answered);
 
-// What the user's rules do to a request.
+// Returns what the user's rules change in a request.
 policy::RuleEffects request_rule_effects(GatewayState& state, const policy::RuleContext& request);
 
 }  // namespace ravo::gateway

@@ -21,7 +21,8 @@ std::string finish_chat_body(const ProxyRequest& request, const settings::Provid
                              const protocol::RequestBody& chat, const protocol::Dialect& dialect) {
     protocol::RequestEdit body(chat);
     apply_rule_body_fields(body, request.effects, request.request_id);
-    // Converted bodies name the upstream's model already, and the user's rules may change it.
+    // Converted bodies already contain the upstream's name for the model, and the user's rules may
+    // change it.
     if (request.protocol == protocol::ClientProtocol::Chat) {
         protocol::rewrite_model(body, provider.model_name, default_max_tokens(request),
                                 request.request_id);

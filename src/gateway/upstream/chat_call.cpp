@@ -31,7 +31,7 @@ bool may_speak_messages(const ProviderConfig& provider) {
 
 Dialect usual_dialect(const ProviderConfig& provider) {
     Dialect dialect = protocol::dialect_of_host(settings::host_of(provider.base_url));
-    // Anthropic has an endpoint for Chat Completions, but without a prompt cache.
+    // Anthropic also has an endpoint for Chat Completions, but without a prompt cache.
     if (may_speak_messages(provider) && settings::host_of(provider.base_url) == "api.anthropic.com")
         return for_messages(dialect);
     const auto* vendor = settings::vendor_of(provider);

@@ -37,7 +37,7 @@ net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
                 {{"request_id", id}, {"provider", name}, {"model", model}, {"try_index", misses}});
         };
         net::BodyPtr& body = answer->response.body;
-        // The last try goes to the client in any case, so nothing is held back.
+        // The client gets the last try in any case, so nothing is held back.
         if (decision == ToolMiss::HandBack && answer->is_events && request.wants_stream) {
             body = watch_for_tools(std::move(body), [tell] { tell(ToolMiss::HandBack); });
             co_return ChatAnswer(std::move(*answer));

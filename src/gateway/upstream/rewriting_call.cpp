@@ -11,9 +11,9 @@ bool is_about_pictures(const UpstreamAnswer& refusal) {
     return !protocol::pictures_after(protocol::Pictures::All, refusal.error).empty();
 }
 
-// Whether the refusal can be about how the request is written.
+// Whether the refusal may be about how the request is written.
 bool is_about_form(const UpstreamAnswer& refusal) {
-    // Relays look for a model that sees, and find none.
+    // Relays answer 404 when they find no model that can see pictures.
     if (refusal.status == 404 && is_about_pictures(refusal)) return true;
     constexpr int kOthers[] = {401, 403, 404, 405, 429};
     return refusal.status >= 400 && std::ranges::find(kOthers, refusal.status) == std::end(kOthers);
@@ -40,14 +40,15 @@ net::Task<core::Result<UpstreamAnswer>> RewritingCall::send() {
     }
 }
 
-// True when the request was rewritten and can be sent again.
+// Returns true when the request was rewritten and can be sent again.
 bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
     constexpr int kMostRewrites = 4;
     if (const auto other = other_endpoint(refused)) {
         rewrite(*other);
         return true;
     }
-    // The same refusal again is the answer, unless another picture may be at fault.
+    // When the same refusal comes again, the client gets it. But another picture may have caused
+    // it.
     const bool is_answer = refused.error == latest_refusal_ && !is_about_pictures(refused);
     if (!is_about_form(refused) || is_answer || rewrites_ == kMostRewrites) return false;
     const auto dialects =
@@ -64,7 +65,7 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
     return true;
 }
 
-// True when the text has changed.
+// Returns true when the text has changed.
 bool RewritingCall::rewrite(const protocol::Dialect& dialect) {
     dialect_ = dialect;
     const auto before = std::exchange(body_, net::share(write(dialect)));

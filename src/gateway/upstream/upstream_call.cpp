@@ -18,8 +18,9 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Reads on until the answer says something and puts everything back. Empty when it says nothing.
-// With `whole_line`, JSON is read to the end of its line, unless that is too long for one event.
+// Reads until the answer says something, and puts everything back. Returns the first line, or an
+// empty text when the answer says nothing. With `whole_line`, JSON is read to the end of its line,
+// unless the line is too long for one event.
 net::Task<core::Result<std::string>> beginning_of(net::BodyPtr& answer, bool whole_line) {
     constexpr std::size_t kLongestEvent = 64 * 1024;
     std::vector<std::string> read;
@@ -39,8 +40,8 @@ net::Task<core::Result<std::string>> beginning_of(net::BodyPtr& answer, bool who
     co_return beginning.substr(0, beginning.find('\n'));
 }
 
-// Reads an event stream until the answer begins, and puts that back. Returns the event that reports
-// an error in its place. Fails when the stream ends without a word.
+// Reads an event stream until the answer begins, and puts everything back. If an event reports an
+// error instead, returns this event. Fails when the stream ends without a word.
 net::Task<core::Result<std::optional<std::string>>> error_in_place_of(net::BodyPtr& answer) {
     std::vector<std::string> read;
     protocol::SseLineParser lines;
@@ -64,8 +65,8 @@ net::Task<core::Result<std::optional<std::string>>> error_in_place_of(net::BodyP
     co_return error;
 }
 
-// Whether an answer that begins with this line is an event stream. Any type or none may stand above
-// events and above JSON, and some streams are JSON in lines.
+// Whether an answer that begins with this line is an event stream. Events and JSON may both come
+// with any content type, and some streams are lines of JSON.
 bool begins_events(const std::string& line, bool is_called_events) {
     if (line.empty()) return is_called_events;
     if (!core::contains("{[<", line.substr(0, 1))) return true;
@@ -78,10 +79,10 @@ bool is_success(int status) {
     return status >= 200 && status < 300;
 }
 
-// Some upstreams report a failure as a success, with an error in place of the answer. Returns the
-// status that it names, or that of a success when it names none.
+// Some upstreams report a failure with a status of success, and an error instead of the answer.
+// Returns the status in that error, or 200 when it contains none.
 std::optional<int> status_in_place_of_answer(std::string_view document) {
-    // Every model says why it ended, which spares nearly all answers the parser.
+    // Nearly all answers say why they ended. They need not be parsed.
     if (core::contains_any(document, {"\"finish_reason\"", "\"stop_reason\""})) return std::nullopt;
     const auto json = core::parse_json(document);
     if (!json || protocol::first_choice(*json) || !protocol::upstream_error(*json))
@@ -101,12 +102,12 @@ std::string UpstreamAnswer::failure() const {
 
 net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& request,
                                                       const Attempt& attempt, UpstreamCall call) {
-    constexpr std::size_t kLongestError = 64 * 1024;  // more is not worth reading
+    constexpr std::size_t kLongestError = 64 * 1024;  // the rest is not worth reading
     const settings::ProviderConfig& provider = attempt.provider;
     auto headers = copy_forward_headers(request.headers, provider.api_key, call.credentials,
                                         request.effects, request.request_id);
     if (!headers) co_return headers.error();
-    // Gateways speak plain HTTP, and vendors need not know.
+    // Other gateways speak plain HTTP. Vendors use HTTPS, and need not see this header.
     if (call.url.starts_with("http://")) headers->add("via", request.state.via);
     log::info(call.texts.sending, {{"request_id", request.request_id},
                                    {"provider", provider.name},
@@ -120,7 +121,8 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
     net::SharedText question;
     if (call.is_conversation && !request.wants_stream) question = call.body;
     upstream.body = std::move(call.body);
-    // The official clients wait as long. Here they can't give up: they get signs of life.
+    // The official clients also wait for ten minutes. But here they would wait for ever, because
+    // the gateway keeps their connection alive.
     if (call.is_conversation) upstream.silence_limit = 10min;
     count_asked(request, attempt);
     auto response = co_await net::send(std::move(upstream));
@@ -139,8 +141,8 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
     if (is_success(response->status)) {
         if (call.accepted) call.accepted();
         if (call.is_conversation && request.wants_stream && request.early_words)
-            request.early_words->say({});  // the client's head
-        // A file may have any size.
+            request.early_words->say({});  // sends the client's head
+        // A file may have any size, so only the answers of models are limited.
         if (call.is_conversation) response->body = limit_answer(std::move(response->body));
         const std::string type = core::ascii_lower(response->headers.get("content-type"));
         const bool is_called_events = core::contains(type, "event-stream");
@@ -148,11 +150,11 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
         if (!line) co_return no_answer(line.error());
         if (call.is_conversation) {
             if (line->empty()) co_return no_answer(core::Error{"上游返回空响应体"});
-            // Logins and wrong addresses answer with a web page.
+            // Login pages and wrong addresses answer with a web page.
             if (line->starts_with('<')) co_return no_answer(core::Error{"上游返回的是网页"});
         }
         answer.is_events = begins_events(*line, is_called_events);
-        // Whole answers are judged when they are whole.
+        // Whole answers are checked later, when they are complete.
         if (call.is_conversation && answer.is_events && request.wants_stream) {
             const auto error = co_await error_in_place_of(response->body);
             if (!error) co_return no_answer(error.error());
@@ -161,7 +163,8 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
                 response->body = net::text_body(**error);
             }
         }
-        // An error may be called a success. Clients of Responses are told its own words.
+        // An error may come with a status of success. Clients of Responses get the error's own
+        // words.
         const bool may_be_error = call.is_conversation && !answer.is_events &&
                                   request.protocol != protocol::ClientProtocol::Responses;
         if (may_be_error) {
