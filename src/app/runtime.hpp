@@ -96,8 +96,8 @@ public:
         if (saved) co_await refresh_agents_models();
         co_return saved;
     }
-    // Writes the model's name into these agents' files when the settings were changed without
-    // edit_config.
+    // Writes the model's name into the files of agents that have it there. Call this when the
+    // settings were changed without edit_config.
     net::Task<void> refresh_agents_models();
 
     // Points the agents that are taken over at the gateway that answers now. A gateway that ends

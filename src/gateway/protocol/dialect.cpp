@@ -271,7 +271,7 @@ private:
     void read_limit() {
         if (!names({"max_tokens", "max_completion_tokens", "max_output_tokens", "maxoutputtokens"}))
             return;
-        // If the message names no lower limit, the limit's name may be wrong.
+        // If the message names no lower limit, the member's name may be wrong.
         const auto limits = limits_in(message_, limit_.value_or(0));
         if (names({kNewLimit}) && (limits.empty() || names({"instead"})))
             propose(&Dialect::max_completion_tokens, true);
@@ -330,7 +330,8 @@ private:
             }
             auto& members = unknown ? dialect.unknown : dialect.left_out;
             members.insert(key);
-            if (key == "output_config") members.insert("response_format");  // it is made from this
+            // The gateway makes `output_config` from `response_format`.
+            if (key == "output_config") members.insert("response_format");
         }
         if (names({"thinking.type", "adaptive"})) dialect.knows_adaptive_thinking = false;
         if (dialect != refused_) dialects_.push_back(std::move(dialect));

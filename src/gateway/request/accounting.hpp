@@ -56,7 +56,7 @@ struct Failed {
     protocol::Refusal refusal{};  // what the upstream said
 };
 
-// Counts a request for the key with which the client got in.
+// Counts a request for the key that the client presented.
 void count_client(GatewayState& state, const Client& client, std::string_view request_id);
 // Counts a request that reached no upstream. `started` is empty when the client was refused.
 void count_unserved(GatewayState& state, const Client& client, std::string path,
