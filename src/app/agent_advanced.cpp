@@ -175,7 +175,7 @@ AgentAdvancedConfig show_config(const std::vector<fs::path>& candidates) {
     return config;
 }
 
-// ---- What the user names
+// ---- Folders that the user chooses
 
 std::vector<std::string> split_folders(const std::string& text) {
     std::vector<std::string> folders;

@@ -241,7 +241,7 @@ TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesGetsTheRequestAsItIs) {
     const std::string request =
         R"({"input":"hi","tools":[{"type":"function","name":"f"}],"stream":false})";
     for (const int status : {404, 405}) {
-        gateway.set([&](auto& config) { config.log_retention_days = status; });  // forgets
+        gateway.set([&](auto& config) { config.log_retention_days = status; });  // forgets dialects
         first.answers([status](const net::ScriptedUpstream::Request& request) {
             return request.path.ends_with("/responses") ? Answer{200, kNativeAnswer}
                                                         : Answer{status, "no such path"};

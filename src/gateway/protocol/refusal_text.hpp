@@ -17,7 +17,8 @@ std::string message_in(std::string_view refusal);
 // Whether the text contains this whole word: "url", but not as a part of "image_url".
 bool names_word(std::string_view refusal, std::string_view word);
 
-// Whether the upstream doesn't know the member at all. In doubt it only refuses the value.
+// Whether the upstream doesn't know the member at all. Returns false when this is not clear. The
+// upstream then only refuses the value.
 bool is_unknown(std::string_view member, std::string_view refusal);
 
 // Whether the upstream refuses a member of messages or calls.

@@ -24,7 +24,7 @@ void prepare(ProxyRequest& request) {
 policy::RetryBudget retry_budget(const ProxyRequest& request) {
     using namespace std::chrono_literals;
     policy::RetryLimits limits = policy::retry_limits(*request.config);
-    // While no head has gone out, the agent gets the status of the failure and can wait by itself.
+    // The agent has no head yet. So it can get the status of the failure and wait by itself.
     if (request.asks_for_summary && limits.total > 10s) {
         limits.total = 10s;
         limits.is_chosen = false;
