@@ -66,13 +66,13 @@ struct RuntimeStatus {
     };
 };
 
-// Returns what the running gateway knows about its requests; it may be that of another program.
-// `answering` has the address of this gateway. When no gateway runs, the result is what the one of
+// Returns what the running gateway knows about its requests. The gateway may belong to another
+// program, and `answering` contains its address. When no gateway runs, returns what the gateway of
 // this program knew last.
 net::Task<policy::TrafficStatsView> live_traffic(AppRuntime& runtime,
                                                  std::optional<settings::AppConfig> answering);
 
-// Answers within seconds, also when another program has the gateway's port.
+// Returns within seconds, even if another program has the gateway's port.
 net::Task<RuntimeStatus> get_status(AppRuntime& runtime);
 
 }  // namespace ravo::app

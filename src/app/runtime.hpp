@@ -131,10 +131,10 @@ public:
     // True for commands that only start a gateway in this program to ask it something.
     std::atomic<bool> ends_soon = false;
 
-    // The draft of a provider that was tested last, with the outcome.
+    // The latest draft of a provider that was tested, with the result.
     core::Guarded<std::optional<settings::ProviderConfig>> tested_draft;
 
-    // Of programs whose console obeys the settings. Set it before the runtime is used.
+    // Only for programs whose console follows the settings. Set this before the runtime is used.
     ConsoleListener* console = nullptr;
 
 private:

@@ -220,7 +220,8 @@ TEST_F(Order, NoUpstreamIsAskedAgainWhenTheTimeIsOver) {
         EXPECT_EQ(asked(), Asked(2, 0));
         EXPECT_EQ(gateway.waits.taken(), Waits{2000});
     }
-    // The others are asked in the user's time, and after any vendor that is silent for too long.
+    // Other upstreams are only asked within the time that the user allows. Without such a limit,
+    // they are asked even if a vendor was silent for too long.
     second.answers({{200, kAnswer}});
     gateway.set([](auto& config) {
         config.failover_enabled = true;
@@ -235,7 +236,7 @@ TEST_F(Order, NoUpstreamIsAskedAgainWhenTheTimeIsOver) {
     });
     for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("Hello"));
     EXPECT_EQ(asked(), Asked(3, 3));
-    // What has been answered isn't lost because the time is over.
+    // An answer must reach the client even if it comes when the time is over.
     gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
     first.answers([&](const Request&) {
         gateway.clock.advance(9min);

@@ -32,11 +32,12 @@ public:
 
     // Returns false when no upstream may be asked again.
     bool is_left() const { return left() > std::chrono::nanoseconds(0); }
-    // False when no upstream may be asked for the first time. Only a limit that the user has set
-    // forbids it: a vendor can be silent for longer than the usual one, and the others may answer.
+    // Returns false when no other upstream may be asked for the first time. Only a limit that the
+    // user has set forbids this. A vendor may be silent for longer than the usual limit, and other
+    // upstreams may still answer.
     bool allows_others() const { return is_left() || !limits_.is_chosen; }
-    // False when the upstream names a time that all pauses together can't reach. There is no use in
-    // waiting then.
+    // Returns false when the upstream names a time that is longer than all pauses together. Then
+    // waiting is useless.
     bool covers(const Retryable& failure) const;
     // Returns the time that the request may pause: `wanted`, or less when the single limit is
     // reached. Returns nothing when the whole time would be over after the pause. The client must
