@@ -1,4 +1,5 @@
-// Agents are set up and given back from the command line, with a real gateway in the background.
+// Tests that agents are taken over and given back from the command line, with a real gateway in the
+// background.
 #include <gmock/gmock.h>
 #include <pwd.h>
 #include <unistd.h>
@@ -17,7 +18,7 @@ namespace {
 using core::read_text, core::write_text;
 using testing::HasSubstr;
 
-// Another program has the port of the settings, so the gateway must take the next one.
+// Another program has the port in the settings, so the gateway must use the next one.
 class EnvTest : public testing::Test {
 protected:
     EnvTest() {

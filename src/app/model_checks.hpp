@@ -1,6 +1,6 @@
-// Does it work? Tests of models before and after they are saved, and what there is to choose from.
+// Tests models before and after they are saved, and lists the models that the user can choose.
 //
-// A test that fails is an answer, not an error.
+// A test that fails is a result, not an error.
 #pragma once
 
 #include <optional>
@@ -12,7 +12,7 @@
 
 namespace ravo::app {
 
-// A provider as it stands in a form.
+// A provider as the user has entered it in a form.
 struct ListModelsInput {
     std::string base_url;
     std::string api_key;
@@ -34,7 +34,7 @@ struct ModelTestResult {
     std::string model_name;
     bool available = false;
     std::optional<std::uint64_t> latency_ms;
-    std::optional<double> tokens_per_sec;  // of models that are available
+    std::optional<double> tokens_per_sec;  // for models that are available
 
     static constexpr std::string_view record_name = "ModelTestResult";
     static constexpr auto fields = core::Fields{
@@ -50,14 +50,15 @@ struct ModelTestResult {
 net::Task<core::Result<void>> store_test(AppRuntime& runtime, settings::ProviderConfig tested,
                                          std::optional<std::string> error);
 
-// Remembers the outcome with the provider.
+// Stores the result with the provider.
 net::Task<core::Result<free_models::ProviderTestOutcome>> test_provider(AppRuntime& runtime,
                                                                         std::string id);
 // Tests a provider that is not saved yet. When it is saved unchanged, it keeps the outcome.
 net::Task<core::Result<free_models::ProbeReport>> test_provider_draft(AppRuntime& runtime,
                                                                       ListModelsInput draft,
                                                                       std::string model_name);
-// The models that are switched on in the registry, as each is done.
+// Tests the models that are switched on in the registry. The results are in the order in which the
+// tests end.
 net::Task<core::Result<std::vector<ModelTestResult>>> test_provider_models(AppRuntime& runtime,
                                                                            std::string id);
 net::Task<core::Result<std::vector<std::string>>> list_provider_models(AppRuntime& runtime,

@@ -1,6 +1,6 @@
-// The models that the user has configured: adding, changing, choosing and removing them.
+// The models that the user has configured. They can be added, changed, chosen and removed.
 //
-// The free provider is one of them; of it the user chooses the model alone.
+// The free provider is one of them. The user only chooses its model.
 #pragma once
 
 #include <string>
@@ -13,16 +13,17 @@ namespace ravo::app {
 
 using ProviderViews = std::vector<ProviderView>;
 
-// Refuses what can't be the address of a provider. The gateway's own address is the one where it
-// listens now: a local model server may have the port that it is configured for.
+// Fails when this can't be the address of a provider. The gateway's own address is not allowed, but
+// only the port on which it listens now counts: a local model server may use the one in the
+// settings.
 net::Task<core::Result<void>> check_base_url(AppRuntime& runtime, std::string typed);
 
 // Every change returns the list of providers as it is afterwards.
 net::Task<ProviderViews> list_providers(AppRuntime& runtime);
 net::Task<core::Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInput input);
-// What else names the provider (pools, boxes, the registry) stays.
+// Pools, boxes and the registry still contain the provider's id afterwards.
 net::Task<core::Result<ProviderViews>> delete_provider(AppRuntime& runtime, std::string id);
-// Switched on, the free provider moves to a model that answers.
+// When the free provider is switched on, it moves to a model that answers.
 net::Task<core::Result<ProviderViews>> set_provider_enabled(AppRuntime& runtime, std::string id,
                                                             bool enabled);
 net::Task<core::Result<void>> set_active_provider(AppRuntime& runtime, std::string id);

@@ -14,8 +14,8 @@ using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
 namespace {
 
-// A user whose configured port belongs to another program, while a gateway that was started
-// by hand answers on a fallback port.
+// Another program has the port in the user's settings. A gateway that was started by hand answers
+// on a fallback port.
 class TakeoversTest : public testing::Test {
 protected:
     TakeoversTest() {
@@ -64,7 +64,7 @@ TEST_F(TakeoversTest, OneCommandSetsUpAndOneGivesEverythingBack) {
     ASSERT_TRUE(takeover::upsert_profile(runtime->config_dir(), mine));
     ASSERT_TRUE(runtime->wait(app::apply_takeover_profile(*runtime, "mine")));
 
-    // Saving something else doesn't lead Codex away from the port that answers.
+    // After another setting is saved, Codex must still use the port that answers.
     ASSERT_TRUE(runtime->wait(
         runtime->edit_config([](settings::AppConfig& config) { config.autostart = true; })));
     EXPECT_THAT(read_text(home / ".codex/config.toml"), HasSubstr(address + "/v1"));
@@ -96,7 +96,7 @@ TEST_F(TakeoversTest, ClientsFollowTheAddressThatAnswers) {
     EXPECT_EQ(shell_file(), "# edited\n") << "nothing moved";
 }
 
-// Codex reads the model from its own file, also when it has a profile of the user's.
+// Codex reads the model from its own file, even if the user has made a profile.
 TEST_F(TakeoversTest, CodexFollowsTheChosenModel) {
     const auto choose = [&](const std::string& id) {
         return runtime->wait(runtime->edit_config([id](settings::AppConfig& config) {

@@ -89,8 +89,8 @@ std::string_view failure_text(ClientProtocol protocol) {
     return "";
 }
 
-// Writes the user's working rules into a request, unless the client wants none. True when there are
-// any.
+// Writes the user's working rules into a request, unless the client wants none. Returns whether
+// there are any rules.
 bool apply_workspace_rules(protocol::RequestBody& body, const settings::AppConfig& config,
                            ClientProtocol protocol, const net::Headers& headers) {
     for (const auto name : {"x-ravo-skip-workspace-rules", "x-ravo-client"}) {
@@ -102,8 +102,8 @@ bool apply_workspace_rules(protocol::RequestBody& body, const settings::AppConfi
     });
 }
 
-// How long a conversation has to wait when its latest answers are all notices. Some agents take a
-// notice for a model that stopped early, and ask again at once.
+// Returns how long a conversation must wait, because its latest answers were all notices. Some
+// agents think that a notice is a model that stopped early, and ask again at once.
 std::chrono::seconds rest_after_notices(const protocol::RequestBody& body) {
     constexpr std::size_t kMostDoublings = 5;
     const std::size_t notices = protocol::notices_at_end(body.json());
@@ -111,7 +111,7 @@ std::chrono::seconds rest_after_notices(const protocol::RequestBody& body) {
     return std::min(2s * (1 << std::min(notices - 1, kMostDoublings)), 60s);
 }
 
-// Refuses a request that continues an earlier answer, when that answer is stored nowhere.
+// Refuses a request that continues an earlier answer if that answer is not stored anywhere.
 std::optional<net::Response> refuse_unknown_answers(ProxyRequest& request) {
     const auto unknown_item = put_in_given_items(request);
     const auto& providers = request.route.providers;

@@ -1,4 +1,4 @@
-// What the pages are told while upstreams fail.
+// Tests what pages show while upstreams fail.
 #include <gtest/gtest.h>
 
 #include "gateway/testing.hpp"

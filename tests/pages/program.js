@@ -1,4 +1,5 @@
-// The freshly built programs, each in a home of its own, and a browser before them.
+// Starts the newly built programs, each with a home of its own, and a browser that opens their
+// pages.
 
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
@@ -13,7 +14,7 @@ import { upstreamKey } from '../clients/upstream.js';
 
 const program = (name) => fileURLToPath(new URL(`../../build/debug/${name}`, import.meta.url));
 
-// What was started last ends first.
+// What was started last must end first.
 const started = new WeakMap();
 function inTheEnd(t, end) {
     if (!started.has(t)) {
@@ -25,10 +26,10 @@ function inTheEnd(t, end) {
     started.get(t).push(end);
 }
 
-// A new user's home with these files in it: { path: text }. `run` removes it in the end.
+// Makes a new user's home with these files: { path: text }. `run` removes it at the end.
 export async function makeHome(files = {}) {
     const home = await mkdtemp(join(tmpdir(), 'home-'));
-    // Nothing but the port: the usual one may have a gateway.
+    // Only the port is set, because a gateway may already run on the usual one.
     files['ravo/config.toml'] ??=
         `host = "127.0.0.1"\nport = ${await freePort()}\nport_fallback_enabled = false\n` +
         'failover_enabled = true\nautostart = false\nproviders = []\n';
@@ -46,7 +47,7 @@ export async function stop(t, name) {
     await end();
 }
 
-// Returns the first line that the program prints and that `ready` finds something in.
+// Returns the first line of the program's output in which `ready` finds something.
 export async function start(t, home, name, args, ready) {
     const child = spawn(program(name), args, {
         env: {
@@ -72,7 +73,7 @@ export async function start(t, home, name, args, ready) {
     throw new Error(`${name} did not start`);
 }
 
-// Answers where the web console is.
+// Starts the web console and returns its address.
 export async function startConsole(t, home, port) {
     port ??= await freePort();
     await start(t, home, 'ravo-cli', ['serve', '--webui', '--webui-port', port], /listening/);
@@ -86,7 +87,7 @@ export async function logIn(page, home) {
     await page.getByRole('button', { name: '登录' }).click();
 }
 
-// A page that fails the test when a script of it does.
+// Opens a page. The test fails when one of the page's scripts fails.
 export async function open(t, address, options = {}) {
     const browser = await chromium.launch({
         executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
@@ -108,7 +109,7 @@ export async function open(t, address, options = {}) {
             faults.push(message.text());
     });
     inTheEnd(t, async () => {
-        // What one would have seen where a test stopped.
+        // Saves a picture of the page at the end of the test.
         if (process.env.PICTURES)
             await page.screenshot({ path: join(process.env.PICTURES, `end of ${t.name}.png`) });
         await browser.close();
@@ -118,7 +119,7 @@ export async function open(t, address, options = {}) {
     return page;
 }
 
-// The pages' own way to the program, for what they are to show.
+// Calls a command of the program, as the pages do.
 export const tell = (page, name, takes) =>
     page.evaluate(
         async ([cmd, args]) => {

@@ -74,7 +74,7 @@ bool end_errors(std::vector<ModelEntry>& entries, const std::vector<ModelAnswer>
 
 void apply_probe(std::vector<ModelEntry>& entries, std::string_view provider_id,
                  std::string_view model_name, ModelProbe probe) {
-    // JSON knows no infinity, and a null here would make the whole file invalid.
+    // JSON can't express infinity, and a null here would make the whole file invalid.
     if (!std::isfinite(probe.tokens_per_sec)) probe.tokens_per_sec = 0;
     find_or_add(entries, provider_id, model_name).last_probe = std::move(probe);
 }

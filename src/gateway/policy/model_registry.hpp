@@ -1,5 +1,5 @@
-// Which models each provider has, which of them the user switched off, and how the latest probe of
-// each went.
+// Which models each provider has, which of them the user has switched off, and how the latest probe
+// of each model went.
 //
 // A model is known by its provider's id and its own name. The registry is kept in a
 // core::SharedStore<ModelRegistryFile>.
@@ -21,7 +21,7 @@ struct ModelProbe {
     bool estimated = false;  // the upstream reported no token counts
     core::UtcTime probed_at{};
     std::optional<std::string> error;
-    bool chat_only = false;  // it can't use tools
+    bool chat_only = false;  // the model can't use tools
 
     static constexpr std::string_view record_name = "ModelProbe";
     static constexpr auto fields = core::Fields{
@@ -37,7 +37,7 @@ struct ModelProbe {
 };
 
 struct ModelEntry {
-    std::string id;  // "provider::model", for pages; nothing is looked up by it
+    std::string id;  // "provider::model", only for pages
     std::string provider_id;
     std::string model_name;
     bool enabled = true;
@@ -67,15 +67,16 @@ struct ModelRegistryFile {
     };
 };
 
-// Null when the model was never listed, probed or switched; then it is in use.
+// Returns null when the model was never listed, probed or switched on or off. Such a model is in
+// use.
 const ModelEntry* find_model(const std::vector<ModelEntry>& entries, std::string_view provider_id,
                              std::string_view model_name);
 
-// Adds the models that are new. Those that a provider no longer lists stay.
+// Adds the models that are new. Models that the provider no longer lists stay.
 void merge_entries(ModelRegistryFile& registry, std::string_view provider_id,
                    const std::vector<std::string>& model_names);
 
-// The entries of these models, each once, in the order of the names.
+// Returns the entries of these models, each one once, in the order of the names.
 std::vector<ModelEntry> entries_for_provider(const ModelRegistryFile& registry,
                                              std::string_view provider_id,
                                              const std::vector<std::string>& model_names);
@@ -90,7 +91,7 @@ struct ModelAnswer {
 // Returns whether there were any.
 bool end_errors(std::vector<ModelEntry>& entries, const std::vector<ModelAnswer>& answers);
 
-// Both add the model when it is new.
+// Both add the model if it is new.
 void apply_probe(std::vector<ModelEntry>& entries, std::string_view provider_id,
                  std::string_view model_name, ModelProbe probe);
 void set_enabled(std::vector<ModelEntry>& entries, std::string_view provider_id,

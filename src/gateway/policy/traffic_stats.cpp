@@ -24,7 +24,7 @@ auto& minute_in(Minutes& minutes, std::int64_t number) {
     return minutes[static_cast<std::uint64_t>(number) % minutes.size()];
 }
 
-// The entry of that name, made when there is none.
+// Returns the entry with this name, and adds it if there is none.
 template <class Map>
 auto& entry_of(Map& map, std::string_view name) {
     const auto found = map.find(name);
@@ -54,7 +54,7 @@ void add_tokens(Entry& entry, const core::TokenUsage& usage) {
     core::add_saturating(entry.output_tokens, usage.output);
 }
 
-// The entries of a map, best first, cut to `most`.
+// Returns the best `most` entries of a map, the best one first.
 template <class Entry, class Map, class Better>
 std::vector<Entry> best_of(const Map& map, std::size_t most, Better better) {
     std::vector<Entry> list;
@@ -78,7 +78,7 @@ std::string client_name(std::string_view user_agent) {
     return core::shorten(text.substr(0, text.find_first_of(" \t\r\n\v\f")), kLongest);
 }
 
-// Days change with a minute, so the calendar is asked once a minute.
+// A new day begins with a new minute, so the calendar is only asked once a minute.
 void GatewayStatsCollector::State::enter_day(core::UtcTime now) {
     const std::int64_t minute = minute_of(now);
     if (minute == day_checked_in) return;
@@ -157,7 +157,7 @@ TrafficStatsView GatewayStatsCollector::snapshot(std::uint64_t active_requests) 
     const core::UtcTime now = clock_.utc();
     TrafficStatsView view = state.totals;
     view.active_requests = active_requests;
-    if (state.today != core::local_day(now))  // nothing has come since midnight
+    if (state.today != core::local_day(now))  // there was no request since midnight
         view.today_requests = view.today_input_tokens = view.today_output_tokens = 0;
     if (core::local_day(started_at_) == core::local_day(now)) view.today_since = started_at_;
     if (view.total_requests > 0)

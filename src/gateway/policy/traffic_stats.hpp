@@ -1,5 +1,5 @@
 // What went through the gateway since it started: counts, the last hour minute by minute, and the
-// clients and channels (providers) seen last. Kept in memory only.
+// latest clients and channels (providers). This is only kept in memory.
 //
 // Every request writes here, from any thread.
 #pragma once
@@ -19,7 +19,7 @@
 
 namespace ravo::policy {
 
-// Where requests are counted that were refused or failed before they had a provider and a model.
+// Counts requests that were refused or failed before they had a provider and a model.
 inline constexpr std::string_view kNoProvider = "网关";
 inline constexpr std::string_view kNoModel = "-";
 
@@ -36,7 +36,7 @@ struct HourlyBucketView {  // one minute
 
 struct ClientActivityView {
     std::string label;
-    std::string provider_name;  // this, the model and the path are those of the latest request
+    std::string provider_name;  // the name, the model and the path belong to the latest request
     std::string model_name;
     std::uint32_t request_count = 0;
     std::uint32_t failed_count = 0;
@@ -89,9 +89,9 @@ struct ChannelActivityView {
 // A provider that has not answered since it failed.
 struct TroubleView {
     std::string provider_name;
-    std::string reason;        // in a few words: "额度用完"
-    std::uint32_t status = 0;  // 0 when nothing came
-    std::uint32_t times = 0;   // how often it has failed since
+    std::string reason;        // a few words, such as "额度用完"
+    std::uint32_t status = 0;  // 0 when there was no answer
+    std::uint32_t times = 0;   // how often the channel has failed since it last answered
     core::UtcTime since{};
     core::UtcTime last_at{};
     std::string stand_in;  // the name of the provider that answers in its place, if one does
@@ -118,13 +118,13 @@ struct TroubleView {
 // Returns a text such as "额度用完 (429)".
 std::string why(const TroubleView& trouble);
 
-// A client that waits for the first word of its answer: for a quarter of a minute, or since an
-// attempt has failed.
+// A client that waits for the first word of its answer. It has waited for 15 seconds, or an attempt
+// has failed.
 struct WaitingClientView {
     std::string label;
-    std::string provider_name;  // asked last; empty when none was
+    std::string provider_name;  // the provider that was asked last, or empty
     core::UtcTime since{};
-    bool failed = false;  // an attempt has failed meanwhile
+    bool failed = false;  // true when an attempt has failed
     std::string provider_id;
 
     static constexpr std::string_view record_name = "WaitingClientView";
@@ -149,10 +149,10 @@ struct TrafficStatsView {
     std::uint64_t total_output_tokens = 0;
     std::uint64_t today_input_tokens = 0;
     std::uint64_t today_output_tokens = 0;
-    std::vector<HourlyBucketView> hourly_buckets;      // 60, the current minute last
+    std::vector<HourlyBucketView> hourly_buckets;      // 60 minutes, the current one last
     std::vector<ClientActivityView> recent_clients;    // at most 8, the latest first
     std::vector<ChannelActivityView> recent_channels;  // at most 12, the busiest first
-    std::uint64_t active_requests = 0;                 // being served right now
+    std::uint64_t active_requests = 0;                 // requests that are being served now
     std::vector<WaitingClientView> waiting_clients;    // at most 8, the longest wait first
     std::vector<TroubleView> troubles;                 // the one that stops most requests first
     bool requests_fail = false;                        // the latest requests got no answer
@@ -183,15 +183,15 @@ struct TrafficStatsView {
     };
 };
 
-// The short name of a client: the first word of its User-Agent.
+// Returns the short name of a client: the first word of its User-Agent.
 std::string client_name(std::string_view user_agent);
 
 struct RequestRecord {
     std::string client_name;
     std::string provider_name;
     std::string model_name;
-    std::string path;                         // "v1/messages"
-    std::optional<std::uint64_t> latency_ms;  // left out of the mean when unset
+    std::string path;                         // such as "v1/messages"
+    std::optional<std::uint64_t> latency_ms;  // requests without a latency don't count for the mean
     bool success = false;
     std::string provider_id{};
 };
@@ -201,9 +201,9 @@ public:
     explicit GatewayStatsCollector(const core::Clock& clock)
         : clock_(clock), started_at_(clock.utc()) {}
 
-    // A request that was answered, refused or given up.
+    // Counts a request that was answered, refused or given up.
     void record(const RequestRecord& request);
-    // Tokens of a request that was recorded before. Either name may be empty.
+    // Adds the tokens of a request that was counted before. Either name may be empty.
     void record_tokens_attributed(const core::TokenUsage& usage, std::string_view client_name,
                                   std::string_view provider_name,
                                   std::string_view provider_id = "");
@@ -213,15 +213,15 @@ public:
 
 private:
     struct Minute {
-        std::int64_t number = 0;  // since 1970
+        std::int64_t number = 0;  // minutes since 1970
         HourlyBucketView counts;
     };
     struct State {
-        TrafficStatsView totals;  // its counters; the lists are made for each snapshot
+        TrafficStatsView totals;  // only its counters are used; each snapshot makes the lists
         std::uint64_t latency_sum_ms = 0;
         std::uint64_t latency_samples = 0;
-        std::string today;                // the day of the counters named so
-        std::int64_t day_checked_in = 0;  // the minute
+        std::string today;                // the day to which the counters for today belong
+        std::int64_t day_checked_in = 0;  // the minute in which the day was last checked
         std::array<Minute, 60> minutes;   // a minute's place is its number modulo 60
         std::map<std::string, ClientActivityView, std::less<>> clients;
         // By the provider's id; a channel that is no provider has its name in this place.

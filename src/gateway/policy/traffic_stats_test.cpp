@@ -20,7 +20,7 @@ protected:
         stats.record({std::move(client), std::move(provider), "m", "v1/x", latency, success});
     }
     TrafficStatsView view() const { return stats.snapshot(0); }
-    // The minutes of the last hour with requests in them, as "place:success+failed".
+    // Returns the minutes of the last hour that had requests, as "place:success+failed".
     std::string minutes() const {
         std::string text;
         const auto buckets = view().hourly_buckets;
@@ -75,7 +75,7 @@ TEST_F(TrafficStatsTest, ShowsTheLastSixtyMinutes) {
     EXPECT_EQ(minutes(), "0:1+0 59:0+1 ");
     clock.advance(1min);
     EXPECT_EQ(minutes(), "58:0+1 ");
-    request("a", "p");  // in the place of the first one
+    request("a", "p");  // takes the place of the first one
     EXPECT_EQ(minutes(), "58:0+1 59:1+0 ");
     clock.advance(24h);
     EXPECT_EQ(minutes(), "");

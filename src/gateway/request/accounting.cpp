@@ -59,8 +59,8 @@ bool is_unchanged(GatewayState& state, const settings::ConfigSnapshot& then,
     return old && provider && same_connection(*old, *provider);
 }
 
-// For the member of a strategy box that the attempt is, if it is one. The result may outlive the
-// request.
+// Returns a function that writes to the strategy box's member, if the attempt asks one. The
+// function may exist longer than the request.
 auto member_recorder(const ProxyRequest& request, const Attempt& attempt) {
     std::string member;
     if (request.route.box_id)
@@ -204,7 +204,8 @@ void count_answer(const ProxyRequest& request, const Attempt& attempt, core::Ste
     state.stores->key_pools.count([&](auto& file) {
         return policy::record_tokens(file.pools, provider.id, provider.api_key, 0);
     });
-    // The statistics know a client by its requests, so its tokens come behind.
+    // The statistics only know a client after its request was counted, so its tokens are added
+    // afterwards.
     answer.report->tell(listener(request, attempt));
 }
 
