@@ -113,7 +113,7 @@ TEST(Program, TestAsksEveryProvider) {
                              "CLI 初始化模型: Available \\([0-9]+ms, [0-9]+\\.[0-9] t/s\\)\n"));
     EXPECT_EQ(core::read_text(ravo_cli.config_file), config);
 
-    // Pages would go on to show the old error.
+    // Otherwise pages would still show the old error.
     core::write_text(ravo_cli.config_file, core::replace_all(config, R"(status = "Unknown")",
                                                              R"(status = "Unavailable")"));
     ravo_cli.run({"test"});

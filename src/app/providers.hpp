@@ -18,7 +18,7 @@ using ProviderViews = std::vector<ProviderView>;
 // settings.
 net::Task<core::Result<void>> check_base_url(AppRuntime& runtime, std::string typed);
 
-// Every change returns the list of providers as it is afterwards.
+// Every function that changes the providers returns the new list.
 net::Task<ProviderViews> list_providers(AppRuntime& runtime);
 net::Task<core::Result<ProviderViews>> save_provider(AppRuntime& runtime, ProviderInput input);
 // Pools, boxes and the registry still contain the provider's id afterwards.

@@ -104,7 +104,7 @@ export async function open(t, address, options = {}) {
     const faults = [];
     page.on('pageerror', (error) => faults.push(error.stack));
     page.on('console', (message) => {
-        // That a login is refused or the program ends is no fault of the page.
+        // It is no fault of the page when a login is refused or the program ends.
         if (message.type() === 'error' && !/status of 401|ERR_CONNECTION/.test(message.text()))
             faults.push(message.text());
     });
@@ -148,7 +148,7 @@ export const ask = (gateway, signal) =>
         signal,
     }).then((answer) => answer.text());
 
-// A model at the vendor with this address. Returns its id.
+// Adds a model of the vendor with this address. Returns its id.
 export async function addHouse(page, address, called = 'House', api_key = upstreamKey) {
     const models = await tell(page, 'save_provider', {
         input: {

@@ -1,4 +1,4 @@
-// Once a fault is mended, no page goes on to show it, even after the program was started again.
+// Tests that no page shows a fault any more when it is mended, even if the program was restarted.
 
 import assert from 'node:assert/strict';
 import { join } from 'node:path';

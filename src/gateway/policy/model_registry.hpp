@@ -87,7 +87,7 @@ struct ModelAnswer {
     std::string model_name;
     core::UtcTime at{};
 };
-// Replaces the failed probes of models that have answered since by a success without figures.
+// If a model has answered after a failed probe, replaces the probe with a success without figures.
 // Returns whether there were any.
 bool end_errors(std::vector<ModelEntry>& entries, const std::vector<ModelAnswer>& answers);
 

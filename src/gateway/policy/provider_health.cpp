@@ -12,9 +12,9 @@ using settings::AppConfig, settings::ProviderConfig;
 
 namespace {
 
-// Pages tell for this long that a provider failed which is not the user's first choice.
+// How long pages show a failed provider that is not the user's first choice.
 constexpr auto kFresh = 1min;
-// Pages tell for this long that requests failed when no provider is to blame.
+// How long pages show that requests failed when no provider is to blame.
 constexpr auto kToldFor = 2min;
 
 bool passed_test_since(const ProviderConfig& provider, core::UtcTime time) {

@@ -44,7 +44,7 @@ struct ClientActivityView {
     std::uint64_t output_tokens = 0;
     std::string last_path;
     core::UtcTime last_at{};
-    std::string provider_id;  // of the latest request, too; empty when no provider was asked
+    std::string provider_id;  // of the latest request; empty when no provider was asked
 
     static constexpr std::string_view record_name = "ClientActivityView";
     static constexpr auto fields = core::Fields{
@@ -69,7 +69,7 @@ struct ChannelActivityView {
     std::uint64_t output_tokens = 0;
     std::string last_model;
     core::UtcTime last_at{};
-    std::optional<core::UtcTime> last_answer_at;  // with the key and address that it has now
+    std::optional<core::UtcTime> last_answer_at;  // since its key or address last changed
     std::string provider_id;                      // empty when the channel is no provider
 
     static constexpr std::string_view record_name = "ChannelActivityView";
@@ -94,7 +94,7 @@ struct TroubleView {
     std::uint32_t times = 0;   // how often the channel has failed since it last answered
     core::UtcTime since{};
     core::UtcTime last_at{};
-    std::string stand_in;  // the name of the provider that answers in its place, if one does
+    std::string stand_in;  // name of the provider that answers instead, if there is one
     std::string provider_id;
     std::string stand_in_id;
     bool stops_requests = false;  // requests still go to this provider
@@ -110,7 +110,7 @@ struct TroubleView {
         core::required("stand_in", &TroubleView::stand_in),
         core::defaulted("provider_id", &TroubleView::provider_id),
         core::defaulted("stand_in_id", &TroubleView::stand_in_id),
-        // Gateways of earlier versions leave it out.
+        // Gateways of earlier versions don't send this member.
         core::defaulted("stops_requests", &TroubleView::stops_requests, true),
     };
 };
@@ -156,7 +156,7 @@ struct TrafficStatsView {
     std::vector<WaitingClientView> waiting_clients;    // at most 8, the longest wait first
     std::vector<TroubleView> troubles;                 // the one that stops most requests first
     bool requests_fail = false;                        // the latest requests got no answer
-    // When the counting of today's requests and tokens began; unset when that was at midnight.
+    // When today's requests and tokens began to be counted. Unset when that was at midnight.
     std::optional<core::UtcTime> today_since;
 
     static constexpr std::string_view record_name = "TrafficStatsView";
@@ -208,7 +208,8 @@ public:
                                   std::string_view provider_name,
                                   std::string_view provider_id = "");
 
-    // Returns all counts. `troubles` and what else policy/provider_health.hpp knows is left out.
+    // Returns all counts, without `troubles` and other members that come from
+    // policy/provider_health.hpp.
     TrafficStatsView snapshot(std::uint64_t active_requests) const;
 
 private:
@@ -224,7 +225,7 @@ private:
         std::int64_t day_checked_in = 0;  // the minute in which the day was last checked
         std::array<Minute, 60> minutes;   // a minute's place is its number modulo 60
         std::map<std::string, ClientActivityView, std::less<>> clients;
-        // By the provider's id; a channel that is no provider has its name in this place.
+        // The key is the provider's id, or the channel's name when it is no provider.
         std::map<std::string, ChannelActivityView, std::less<>> channels;
 
         void enter_day(core::UtcTime now);

@@ -195,12 +195,12 @@ void count_answer(const ProxyRequest& request, const Attempt& attempt, core::Ste
     state.last_hit.write([&](auto& last) { last = std::move(hit); });
     state.stats.record(
         {client, provider.name, provider.model_name, request.path, latency, true, provider.id});
-    // Requests that are no conversation may name a model of the vendor.
+    // Requests for embeddings, for example, may name a model of the vendor.
     const bool is_our_model = request.wait;
     if (is_unchanged(state, request.config, provider.id))
         state.health.note_answer(provider, is_our_model ? provider.model_name : "",
                                  request.route.providers);
-    // The key works, even if the answer tells no tokens.
+    // The key works, even if the answer contains no count of tokens.
     state.stores->key_pools.count([&](auto& file) {
         return policy::record_tokens(file.pools, provider.id, provider.api_key, 0);
     });
