@@ -66,8 +66,8 @@ net::Task<net::Response> relay(const ProxyRequest& request) {
     std::optional<policy::NoticeKind> resting;  // why the first resting upstream rests
     const settings::ProviderConfig* last = nullptr;
     for (auto& upstream : upstreams) {
-        if (const auto reason = draw_key(state, upstream)) {
-            if (!resting) resting = reason;
+        if (const auto no_key = draw_key(state, upstream)) {
+            if (!resting) resting = no_key;
             continue;
         }
         last = &upstream.provider;

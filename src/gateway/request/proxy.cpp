@@ -55,7 +55,7 @@ bool take_next_key(const ProxyRequest& request, Attempt& attempt, const Failed& 
     if (!refused) return false;
     const Attempt asked = attempt;
     attempt.refused_keys.push_back(std::move(*refused));
-    if (draw_key(request.state, attempt)) return false;
+    if (const auto no_key = draw_key(request.state, attempt)) return false;
     count_key_error(request, asked, failed.key_error);
     return true;
 }
@@ -80,11 +80,11 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
             if (record.is_over() || (last && !in_time)) break;
             if (upstream.free_route) record.note_free_route();
             std::erase_if(upstream.refused_keys, [](const auto& key) { return key.for_now; });
-            if (const auto reason = draw_key(state, upstream)) {
+            if (const auto no_key = draw_key(state, upstream)) {
                 core::log::warning(
                     "provider 处于熔断冷却期，跳过",
                     {{"request_id", request.request_id}, {"provider", upstream.provider.name}});
-                record.note(policy::Switch{reason}, {503, protocol::words_of(*reason)});
+                record.note(policy::Switch{no_key}, {503, protocol::words_of(*no_key)});
                 continue;
             }
             last = &upstream.provider;
