@@ -58,7 +58,7 @@ TEST_F(EnvTest, SetsUpClaudeAndGivesEverythingBack) {
     EXPECT_THAT(installed.output,
                 testing::StartsWith("listen_url=" + address + "\nClaude Code configured=true\n"));
     EXPECT_THAT(installed.output, HasSubstr("\nlaunch_scripts=" + cli.config_dir.string() + "\n"));
-    EXPECT_THAT(read_text(shell_file), HasSubstr("ANTHROPIC_BASE_URL='" + address + "'\n"));
+    EXPECT_THAT(read_text(shell_file), HasSubstr("ANTHROPIC_BASE_URL='" + address + "'"));
 
     EXPECT_THAT(cli.run({"status"}).output, HasSubstr(" was taken, listening on: " + address));
 

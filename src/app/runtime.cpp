@@ -96,6 +96,11 @@ net::Task<takeover::Situation> AppRuntime::situation() {
 }
 
 takeover::Situation AppRuntime::situation_with(settings::AppConfig config) {
+    std::call_once(shell_known_, [this] {
+        takeover::User user = user_.copy();
+        platform::complete_zsh_folder(user.environment, user.home);
+        user_.write([&](takeover::User& now) { now = std::move(user); });
+    });
     const core::Clock& clock = core::Clock::system();
     const auto cli = locate_cli_exe();
     return {config_dir(),

@@ -163,6 +163,7 @@ private:
     takeover::Situation situation_with(settings::AppConfig config);
 
     core::Guarded<takeover::User> user_;
+    std::once_flag shell_known_;
 
     std::mutex building_;
     std::unique_ptr<net::Loops> loops_;

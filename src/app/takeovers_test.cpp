@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include "app/testing.hpp"
+#include "takeover/testing.hpp"
 
 namespace fs = std::filesystem;
 using namespace ravo;
@@ -33,7 +34,7 @@ protected:
     }
 
     settings::ConfigSnapshot config() { return runtime->config_store->config(); }
-    std::string shell_file() { return read_text(home / ".bashrc"); }
+    std::string shell_file() { return takeover::without_marks(read_text(home / ".bashrc")); }
 
     const core::TempDir home{core::memory_folder()};
     net::ScriptedUpstream other, answering;

@@ -3,7 +3,9 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include "core/files.hpp"
 #include "core/text.hpp"
+#include "platform/spawn.hpp"
 
 namespace ravo::platform {
 
@@ -13,13 +15,37 @@ void complete_shell(core::Environment& environment) {
         environment.set("SHELL", account->pw_shell);
 }
 
+void complete_zsh_folder(core::Environment& environment, const std::filesystem::path& home) {
+    using namespace std::chrono_literals;
+    const auto is_set = [&](std::string_view name) {
+        return !environment.get(name).value_or("").empty();
+    };
+    const std::string shell = environment.get("SHELL").value_or("");
+    if (!shell.ends_with("/zsh") || home.empty() || is_set("ZDOTDIR")) return;
+    const auto of_system = core::read_file("/etc/zsh/zshenv");
+    if (!core::is_entry(home / ".zshenv") && !(of_system && core::contains(*of_system, "ZDOTDIR")))
+        return;
+    // What the files print comes before it.
+    core::Environment as_at_login = environment;
+    as_at_login.set("HOME", home.string());
+    const auto asked = run_hidden({shell, {"-c", "print -rn -- \"\n$ZDOTDIR\""}, as_at_login}, 5s);
+    if (!asked || !asked->succeeded()) return;
+    const std::string folder = asked->output.substr(asked->output.rfind('\n') + 1);
+    environment.set("ZDOTDIR", folder.empty() ? home.string() : folder);
+}
+
 std::filesystem::path shell_rc_path(const core::Environment& environment,
                                     const std::filesystem::path& home) {
     const std::filesystem::path base = home.empty() ? "." : home;
     const std::string shell = environment.get("SHELL").value_or("");
     if (shell.ends_with("/bash")) return base / ".bashrc";
-    if (shell.ends_with("/fish")) return base / ".config/fish/config.fish";
-    return base / ".zshrc";
+    const auto folder = [&](std::string_view variable, const std::filesystem::path& usual) {
+        const std::string named = environment.get(variable).value_or("");
+        return named.starts_with('/') ? std::filesystem::path(named) : usual;
+    };
+    if (shell.ends_with("/fish"))
+        return folder("XDG_CONFIG_HOME", base / ".config") / "fish/config.fish";
+    return folder("ZDOTDIR", base) / ".zshrc";
 }
 
 std::string shell_quoted(std::string_view text) {

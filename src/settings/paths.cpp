@@ -103,13 +103,17 @@ UserFolders UserFolders::find(const core::Environment& environment) {
     return user;
 }
 
+fs::path standard_config_dir(const fs::path& home) {
+    return home / "Library/Application Support/ravo";
+}
+
 core::Result<AppPaths> resolve_paths(const core::Environment& environment,
                                      const UserFolders& user) {
     if (const auto chosen = environment.get("RAVO_CONFIG_DIR"); chosen && core::is_utf8(*chosen))
         return AppPaths(*chosen);
     if (!user.home) return core::Error{"无法解析用户目录"};
 
-    const fs::path standard = *user.home / "Library/Application Support/ravo";
+    const fs::path standard = standard_config_dir(*user.home);
     const fs::path legacy = user.documents.value_or(*user.home) / ".ravo";
     std::error_code error;
     if (core::is_entry(standard) || !fs::exists(legacy, error)) return AppPaths(standard);

@@ -32,6 +32,9 @@ struct UserFolders {
     static UserFolders find(const core::Environment& environment);
 };
 
+// Returns the folder that is used when RAVO_CONFIG_DIR is not set.
+std::filesystem::path standard_config_dir(const std::filesystem::path& home);
+
 // Returns the folder without creating it. If a cloud service synchronises the folder of an earlier
 // version, it is moved to the new place first, because keys must not leave the machine.
 core::Result<AppPaths> resolve_paths(const core::Environment& environment, const UserFolders& user);

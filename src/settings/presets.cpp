@@ -204,8 +204,9 @@ core::Result<void> delete_preset(const fs::path& directory, std::string_view id)
 }
 
 core::Result<std::string> export_preset(const fs::path& directory, std::string_view id) {
-    const auto preset = find_preset(directory, id);
+    auto preset = find_preset(directory, id);
     if (!preset) return preset.error();
+    preset->settings.active_provider_id.reset();
     const std::string text = core::write_json_file(*preset);
     const std::string lower = core::ascii_lower(text);
     for (const char* word : {"api_key", "apikey", "base_url", "baseurl", "authorization", "secret",

@@ -83,6 +83,13 @@ TEST_F(PresetsTest, TravelAsText) {
     EXPECT_TRUE(core::contains(*text, "\n  \"builtin\": true,\n"));
     EXPECT_EQ(import(*text), "稳定工作");
     EXPECT_EQ(import(*text), "已存在同名预设：稳定工作");
+    // Other people don't have the user's provider.
+    (void)store.edit_config([](AppConfig& config) {
+        config.providers = {new_provider("a", "", "", "", "")};
+        config.active_provider_id = config.providers[0].id;
+    });
+    const auto mine = export_config_preset_core(dir.path(), save("Mine"));
+    EXPECT_TRUE(core::contains(mine.value(), "\"activeProviderId\": null"));
     const std::string secret = save("My SECRET");
     EXPECT_EQ(export_config_preset_core(dir.path(), secret).error().message,
               "导出内容疑似含敏感字段（secret），已拒绝导出");

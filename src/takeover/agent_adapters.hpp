@@ -26,7 +26,7 @@ struct AgentConfig {
     using Probe = core::Result<Drift> (*)(const Situation&);
     static core::Result<void> nothing(const Situation&) { return {}; }
     static core::Result<Drift> no_drift(const Situation&) { return Drift({}); }
-    static std::optional<std::string> no_address(const Situation&) { return std::nullopt; }
+    static bool never(const Situation&) { return false; }
     static std::vector<std::string> no_options(const Situation&) { return {}; }
     static void no_preview(const Situation&, TakeoverPreview&) {}
 
@@ -36,8 +36,8 @@ struct AgentConfig {
     Operation apply = nothing;
     Operation clear = nothing;
     Probe drift = no_drift;
-    // Of the gateway to which the files lead now; it may be that of another configuration.
-    std::optional<std::string> (*address)(const Situation&) = no_address;
+    // Whether the files show by themselves that a takeover wrote them, of any configuration.
+    bool (*is_taken_over)(const Situation&) = never;
     bool names_model = false;  // so `apply` is due whenever the user chooses another one
     // For the command that starts the agent, so that it finds the gateway without these files.
     std::vector<std::string> (*launch_options)(const Situation&) = no_options;

@@ -12,6 +12,7 @@ namespace fs = std::filesystem;
 using core::Error, core::Result;
 
 constexpr std::string_view kBackups = "ravo-backup";
+constexpr std::string_view kRecord = "ravo-takeover-state.json";
 
 // A file as it is now.
 struct Present {
@@ -38,7 +39,7 @@ std::optional<Replaced> replaced_text(const json::value& record, const Present& 
 }
 
 Result<Folder> look_into(const BorrowedFiles& files) {
-    Folder folder{{}, files.folder / "ravo-takeover-state.json", {}};
+    Folder folder{{}, files.folder / kRecord, {}};
     for (const auto& file : files.files) {
         const fs::path path = files.folder / file.name;
         auto text = read_owned_text(path);
@@ -172,6 +173,10 @@ Result<void> give_back(const BorrowedFiles& files, const Situation& situation) {
     for (const auto& file : files.files)
         core::remove_leftovers(files.folder, std::string(file.name));
     return follow(files.agent, [&] { return plan_release(files, situation); });
+}
+
+bool is_on_record(const BorrowedFiles& files) {
+    return core::is_entry(files.folder / kRecord);
 }
 
 Result<Outcome> carry_out(const std::vector<FileStep>& steps) {

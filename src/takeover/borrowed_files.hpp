@@ -17,11 +17,10 @@
 
 #include "core/files.hpp"
 #include "core/json.hpp"
+#include "takeover/file_copies.hpp"
 #include "takeover/situation.hpp"
 
 namespace ravo::takeover {
-
-using FileText = std::optional<std::string>;  // unset when there is no file
 
 // The texts of one file around a takeover.
 struct Replaced {
@@ -49,6 +48,7 @@ struct BorrowedFiles {
 // Files that the agent's code refuses are never written, nor is any file beside them.
 core::Result<void> take_over(const BorrowedFiles& files, const Situation& situation);
 core::Result<void> give_back(const BorrowedFiles& files, const Situation& situation);
+bool is_on_record(const BorrowedFiles& files);
 
 // What the two operations do, step by step.
 struct FileStep {

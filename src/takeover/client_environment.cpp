@@ -180,19 +180,21 @@ ClientEnvStatus codex_status(const Situation& situation) {
     return status;
 }
 
-// Lines that lead to the gateway and no takeover needs, also those that the user wrote.
-void remove_left_over_lines(Situation& situation) {
-    const TerminalNeeds needs = HandedOutValues(situation.config_dir).needs_without({});
-    const PickLine leads_here = [&](const std::string&, const std::string& value) {
-        return leads_to_gateway(situation.config, value);
-    };
-    std::vector<std::string> names;
-    for (const auto& name : client_variables(situation.config))
-        if (const auto value = read_user_env(situation.user, name);
-            value && leads_here(name, *value) && !needs.variables.contains(name))
-            names.push_back(name);
-    if (!names.empty())
-        (void)write_user_env(situation.user, names, needs, leads_here, LineForm::Any);
+// Lines that lead to the gateway and no takeover wrote, as of "env print". The gateway's key goes
+// with its address: alone it would be sent to the vendor.
+void put_users_lines_out_of_force(Situation& situation) {
+    const TerminalNeeds needs = needs_of(living_takeovers(situation.config_dir, situation.user));
+    std::vector<std::string> names = client_variables(situation.config);
+    std::erase_if(names, [&](const auto& name) { return needs.variables.contains(name); });
+    const bool leads_here = std::ranges::any_of(names, [&](const auto& name) {
+        return leads_to_gateway(situation.config, read_user_env(situation.user, name).value_or(""));
+    });
+    if (!leads_here) return;
+    const std::string key = client_api_key_for_config(situation.config);
+    (void)put_out_of_force(situation.user, [&](const std::string& name, const std::string& value) {
+        return std::ranges::find(names, name) != names.end() &&
+               (value == key || leads_to_gateway(situation.config, value));
+    });
 }
 
 void log_failure(std::string_view message, const std::string& agent, const core::Error& error) {
@@ -238,16 +240,17 @@ Result<void> install_for(Situation& situation, std::string_view client) {
 Result<void> uninstall_for(Situation& situation, std::string_view client) {
     const bool all = core::ascii_lower(core::trim(client)) == "all";
     std::vector<std::string> agents = agents_of_client(client);
-    if (all)
-        for (const auto& more :
-             {situation.config.agents_taken_over(), HandedOutValues(situation.config_dir).agents()})
-            for (const auto& agent : more)
-                if (!core::lists_ignoring_case(agents, agent)) agents.push_back(agent);
+    const HandedOutValues given(situation.config_dir);
+    if (all) {
+        std::vector<std::string> more = situation.config.agents_taken_over();
+        for (const auto& to : given.all()) more.push_back(to.agent);
+        for (const auto& agent : more)
+            if (!core::lists_ignoring_case(agents, agent)) agents.push_back(agent);
+    }
     // The others may be taken over by another configuration.
-    std::erase_if(agents, [&, given = HandedOutValues(situation.config_dir)](const auto& agent) {
+    std::erase_if(agents, [&](const auto& agent) {
         return !situation.config.is_taken_over(agent) && !given.to(agent);
     });
-    const PickLine ours = written_by_takeovers(situation);
 
     Result<void> outcome;
     const auto note = [&](const Result<void>& done) {
@@ -259,10 +262,7 @@ Result<void> uninstall_for(Situation& situation, std::string_view client) {
             situation.config.set_taken_over(agent, false);
         else
             log_failure("takeover not released", agent, released.error());
-    // The terminal that started us may still have what its file no longer says.
-    for (const auto& name : client_variables(situation.config))
-        if (const auto value = situation.user.environment.get(name); value && ours(name, *value))
-            situation.user.environment.remove(name);
+    note(clean_up(situation));
     return outcome;
 }
 
@@ -276,7 +276,8 @@ void repair(Situation& situation) {
     take_over_again(situation);
     if (!situation.config.is_taken_over(kClaude)) (void)uninstall_for(situation, "claude");
     if (!openai_takeover_active(situation)) (void)uninstall_for(situation, "codex");
-    remove_left_over_lines(situation);
+    (void)clean_up(situation);
+    put_users_lines_out_of_force(situation);
 }
 
 void clear_active_env_writes(Situation& situation) {
@@ -287,7 +288,10 @@ Result<void> follow_gateway(Situation& situation) {
     Result<void> outcome = write_launch_scripts(situation);
     const HandedOutValues given(situation.config_dir);
     for (const auto& agent : situation.config.agents_taken_over()) {
-        if (belongs_to_another(situation, agent)) continue;
+        if (belongs_to_another(situation, agent)) {
+            refresh_record(situation, agent);
+            continue;
+        }
         Result<void> done;
         if (!given.is_current(agent, situation.config)) {
             if (auto applied = apply_profile(situation, agent); !applied) done = applied.error();

@@ -64,8 +64,8 @@ core::Result<void> uninstall_for(Situation& situation, std::string_view client);
 
 // Writes every takeover again.
 void take_over_again(Situation& situation);
-// The same for a user who asks for it: also removes what leads to the gateway and none of them
-// needs, even when the user wrote it.
+// The same for a user who asks for it: also puts out of force what leads to the gateway and none of
+// them needs, when the user wrote it.
 void repair(Situation& situation);
 
 // Gives back everything while the program is not running.

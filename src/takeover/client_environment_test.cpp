@@ -5,6 +5,7 @@
 #include "core/testing.hpp"
 #include "platform/spawn.hpp"
 #include "takeover/profiles.hpp"
+#include "takeover/testing.hpp"
 #include "takeover/values.hpp"
 
 namespace fs = std::filesystem;
@@ -21,7 +22,7 @@ protected:
         fs::create_directories(situation.config_dir);
     }
 
-    std::string shell_file() { return read_text(home / ".bashrc"); }
+    std::string shell_file() { return without_marks(read_text(home / ".bashrc")); }
     void put_shell_file(const std::string& text) { write_text(home / ".bashrc", text); }
 
     ravo::core::TempDir home{ravo::core::memory_folder()};
@@ -36,12 +37,12 @@ TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
     put_shell_file(original);
     situation.config.active_takeover_ids = {"claude-code"};
     ASSERT_TRUE(install_for(situation, " ALL "));
-    EXPECT_EQ(shell_file(),
-              "# mine\n: # ravo # export ANTHROPIC_API_KEY=vendor\n"
-              "export ANTHROPIC_AUTH_TOKEN='client-key-123'\n"
-              "export ANTHROPIC_BASE_URL='http://127.0.0.1:8787'\n"
-              "export PATH=\"$PATH\":'" +
-                  (home / "config/bin").string() + "'\n");
+    EXPECT_EQ(shell_file(), original +
+                                "export ANTHROPIC_AUTH_TOKEN='client-key-123'\n"
+                                "export ANTHROPIC_BASE_URL='http://127.0.0.1:8787'\n"
+                                "unset ANTHROPIC_API_KEY\nunset CLAUDE_CODE_API_KEY\n"
+                                "export PATH=\"$PATH\":'" +
+                                (home / "config/bin").string() + "'\n");
     const ClientsEnvStatus taken_over = status(situation);
     EXPECT_TRUE(taken_over.claude.configured);
     EXPECT_EQ(taken_over.claude.variables.at("ANTHROPIC_AUTH_TOKEN"), "clie****-123");
@@ -133,47 +134,87 @@ TEST_F(ClientEnvironmentTest, UninstallLeavesTheUsersOwnValues) {
     EXPECT_EQ(situation.user.environment.get("OPENAI_API_KEY"), "vendor-key");
 }
 
-// They have the same built-in key and the same list of ports.
+// They have the same built-in key and the same list of ports. What stands in the files is what the
+// newest living takeover needs.
 TEST_F(ClientEnvironmentTest, OfTwoConfigurationsEachGivesBackItsOwn) {
-    const std::string original = "# mine\nexport ANTHROPIC_API_KEY=vendor\n";
+    const fs::path codex = home / ".codex/config.toml", models = home / ".workbuddy/models.json";
+    const std::string original = "# mine\nexport ANTHROPIC_API_KEY=vendor\n",
+                      model = "model = 'o3'\n";
     put_shell_file(original);
-    situation.config.gateway_client_api_key = "mint-harbor-tk";
+    write_text(codex, model);
+    write_text(models, "[ ]");
+    const auto seen = [&] {
+        const std::regex programs("export PATH.*\n");
+        return std::regex_replace(shell_file(), programs, "") + read_text(codex) +
+               read_text(models);
+    };
+    const std::string morning = seen();
+    Situation first = situation;
+    first.config.gateway_client_api_key = "mint-harbor-tk";
+    Situation second = first;
+    second.config_dir = home / "other";
+    fs::create_directories(second.config_dir);
+    second.config.port = 9878;
+    const auto take_over = [&](Situation& by) {
+        for (const std::string agent : {"claude-code", "codex", "workbuddy"}) {
+            ASSERT_TRUE(apply_profile(by, agent, {.skill = false}));
+            by.config.set_taken_over(agent, true);
+        }
+    };
+    ASSERT_TRUE(uninstall_for(second, "all"));
+    take_over(second);
+    const std::string of_second = seen();
+    ASSERT_TRUE(uninstall_for(first, "all"));
+    EXPECT_EQ(seen(), of_second) << "it has taken nothing over";
+    ASSERT_TRUE(uninstall_for(second, "all"));
+    EXPECT_EQ(seen(), morning);
+
+    take_over(first);
+    const std::string of_first = seen();
+    for (const bool newest_first : {true, false}) {
+        take_over(second);
+        EXPECT_EQ(seen(), of_second);
+        first.config.port = 18887;
+        ASSERT_TRUE(follow_gateway(first));
+        EXPECT_EQ(seen(), of_second);
+        first.config.port = 8787;
+        ASSERT_TRUE(follow_gateway(first));
+        ASSERT_TRUE(uninstall_for(newest_first ? second : first, "all"));
+        EXPECT_EQ(seen(), newest_first ? of_first : of_second);
+    }
+    ASSERT_TRUE(uninstall_for(second, "all"));
+    EXPECT_EQ(seen(), morning);
+    EXPECT_EQ(shell_file(), original);
+}
+
+// A reset, or a trial in a folder of its own that was deleted afterwards.
+TEST_F(ClientEnvironmentTest, WithoutItsConfigurationATakeoverIsGivenBack) {
+    const std::string original = "export ANTHROPIC_API_KEY=vendor\n",
+                      model = "# fast\nmodel = 'o3'\n", list = "[ {\"id\": \"mine\"} ]";
+    const fs::path patch = home / ".dsh/profiles/daily/cordis.patch.yml";
+    put_shell_file(original);
+    write_text(home / ".codex/config.toml", model);
+    write_text(home / ".workbuddy/models.json", list);
+    write_text(home / ".dsh/profiles/daily/package.json", "{}");
     Situation other = situation;
     other.config_dir = home / "other";
     fs::create_directories(other.config_dir);
-    other.config.port = 9878;
-    const auto install = [](Situation& situation, const std::string& client) {
-        ASSERT_TRUE(install_for(situation, client));
-        for (const auto& agent : agents_of_client(client))
-            situation.config.set_taken_over(agent, true);
-    };
-    const auto seen = [&] {
-        const auto codex = home / ".codex/config.toml";
-        return shell_file() + (fs::exists(codex) ? read_text(codex) : "");
-    };
-
-    install(situation, "codex");
-    const std::string with_codex = seen();
-    ASSERT_TRUE(uninstall_for(other, "all"));
-    EXPECT_EQ(seen(), with_codex) << "it has taken nothing over";
-    install(other, "claude");
-    ASSERT_TRUE(uninstall_for(situation, "all"));
-    EXPECT_THAT(shell_file(), HasSubstr("export ANTHROPIC_AUTH_TOKEN='mint-harbor-tk'\n"));
-    EXPECT_THAT(seen(), Not(HasSubstr("OPENAI")));
-
-    // Both want Claude Code: it stays with the one that took it over last.
-    install(situation, "claude");
-    install(other, "claude");
-    const std::string with_other = shell_file();
-    EXPECT_THAT(with_other, HasSubstr("\nexport ANTHROPIC_BASE_URL='http://127.0.0.1:9878'\n"));
-    situation.config.port = 18887;
-    ASSERT_TRUE(follow_gateway(situation));
-    EXPECT_EQ(shell_file(), with_other);
-    ASSERT_TRUE(uninstall_for(situation, "all"));
-    EXPECT_EQ(shell_file(), with_other);
-    ASSERT_TRUE(uninstall_for(other, "all"));
-    ASSERT_TRUE(uninstall_for(situation, "all"));
-    EXPECT_EQ(shell_file(), original);
+    const std::pair<Situation*, void (*)(Situation&)> cases[] = {
+        {&situation, [](Situation& now) { ASSERT_TRUE(uninstall_for(now, "all")); }},
+        {&situation, repair},
+        {&other, [](Situation& now) { ASSERT_TRUE(uninstall_for(now, "all")); }}};
+    for (const auto& [survivor, give_back] : cases) {
+        for (const std::string agent : {"claude-code", "codex", "workbuddy", "dsh"})
+            ASSERT_TRUE(apply_profile(situation, agent, {.skill = false}));
+        fs::remove_all(situation.config_dir);
+        if (survivor == &situation) fs::create_directories(situation.config_dir);
+        give_back(*survivor);
+        EXPECT_EQ(read_text(home / ".bashrc"), original);
+        EXPECT_EQ(read_text(home / ".codex/config.toml"), model);
+        EXPECT_FALSE(fs::exists(home / ".codex/auth.json"));
+        EXPECT_EQ(read_text(home / ".workbuddy/models.json"), list);
+        EXPECT_FALSE(fs::exists(patch));
+    }
 }
 
 TEST_F(ClientEnvironmentTest, AServerOfTheUsersOwnIsNoOtherConfiguration) {
@@ -182,7 +223,7 @@ TEST_F(ClientEnvironmentTest, AServerOfTheUsersOwnIsNoOtherConfiguration) {
     put_shell_file(original);
     ASSERT_TRUE(install_for(situation, "claude"));
     situation.config.set_taken_over("claude-code", true);
-    put_shell_file(shell_file() + added);
+    put_shell_file(read_text(home / ".bashrc") + added);
     ASSERT_TRUE(uninstall_for(situation, "all"));
     EXPECT_EQ(shell_file(), original + added);
 }
@@ -216,26 +257,28 @@ TEST_F(ClientEnvironmentTest, StatusNamesWhatIsLeftOver) {
     }
 }
 
-TEST_F(ClientEnvironmentTest, RepairRemovesWhatStatusComplainsOf) {
+// As "env print" prints them. Alone, the gateway's key would go to the vendor.
+TEST_F(ClientEnvironmentTest, RepairPutsOutOfForceWhatStatusComplainsOf) {
+    const std::string off = ": # out of force since \"ravo-cli env repair\": ";
+    const std::string pasted[] = {"export ANTHROPIC_BASE_URL=http://127.0.0.1:8787\n",
+                                  "export ANTHROPIC_AUTH_TOKEN=client-key-123\n",
+                                  "export OPENAI_BASE_URL=\"http://localhost:8787/v1\"\n"};
     const std::string foreign = "export ANTHROPIC_API_KEY=vendor\n";
-    put_shell_file(
-        "export ANTHROPIC_BASE_URL=http://127.0.0.1:8787\n"
-        "export OPENAI_BASE_URL=\"http://localhost:8787/v1\"\n" +
-        foreign);
+    put_shell_file(pasted[0] + pasted[1] + pasted[2] + foreign);
     ASSERT_TRUE(status(situation).has_issues);
     take_over_again(situation);
     EXPECT_TRUE(status(situation).has_issues) << "a repair was not asked for";
     repair(situation);
     EXPECT_FALSE(status(situation).has_issues);
-    EXPECT_EQ(shell_file(), foreign);
+    EXPECT_EQ(shell_file(), off + pasted[0] + off + pasted[1] + off + pasted[2] + foreign);
 }
 
 // Claude Code would take the other key and pass the gateway by.
 TEST_F(ClientEnvironmentTest, RepairTakesOtherKeysOfClaudeOutOfForce) {
     ASSERT_TRUE(install_for(situation, "claude"));
     situation.config.set_taken_over("claude-code", true);
-    const std::string taken_over = shell_file();
-    put_shell_file(taken_over + "export ANTHROPIC_API_KEY=mine\nexport CLAUDE_CODE_API_KEY=x\n");
+    put_shell_file(read_text(home / ".bashrc") +
+                   "export ANTHROPIC_API_KEY=mine\nexport CLAUDE_CODE_API_KEY=x\n");
     situation.user.environment.set("ANTHROPIC_API_KEY", "mine");
     EXPECT_EQ(status(situation).claude.issues.size(), 2u);
     repair(situation);

@@ -273,12 +273,9 @@ Result<void> clear(const Situation& situation) {
     return files ? give_back(*files, situation) : files.error();
 }
 
-std::optional<std::string> address(const Situation& situation) {
-    const auto home = home_dir(situation.user);
-    const auto text = home ? read_owned_text(*home / "config.toml") : home.error();
-    const TomlEdit config = open_or_empty(text ? *text : FileText());
-    return std::optional<std::string>(
-        core::as_text(core::find(config.find(kProvider), "base_url")));
+bool is_taken_over(const Situation& situation) {
+    const auto files = borrowed_files(situation.user);
+    return files && is_on_record(*files);
 }
 
 const std::vector<std::string>& written_keys() {

@@ -20,7 +20,7 @@ core::Result<std::filesystem::path> home_dir(const User& user);
 core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
-std::optional<std::string> address(const Situation& situation);
+bool is_taken_over(const Situation& situation);
 
 // The same on Codex's command line. The key is not among them: the command has it in
 // OPENAI_API_KEY.

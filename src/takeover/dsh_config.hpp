@@ -11,10 +11,13 @@
 
 namespace ravo::takeover::dsh {
 
+// Whether a takeover could write the files as they are now. One that makes no sense is never
+// written.
+core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
 core::Result<Drift> drift(const Situation& situation);
-std::optional<std::string> address(const Situation& situation);
+bool is_taken_over(const Situation& situation);
 
 // DSH_HOME, or ".dsh" in the user's home directory.
 std::filesystem::path locate_dsh_home(const User& user);

@@ -11,7 +11,7 @@ namespace ravo::takeover {
 
 namespace fs = std::filesystem;
 
-core::Result<std::optional<std::string>> read_owned_text(const fs::path& path) {
+core::Result<FileText> read_owned_text(const fs::path& path) {
     auto text = core::read_file(path);
     if (text && core::is_utf8(*text)) return std::optional(std::move(*text));
     if (!text && text.error().is(std::errc::no_such_file_or_directory)) return std::nullopt;
@@ -40,8 +40,8 @@ std::optional<std::string> find_copy(const fs::path& path,
     return std::nullopt;
 }
 
-core::Result<void> replace_and_keep(const fs::path& path, const std::optional<std::string>& old,
-                                    std::string_view text, OldCopy copy, const core::Clock& clock,
+core::Result<void> replace_and_keep(const fs::path& path, const FileText& old,
+                                    std::string_view text, const core::Clock& clock,
                                     const core::ReplaceTexts& texts) {
     if (old) {
         fs::path place;
@@ -49,11 +49,29 @@ core::Result<void> replace_and_keep(const fs::path& path, const std::optional<st
         auto number = core::unix_milliseconds(clock.utc());
         do place = fmt::format("{}.ravo-{}.bak", path.string(), number++);
         while (fs::exists(place, ignored));
-        const auto kept = core::replace_file(place, *old);
-        if (!kept && copy == OldCopy::Required)
+        if (const auto kept = core::replace_file(place, *old); !kept)
             return core::wrap(fmt::format("无法备份 {}", path.string()), kept.error());
     }
     return core::replace_file(path, text, core::Access::OwnerOnly, texts);
+}
+
+core::Result<void> give_back_file(const fs::path& path, const std::string& now,
+                                  const FileText& before,
+                                  bool (*is_takeover_of)(const std::string&, const std::string&),
+                                  const core::Clock& clock) {
+    std::error_code error, ignored;
+    if (before) {
+        if (auto replaced = replace_and_keep(path, now, *before, clock); !replaced) return replaced;
+    } else if (fs::remove(path, error); error) {
+        return core::wrap(fmt::format("无法删除 {}", path.string()),
+                          core::system_error(error.value()));
+    }
+    const std::string left = before.value_or("");
+    for (const auto& copy : copies_of(path))
+        if (const auto text = core::read_file(copy);
+            text && (*text == left || is_takeover_of(left, *text)))
+            fs::remove(copy, ignored);
+    return {};
 }
 
 }  // namespace ravo::takeover

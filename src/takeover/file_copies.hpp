@@ -14,9 +14,11 @@
 
 namespace ravo::takeover {
 
-// The text of a file, unset when there is none. Anything else that can't be read as text is a
-// failure: what is in it must not be written over.
-core::Result<std::optional<std::string>> read_owned_text(const std::filesystem::path& path);
+using FileText = std::optional<std::string>;  // unset when there is no file
+
+// Anything but a missing file that can't be read as text is a failure: what is in it must not be
+// written over.
+core::Result<FileText> read_owned_text(const std::filesystem::path& path);
 
 // The copies beside a file, the oldest first.
 std::vector<std::filesystem::path> copies_of(const std::filesystem::path& path);
@@ -24,13 +26,17 @@ std::vector<std::filesystem::path> copies_of(const std::filesystem::path& path);
 std::optional<std::string> find_copy(const std::filesystem::path& path,
                                      const std::function<bool(const std::string&)>& is_it);
 
-enum class OldCopy {
-    Wanted,   // without it the file is replaced all the same
-    Required  // the old text is of no use to us but may be to its owner
-};
-core::Result<void> replace_and_keep(const std::filesystem::path& path,
-                                    const std::optional<std::string>& old, std::string_view text,
-                                    OldCopy copy, const core::Clock& clock,
+core::Result<void> replace_and_keep(const std::filesystem::path& path, const FileText& old,
+                                    std::string_view text, const core::Clock& clock,
                                     const core::ReplaceTexts& texts = {});
+
+// The end of a takeover: `before` takes the place of the text of now, or nothing does when there
+// was no file. Copies go that hold nothing more than `before`: `is_takeover_of` tells whether a
+// takeover of the first text makes the second one.
+core::Result<void> give_back_file(const std::filesystem::path& path, const std::string& now,
+                                  const FileText& before,
+                                  bool (*is_takeover_of)(const std::string& before,
+                                                         const std::string& after),
+                                  const core::Clock& clock);
 
 }  // namespace ravo::takeover

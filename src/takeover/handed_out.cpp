@@ -1,23 +1,21 @@
 #include "takeover/handed_out.hpp"
 
 #include <algorithm>
+#include <set>
 
 #include "core/store.hpp"
+#include "settings/paths.hpp"
 #include "takeover/scripts.hpp"
 #include "takeover/values.hpp"
 
 namespace ravo::takeover {
 
-HandedOutValues::HandedOutValues(const std::filesystem::path& config_dir)
+namespace fs = std::filesystem;
+
+HandedOutValues::HandedOutValues(const fs::path& config_dir)
     : file_(config_dir / "handed-out.json"),
       agents_(core::load_store<std::vector<HandedOut>>(
           file_, {"handed out values not read", "handed out values not understood"})) {}
-
-std::vector<std::string> HandedOutValues::agents() const {
-    std::vector<std::string> agents;
-    for (const auto& given : agents_) agents.push_back(given.agent);
-    return agents;
-}
 
 const HandedOut* HandedOutValues::to(std::string_view agent) const {
     const auto found = std::ranges::find_if(agents_, [&](const HandedOut& given) {
@@ -32,63 +30,83 @@ bool HandedOutValues::is_current(std::string_view agent, const settings::AppConf
            given->client_key == client_api_key_for_config(config);
 }
 
-TerminalNeeds HandedOutValues::needs_without(std::string_view agent) const {
-    TerminalNeeds needs;
-    needs.programs = programs_dir(file_.parent_path());
-    for (const auto& given : agents_) {
-        if (core::equal_ignoring_case(given.agent, agent)) continue;
-        needs.variables.insert(given.variables.begin(), given.variables.end());
-        needs.cleared.insert(needs.cleared.end(), given.cleared.begin(), given.cleared.end());
-        needs.programs_on_path = true;
-    }
-    return needs;
-}
-
 bool HandedOutValues::include(const std::string& name, std::string_view value) const {
     if (value.empty()) return false;
-    const auto is_from = [&](const HandedOut& given) {
-        const auto variable = given.variables.find(name);
-        return (value == given.client_key && value != settings::default_gateway_client_api_key()) ||
-               (variable != given.variables.end() && value == variable->second);
-    };
-    return std::ranges::any_of(agents_, is_from) || name_address_in(value);
-}
-
-bool HandedOutValues::name_address_in(std::string_view value) const {
     const auto leads_to = [&](const std::string& address) {
         return mentions_address(value, address);
     };
     return std::ranges::any_of(agents_, [&](const HandedOut& given) {
-        return leads_to(given.address) || std::ranges::any_of(given.earlier_addresses, leads_to);
+        const auto variable = given.variables.find(name);
+        return (value == given.client_key && value != settings::default_gateway_client_api_key()) ||
+               (variable != given.variables.end() && value == variable->second) ||
+               leads_to(given.address) || std::ranges::any_of(given.earlier_addresses, leads_to);
     });
 }
 
-void HandedOutValues::remember(HandedOut given) {
-    constexpr std::size_t kKeptAddresses = 4;
-    if (const auto* before = to(given.agent); before && given.earlier_addresses.empty()) {
-        auto& earlier = given.earlier_addresses = before->earlier_addresses;
-        std::erase(earlier, before->address);
-        earlier.insert(earlier.begin(), before->address);
-        if (earlier.size() > kKeptAddresses) earlier.resize(kKeptAddresses);
-    }
+core::Result<void> HandedOutValues::remember(HandedOut given) {
     std::erase_if(agents_, [&](const HandedOut& earlier) {
         return core::equal_ignoring_case(earlier.agent, given.agent);
     });
     agents_.push_back(std::move(given));
-    save();
+    return save();
 }
 
-void HandedOutValues::forget(std::string_view agent) {
-    if (!to(agent)) return;
+core::Result<void> HandedOutValues::forget(std::string_view agent) {
+    if (!to(agent)) return {};
     std::erase_if(agents_, [&](const HandedOut& given) {
         return core::equal_ignoring_case(given.agent, agent);
     });
-    save();
+    return save();
 }
 
-void HandedOutValues::save() const {
-    if (const auto saved = core::save_store(file_, agents_); !saved)
-        core::log::warning("handed out values not saved", {{"error", saved.error().chain()}});
+core::Result<void> HandedOutValues::save() const {
+    if (!agents_.empty()) return core::save_store(file_, agents_);
+    // Also possible when the disk is full.
+    std::error_code error;
+    fs::remove(file_, error);
+    return error ? core::system_error(error.value()) : core::Result<void>();
+}
+
+std::vector<LivingTakeover> living_takeovers(const fs::path& config_dir, const User& user) {
+    // The lines of start-up files name the configurations that wrote them.
+    std::vector<fs::path> known;
+    for (const auto& folder : programs_on_path(user)) known.push_back(folder.parent_path());
+    known.push_back(settings::standard_config_dir(user.home));
+    const fs::path own = fs::absolute(config_dir);
+    known.push_back(own);
+
+    std::vector<fs::path> folders;
+    const auto is_same = [](const fs::path& a, const fs::path& b) {
+        std::error_code ignored;
+        return a == b || fs::equivalent(a, b, ignored);
+    };
+    for (const auto& folder : known)
+        if (std::ranges::none_of(folders,
+                                 [&](const auto& other) { return is_same(other, folder); }))
+            folders.push_back(is_same(folder, own) ? own : folder);
+    std::vector<LivingTakeover> takeovers;
+    for (const auto& folder : folders) {
+        const HandedOutValues record(folder);
+        for (const auto& given : record.all()) takeovers.push_back({folder, given});
+    }
+    std::ranges::stable_sort(takeovers, {},
+                             [](const auto& takeover) { return takeover.given.turn; });
+    return takeovers;
+}
+
+TerminalNeeds needs_of(const std::vector<LivingTakeover>& takeovers) {
+    TerminalNeeds needs;
+    std::set<std::string> cleared;
+    for (const auto& [config_dir, given] : takeovers) {
+        for (const auto& [name, value] : given.variables) needs.variables[name] = value;
+        cleared.insert(given.cleared.begin(), given.cleared.end());
+        const fs::path programs = programs_dir(config_dir);
+        if (std::ranges::find(needs.programs, programs) == needs.programs.end())
+            needs.programs.push_back(programs);
+    }
+    for (const auto& name : cleared)
+        if (!needs.variables.contains(name)) needs.cleared.push_back(name);
+    return needs;
 }
 
 }  // namespace ravo::takeover

@@ -12,14 +12,9 @@ namespace {
 
 constexpr std::string_view kBlanks = " \t";
 
-// A variable as it stands in its command.
-struct WrittenVariable : ExportedVariable {
-    std::string_view text;
-};
-
 struct ExportCommand {
-    std::size_t begin, end;
-    std::vector<WrittenVariable> variables;
+    std::size_t end;
+    std::vector<ExportedVariable> variables;
 };
 
 std::string quote(std::string value, ShellSyntax syntax) {
@@ -103,13 +98,13 @@ std::size_t end_of(std::string_view text, std::size_t start, ShellSyntax syntax,
 std::optional<ExportCommand> read_posix_export(std::string_view text, std::size_t begin) {
     constexpr std::string_view kExport = "export ", kEnds = " \t\r;&|)";
     if (!text.substr(begin).starts_with(kExport)) return std::nullopt;
-    ExportCommand command{begin, begin + kExport.size(), {}};
+    ExportCommand command{begin + kExport.size(), {}};
     for (;;) {
         std::size_t at = skip_blanks(text, command.end);
         while (text.substr(at).starts_with("\\\n")) at = skip_blanks(text, at + 2);
         if (at == text.size() || is_one_of(text[at], "-#;&|)\r\n")) return command;
         const std::size_t name_end = std::min(text.find_first_of("= \t\r\n;&|)", at), text.size());
-        WrittenVariable variable{{std::string(text.substr(at, name_end - at)), {}}, {}};
+        ExportedVariable variable{std::string(text.substr(at, name_end - at)), {}};
         command.end = name_end;
         const std::size_t equals = skip_blanks(text, name_end);
         if (text.substr(equals).starts_with('=')) {
@@ -119,7 +114,6 @@ std::optional<ExportCommand> read_posix_export(std::string_view text, std::size_
             command.end = end_of(text, value, ShellSyntax::Posix, kEnds);
             variable.value = unquote(text.substr(value, command.end - value), ShellSyntax::Posix);
         }
-        variable.text = text.substr(at, command.end - at);
         command.variables.push_back(std::move(variable));
     }
 }
@@ -134,63 +128,50 @@ std::optional<ExportCommand> read_fish_export(std::string_view text, std::size_t
     if (name_end == text.npos || !is_one_of(text[name_end], kBlanks)) return std::nullopt;
     const std::size_t value = skip_blanks(text, name_end);
     const std::size_t end = end_of(text, value, ShellSyntax::Fish, ";&|)");
-    return ExportCommand{begin,
-                         end,
-                         {{{std::string(text.substr(at, name_end - at)),
-                            unquote(text.substr(value, end - value), ShellSyntax::Fish)},
-                           {}}}};
+    return ExportCommand{end,
+                         {{std::string(text.substr(at, name_end - at)),
+                           unquote(text.substr(value, end - value), ShellSyntax::Fish)}}};
 }
 
-std::vector<ExportCommand> read_commands(std::string_view text, ShellSyntax syntax) {
-    const auto read = syntax == ShellSyntax::Fish ? read_fish_export : read_posix_export;
-    std::vector<ExportCommand> commands;
-    for (std::size_t at = skip_blanks(text, 0);;) {
-        while (text.substr(at).starts_with(":;")) at = skip_blanks(text, at + 2);  // does nothing
-        auto command = read(text, at);
-        if (!command) return commands;
-        at = skip_blanks(text, command->end);
-        commands.push_back(std::move(*command));
-        if (!text.substr(at).starts_with(';') || text.substr(at).starts_with(";;")) return commands;
-        at = skip_blanks(text, at + 1);
-    }
+std::string_view clearing_command(ShellSyntax syntax) {
+    return syntax == ShellSyntax::Fish ? "set -gx " : "unset ";
 }
 
 }  // namespace
 
 std::vector<ExportedVariable> read_exports(std::string_view command, ShellSyntax syntax) {
+    const auto read = syntax == ShellSyntax::Fish ? read_fish_export : read_posix_export;
     std::vector<ExportedVariable> variables;
-    for (const auto& part : read_commands(command, syntax))
-        variables.insert(variables.end(), part.variables.begin(), part.variables.end());
-    return variables;
+    for (std::size_t at = skip_blanks(command, 0);;) {
+        while (command.substr(at).starts_with(":;")) at = skip_blanks(command, at + 2);
+        const auto part = read(command, at);
+        if (!part) return variables;
+        variables.insert(variables.end(), part->variables.begin(), part->variables.end());
+        at = skip_blanks(command, part->end);
+        const std::string_view rest = command.substr(at);
+        if (!rest.starts_with(';') || rest.starts_with(";;")) return variables;
+        at = skip_blanks(command, at + 1);
+    }
 }
 
 std::size_t command_length(std::string_view text, ShellSyntax syntax) {
     return end_of_line(text, end_of(text, 0, syntax, {}));
 }
 
-std::string without_exports(std::string_view command, const std::vector<std::string>& names,
-                            ShellSyntax syntax) {
-    command = command.substr(0, end_of(command, 0, syntax, {}));  // no comment
-    std::string left;
-    std::size_t copied = 0;
-    for (const auto& part : read_commands(command, syntax)) {
-        std::vector<std::string> kept;
-        for (const auto& variable : part.variables)
-            if (std::ranges::find(names, variable.name) == names.end())
-                kept.emplace_back(variable.text);
-        if (kept.size() == part.variables.size()) continue;
-        left += command.substr(copied, part.begin - copied);
-        left += kept.empty() ? ":" : "export " + core::join(kept, " ");
-        copied = part.end;
-    }
-    left += command.substr(copied);
-    if (!core::contains(left, "'")) left = core::replace_all(std::move(left), "\\\n", "");
-    return core::contains(left, "\n") ? ":" : std::string(core::trim(left));
-}
-
 std::string export_line(std::string_view name, const std::string& value, ShellSyntax syntax) {
     return syntax == ShellSyntax::Fish ? fmt::format("set -gx {} {}", name, quote(value, syntax))
                                        : fmt::format("export {}={}", name, quote(value, syntax));
+}
+
+std::string clear_line(std::string_view name, ShellSyntax syntax) {
+    return fmt::format("{}{}", clearing_command(syntax), name);
+}
+
+std::optional<std::string> read_clear_line(std::string_view line, ShellSyntax syntax) {
+    const std::string_view command = clearing_command(syntax);
+    if (!line.starts_with(command)) return std::nullopt;
+    const std::string_view name = line.substr(command.size());
+    return name.find(' ') == name.npos ? std::optional(std::string(name)) : std::nullopt;
 }
 
 std::string export_path_line(const std::string& folder, ShellSyntax syntax) {

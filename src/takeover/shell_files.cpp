@@ -1,32 +1,54 @@
 #include "takeover/shell_files.hpp"
 
 #include <fmt/format.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <boost/crc.hpp>
 
 #include "core/files.hpp"
+#include "core/log.hpp"
 #include "core/text.hpp"
 #include "platform/login_shell.hpp"
 #include "platform/spawn.hpp"
-#include "takeover/shell_exports.hpp"
 
 namespace ravo::takeover {
 namespace {
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
-using Names = std::vector<std::string>;
+using Variables = std::map<std::string, std::string>;
 
-// Stands between what a line still does and the line as the user wrote it.
-constexpr std::string_view kMark = " # ravo #";
-// Stands behind the user's last line when no line break did.
-constexpr std::string_view kNoLineBreak = "# ravo: the file ended here, without a line break\n";
+// Ends a line of ours, with a number that fits the line. A line that the user has changed since is
+// the user's.
+constexpr std::string_view kMark = " # ravo ";
+// Stands before our lines, once for each line break that had to be added to the user's text.
+constexpr std::string_view kNoLineBreak = "# ravo: the file ended here, without a line break";
 
 // Behind the name of the file: a text that only the shell looks at.
 constexpr char kTrial[] = ".ravo-trial";
 
-bool is_among(const Names& names, const std::string& name) {
-    return std::ranges::find(names, name) != names.end();
+std::string mark_of(std::string_view line) {
+    boost::crc_32_type sum;
+    sum.process_bytes(line.data(), line.size());
+    return fmt::format("{}{:08x}", kMark, sum.checksum());
+}
+
+// A line of a start-up file without our mark.
+struct Line {
+    std::string_view text;
+    bool is_ours = false;
+};
+
+Line read_line(std::string_view line) {
+    constexpr std::size_t kLength = kMark.size() + 8;
+    if (line.size() < kLength) return {line};
+    const std::string_view text = line.substr(0, line.size() - kLength);
+    const std::string_view mark = line.substr(text.size());
+    if (!mark.starts_with(kMark) ||
+        mark.find_first_not_of("0123456789abcdef", kMark.size()) != mark.npos)
+        return {line};
+    return {text, mark == mark_of(text)};
 }
 
 // By them shells, loaders and interpreters know what to run. "_" at the end: all that begin so.
@@ -49,6 +71,17 @@ bool decides_what_runs(std::string_view name) {
     });
 }
 
+core::Result<void> check(const TerminalNeeds& needs) {
+    for (const auto& name : needs.cleared)
+        if (auto checked = check_variable_name(name); !checked) return checked;
+    for (const auto& [name, value] : needs.variables) {
+        if (auto checked = check_variable_name(name); !checked) return checked;
+        if (value.find_first_of(std::string_view("\n\r\0", 3)) != value.npos)
+            return core::Error{fmt::format("环境变量 {} 的值不能包含换行", name)};
+    }
+    return {};
+}
+
 // False only when the user's shell says so.
 bool can_be_read_by_shell(const fs::path& path, const core::Environment& environment) {
     const auto shell = environment.get("SHELL");
@@ -57,25 +90,10 @@ bool can_be_read_by_shell(const fs::path& path, const core::Environment& environ
     return !finished || finished->timed_out || finished->succeeded();
 }
 
-// A command of the file, which may take several lines.
-struct Command {
-    std::string_view lines;           // as they stand there, with their line breaks
-    std::string text;                 // as the user wrote it
-    std::optional<std::string> left;  // out of force: what it still does
-};
-
-// What gives way so that the shell still understands the file.
-enum class GivesWay {
-    Assignments,    // and what else the user's commands do goes on
-    WholeCommands,  // of the user's
-    NoLine          // a ":" stands in place of each of ours that goes: it may be all of a block
-};
-
 class StartUpFile {
 public:
-    explicit StartUpFile(const User& user)
-        : environment_(user.environment),
-          path_(platform::shell_rc_path(user.environment, user.home)),
+    explicit StartUpFile(fs::path path)
+        : path_(std::move(path)),
           syntax_(path_.filename() == "config.fish" ? ShellSyntax::Fish : ShellSyntax::Posix) {}
 
     core::Result<void> read() {
@@ -87,59 +105,102 @@ public:
         return {};
     }
 
-    // Later lines of a shell file win.
-    std::optional<std::string> value_of(std::string_view name) const {
-        std::optional<std::string> value;
-        for_each_command([&](const Command& command) {
-            for (auto& found : read_exports(command.left.value_or(command.text), syntax_))
-                if (found.name == name && found.value) value = std::move(found.value);
-        });
-        return value;
+    // What the user wrote. Where a line of ours was, `in_its_place` is.
+    std::string users_text(const KnownValue& earlier, std::string_view in_its_place = {}) const {
+        // Versions that set no marks are older than all lines with one.
+        const bool has_marks = std::ranges::any_of(
+            core::split(text_, '\n'), [](auto line) { return read_line(line).is_ours; });
+        const std::string all =
+            has_marks ? text_ : without_earlier_lines(text_, syntax_, earlier, in_its_place);
+        std::string text;
+        std::size_t added_breaks = 0, end = 0;
+        for (std::string_view rest = all; !rest.empty();) {
+            const std::string_view whole = rest.substr(0, rest.find('\n') + 1);
+            const std::string_view line = whole.empty() ? rest : whole.substr(0, whole.size() - 1);
+            rest.remove_prefix(whole.empty() ? rest.size() : whole.size());
+            const Line read = read_line(line);
+            if (line == kNoLineBreak) {
+                ++added_breaks;
+                end = text.size();
+            } else if (read.is_ours) {
+                text += in_its_place;
+            } else {
+                text.append(read.text).append(whole.empty() ? "" : "\n");
+            }
+        }
+        // Behind them the user may have gone on.
+        if (end == text.size()) text.resize(end - std::min(added_breaks, end));
+        return text;
     }
 
-    std::vector<fs::path> programs_on_path() const {
-        std::vector<fs::path> folders;
-        for_each_command([&](const Command& command) {
-            if (auto folder = read_path_line(command.text, syntax_))
-                folders.push_back(std::move(*folder));
-        });
-        return folders;
-    }
-
-    std::string changed(const Names& names, const TerminalNeeds& needs, const PickLine& ours,
-                        LineForm form, GivesWay gives_way) const {
-        Names not_the_users = needs.cleared;
-        for (const auto& [name, value] : needs.variables) not_the_users.push_back(name);
-        std::string text, added;
-        for_each_command([&](const Command& command) {
-            if (!needs.programs.empty() && command.text == path_line(needs)) return;
-            if (std::ranges::none_of(
-                    read_exports(command.text, syntax_),
-                    [&](const auto& variable) { return is_among(names, variable.name); }))
-                text += command.lines;
-            else if (!goes(command.text, ours, form))
-                text += users_command(command, not_the_users, gives_way);
-            else if (gives_way == GivesWay::NoLine)
-                text += ":\n";
-        });
-        for (const auto& [name, value] : needs.variables)
-            if (is_among(names, name)) added += export_line(name, value, syntax_) + "\n";
-        if (needs.programs_on_path) added += path_line(needs) + "\n";
-        if (added.empty()) return with_its_last_line(std::move(text));
-        if (!text.empty() && !text.ends_with('\n'))
-            text.append("\n").append(kNoLineBreak);
-        else if (exists_ && text_.empty())
-            text = kNoLineBreak;
+    std::string with_needs(std::string text, const TerminalNeeds& needs) const {
+        std::string added;
+        const auto add = [&](const std::string& line) {
+            added.append(line).append(mark_of(line)).append("\n");
+        };
+        for (const auto& [name, value] : needs.variables) add(export_line(name, value, syntax_));
+        for (const auto& name : needs.cleared) add(clear_line(name, syntax_));
+        for (const auto& folder : needs.programs) add(export_path_line(folder, syntax_));
+        if (added.empty()) return text;
+        // Behind a backslash a line goes on, up to one that is empty.
+        const std::size_t missing =
+            !text.ends_with('\n') + (text.ends_with('\\') || text.ends_with("\\\n"));
+        const bool was_empty = exists_ && (text_.empty() || core::contains(text_, kNoLineBreak));
+        const std::size_t notes = text.empty() ? was_empty : missing;
+        if (!text.empty()) text.append(missing, '\n');
+        for (std::size_t i = 0; i < notes; ++i) text.append(kNoLineBreak).append("\n");
         return text + added;
     }
 
-    // Whether the shell understands a new text, if it did the old one. What a line means can't be
-    // told for certain without being that shell.
-    bool is_sound(const std::string& text) const {
+    // What a new terminal has when this is the text of the file. Later lines of a shell file win.
+    Variables variables_in(std::string_view text) const {
+        Variables variables;
+        for_each_command(text, [&](std::string_view command) {
+            const Line line = read_line(core::trim_end(command, '\n'));
+            const auto cleared = read_clear_line(line.text, syntax_);
+            if (line.is_ours && cleared) {
+                variables.erase(*cleared);
+                return;
+            }
+            for (const auto& set : read_exports(command, syntax_))
+                if (set.value) variables[set.name] = *set.value;
+        });
+        return variables;
+    }
+    Variables variables() const { return variables_in(text_); }
+
+    std::vector<fs::path> programs_on_path() const {
+        std::vector<fs::path> folders;
+        for (const auto line : core::split(text_, '\n'))
+            if (auto folder = read_path_line(read_line(line).text, syntax_))
+                folders.push_back(std::move(*folder));
+        return folders;
+    }
+
+    std::string without_force(const KnownValue& unwanted) const {
+        std::string text;
+        for_each_command(text_, [&](std::string_view command) {
+            const auto sets = read_exports(command, syntax_);
+            const bool goes = !sets.empty() && !read_line(core::trim_end(command, '\n')).is_ours &&
+                              command.find('\n') >= command.size() - 1 &&
+                              std::ranges::all_of(sets, [&](const auto& variable) {
+                                  return variable.value && unwanted(variable.name, *variable.value);
+                              });
+            // The ":" keeps a block of the shell from being empty.
+            if (goes) text += ": # out of force since \"ravo-cli env repair\": ";
+            text += command;
+        });
+        return text;
+    }
+
+    // Whether the shell understands the user's text without our lines, if it did with them. What a
+    // line means can't be told for certain without being that shell.
+    bool is_sound(const std::string& text, const core::Environment& environment) const {
+        if (text_.starts_with(text)) return true;  // ours were all behind it
         const fs::path trial = path_.string() + kTrial;
-        const bool sound = text.starts_with(text_) || !can_be_read_by_shell(path_, environment_) ||
+        const bool sound = !can_be_read_by_shell(path_, environment) ||
                            !core::replace_file(trial, text) ||
-                           can_be_read_by_shell(trial, environment_);
+                           can_be_read_by_shell(trial, environment);
         std::error_code ignored;
         fs::remove(trial, ignored);
         return sound;
@@ -159,156 +220,127 @@ public:
         return core::replace_file(path_, text, core::Access::AsBefore);
     }
 
+    const fs::path& path() const { return path_; }
+
 private:
+    // Calls `use` with each command, which may take several lines, and its line break.
     template <class Use>
-    void for_each_command(Use use) const {
-        for (std::string_view rest = text_; !rest.empty();) {
-            const Command command = first_command(rest);
-            use(command);
-            rest.remove_prefix(command.lines.size());
+    void for_each_command(std::string_view text, Use use) const {
+        while (!text.empty()) {
+            const std::size_t length = read_exports(text, syntax_).empty()
+                                           ? std::min(text.find('\n'), text.size())
+                                           : command_length(text, syntax_);
+            use(text.substr(0, length + 1));
+            text.remove_prefix(std::min(length + 1, text.size()));
         }
     }
 
-    Command first_command(std::string_view rest) const {
-        std::string original;                // of all the lines with a mark
-        std::vector<std::string_view> left;  // what each of them still does
-        std::vector<std::size_t> ends;
-        for (std::size_t at = 0; at < rest.size();) {
-            const std::size_t end = std::min(rest.find('\n', at), rest.size());
-            const std::string_view line = rest.substr(at, end - at);
-            const std::size_t mark = line.find(kMark);
-            if (mark == line.npos) break;
-            const std::string_view behind = line.substr(mark + kMark.size());
-            original.append(behind.substr(behind.starts_with(' '))).append("\n");
-            left.push_back(line.substr(0, mark));
-            ends.push_back(at = std::min(end + 1, rest.size()));
-        }
-        if (!original.empty()) original.pop_back();
-        const std::string_view text = left.empty() ? rest : original;
-        const std::size_t length = read_exports(text, syntax_).empty()
-                                       ? std::min(text.find('\n'), text.size())
-                                       : command_length(text, syntax_);
-        Command command{{}, std::string(text.substr(0, length)), {}};
-        if (left.empty()) {
-            command.lines = rest.substr(0, length + 1);
-        } else {
-            const auto last = static_cast<std::size_t>(std::ranges::count(command.text, '\n'));
-            command.lines = rest.substr(0, ends[last]);
-            command.left = left[last];
-        }
-        return command;
-    }
-
-    std::string path_line(const TerminalNeeds& needs) const {
-        return export_path_line(needs.programs, syntax_);
-    }
-
-    bool goes(std::string_view command, const PickLine& ours, LineForm form) const {
-        const auto sets = read_exports(command, syntax_);
-        const bool written_here =
-            sets.size() == 1 && sets[0].value &&
-            core::trim(command) == export_line(sets[0].name, *sets[0].value, syntax_);
-        return (written_here || form == LineForm::Any) &&
-               std::ranges::all_of(sets, [&](const auto& variable) {
-                   return variable.value && ours(variable.name, *variable.value);
-               });
-    }
-
-    // With these variables out of force, and only these.
-    std::string users_command(const Command& command, const Names& unwanted,
-                              GivesWay gives_way) const {
-        Names out, out_before;
-        for (const auto& variable : read_exports(command.text, syntax_)) {
-            if (is_among(unwanted, variable.name)) out.push_back(variable.name);
-            if (command.left && !sets(*command.left, variable.name))
-                out_before.push_back(variable.name);
-        }
-        std::string text;
-        if (out.empty()) {
-            text = command.text + "\n";
-        } else {
-            auto lines = core::split(command.text, '\n');
-            const std::string left = gives_way == GivesWay::Assignments
-                                         ? without_exports(command.text, out, syntax_)
-                                         : ":";
-            for (const auto& line : lines)
-                text.append(&line == &lines.back() ? left : ":")
-                    .append(kMark)
-                    .append(" ")
-                    .append(line)
-                    .append("\n");
-        }
-        // What the user has made of it since then.
-        if (command.left && *command.left != ":" &&
-            *command.left != without_exports(command.text, out_before, syntax_))
-            text += *command.left + "\n";
-        if (!command.lines.ends_with('\n')) text.pop_back();
-        return text;
-    }
-
-    bool sets(std::string_view command, std::string_view name) const {
-        return std::ranges::any_of(read_exports(command, syntax_),
-                                   [&](const auto& variable) { return variable.name == name; });
-    }
-
-    static std::string with_its_last_line(std::string text) {
-        const auto place = text.find(kNoLineBreak);
-        if (place == text.npos) return text;
-        text.erase(place, kNoLineBreak.size());
-        if (place == text.size() && place > 0) text.pop_back();
-        return text;
-    }
-
-    const core::Environment& environment_;
     fs::path path_;
     ShellSyntax syntax_;
     bool exists_ = false;
     std::string text_;
 };
 
-}  // namespace
+StartUpFile file_of_shell(const User& user) {
+    return StartUpFile(platform::shell_rc_path(user.environment, user.home));
+}
 
-core::Result<void> write_user_env(User& user, const Names& names, const TerminalNeeds& needs,
-                                  const PickLine& ours, LineForm form) {
-    for (const auto& [name, value] : needs.variables) {
-        if (!is_among(names, name)) continue;
-        if (auto checked = check_variable_name(name); !checked) return checked;
-        if (value.find_first_of(std::string_view("\n\r\0", 3)) != value.npos)
-            return core::Error{fmt::format("环境变量 {} 的值不能包含换行", name)};
+// The user may have had another shell before.
+std::vector<StartUpFile> files_of_other_shells(const User& user) {
+    const fs::path present = platform::shell_rc_path(user.environment, user.home);
+    std::vector<StartUpFile> files;
+    for (const auto* name : {".bashrc", ".zshrc", ".config/fish/config.fish"}) {
+        const fs::path path = user.home / name;
+        std::error_code ignored;
+        if (!user.home.empty() && path != present && !fs::equivalent(path, present, ignored))
+            files.emplace_back(path);
     }
-    StartUpFile file(user);
-    if (auto read = file.read(); !read) return read;
-    std::optional<std::string> text;
-    for (const auto what : {GivesWay::Assignments, GivesWay::WholeCommands, GivesWay::NoLine})
-        if (!text)
-            if (auto next = file.changed(names, needs, ours, form, what); file.is_sound(next))
-                text = std::move(next);
-    if (!text)
-        return core::Error{
-            fmt::format("{} 中的赋值无法安全改写，已中止写入",
-                        platform::shell_rc_path(user.environment, user.home).string())};
-    if (auto saved = file.save(*text); !saved) return saved;
+    return files;
+}
 
-    for (const auto& name : names) {
-        const auto needed = needs.variables.find(name);
-        const auto now = user.environment.get(name);
-        if (needed != needs.variables.end())
-            user.environment.set(name, needed->second);
-        else if (now && (is_among(needs.cleared, name) ? file.value_of(name).has_value()
-                                                       : ours(name, *now)))
+std::optional<std::string> find(const Variables& variables, const std::string& name) {
+    const auto variable = variables.find(name);
+    return variable == variables.end() ? std::nullopt : std::optional(variable->second);
+}
+
+core::Result<std::string> users_text(const StartUpFile& file, const KnownValue& earlier,
+                                     const core::Environment& environment) {
+    // A line of ours may be all that the user's "if" holds.
+    for (const std::string_view in_its_place : {"", ":\n"})
+        if (auto text = file.users_text(earlier, in_its_place); file.is_sound(text, environment))
+            return text;
+    return core::Error{fmt::format("{} 中的赋值无法安全改写，已中止写入", file.path().string())};
+}
+
+core::Result<void> write_needs(StartUpFile& file, User& user, const TerminalNeeds& needs,
+                               const KnownValue& earlier) {
+    if (auto read = file.read(); !read) return read;
+    auto text = users_text(file, earlier, user.environment);
+    if (!text) return text.error();
+    const Variables before = file.variables(), own = file.variables_in(*text);
+    if (auto saved = file.save(file.with_needs(std::move(*text), needs)); !saved) return saved;
+
+    for (const auto& [name, value] : before) {
+        const auto of_user = own.find(name);
+        if ((of_user == own.end() || of_user->second != value) &&
+            user.environment.get(name) == value)
             user.environment.remove(name);
     }
     return {};
 }
 
+}  // namespace
+
+core::Result<void> write_user_env(User& user, const TerminalNeeds& needs,
+                                  const KnownValue& earlier) {
+    if (auto checked = check(needs); !checked) return checked;
+    StartUpFile file = file_of_shell(user);
+    if (auto written = write_needs(file, user, needs, earlier); !written) return written;
+    for (StartUpFile& old : files_of_other_shells(user))
+        if (old.read())
+            if (const auto written = write_needs(old, user, {}, earlier); !written)
+                core::log::warning(
+                    "start-up file not cleaned",
+                    {{"path", old.path().string()}, {"error", written.error().chain()}});
+    for (const auto& [name, value] : needs.variables) user.environment.set(name, value);
+    for (const auto& name : needs.cleared) user.environment.remove(name);
+    return {};
+}
+
+bool can_write_user_env(const User& user) {
+    // The file is replaced where it really is: a link may lead elsewhere.
+    std::error_code error;
+    const fs::path file = platform::shell_rc_path(user.environment, user.home);
+    fs::path folder = fs::weakly_canonical(file, error).parent_path();
+    while (!core::is_entry(folder) && folder.has_relative_path()) folder = folder.parent_path();
+    return ::access(folder.c_str(), W_OK) == 0;
+}
+
 std::optional<std::string> read_user_env(const User& user, const std::string& name) {
-    StartUpFile file(user);
-    return file.read() ? file.value_of(name) : std::nullopt;
+    StartUpFile file = file_of_shell(user);
+    return file.read() ? find(file.variables(), name) : std::nullopt;
+}
+
+std::optional<std::string> read_users_own_env(const User& user, const std::string& name,
+                                              const KnownValue& earlier) {
+    StartUpFile file = file_of_shell(user);
+    return file.read() ? find(file.variables_in(file.users_text(earlier)), name) : std::nullopt;
 }
 
 std::vector<fs::path> programs_on_path(const User& user) {
-    StartUpFile file(user);
-    return file.read() ? file.programs_on_path() : std::vector<fs::path>();
+    std::vector<StartUpFile> files = files_of_other_shells(user);
+    files.push_back(file_of_shell(user));
+    std::vector<fs::path> folders;
+    for (auto& file : files)
+        if (file.read())
+            for (auto& folder : file.programs_on_path()) folders.push_back(std::move(folder));
+    return folders;
+}
+
+core::Result<void> put_out_of_force(User& user, const KnownValue& unwanted) {
+    StartUpFile file = file_of_shell(user);
+    if (auto read = file.read(); !read) return read;
+    return file.save(file.without_force(unwanted));
 }
 
 core::Result<void> check_variable_name(std::string_view name) {

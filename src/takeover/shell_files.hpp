@@ -1,9 +1,8 @@
-// The variables that new terminals have: assignments in the start-up file of the user's shell.
+// The variables that new terminals have: lines in the start-up file of the user's shell.
 //
-// A takeover adds lines of its own at the end of the file. The user's own assignments of the same
-// variables stay where they are, out of force behind a mark (": # ravo # export KEY=1"), and come
-// back when no takeover needs the variable any more. A file that the user has not edited since is
-// then byte for byte what it was.
+// The lines that takeovers need stand behind those of the user, so they count: each has a mark
+// ("export KEY='1' # ravo 5d8a2c01") and is known by it alone. The user's own text is never
+// changed. Without our lines a file is byte for byte what the user made of it.
 //
 // The user's `environment` changes with the file, so that this program sees what a new terminal
 // will see.
@@ -17,36 +16,36 @@
 #include <vector>
 
 #include "core/error.hpp"
+#include "takeover/earlier_lines.hpp"
 #include "takeover/user.hpp"
 
 namespace ravo::takeover {
 
-using PickLine = std::function<bool(const std::string& name, const std::string& value)>;
-
 // What takeovers need of new terminals.
 struct TerminalNeeds {
     std::map<std::string, std::string> variables;
-    std::vector<std::string> cleared;  // variables that must not be set at all
-    std::filesystem::path programs;    // a folder that is on PATH, behind all others, if wanted
-    bool programs_on_path = false;
+    std::vector<std::string> cleared;             // variables that must not be set at all
+    std::vector<std::filesystem::path> programs;  // folders that are on PATH, behind all others
 };
 
-enum class LineForm {
-    AsWrittenHere,  // the same value in another form is the user's own
-    Any
-};
+// Gives new terminals exactly this. Lines of earlier takeovers go, also from the start-up files of
+// shells that the user had before. `earlier` knows those that have no mark.
+core::Result<void> write_user_env(User& user, const TerminalNeeds& needs,
+                                  const KnownValue& earlier);
 
-// Gives new terminals what is needed of the variables in `names`; in others nothing changes. `ours`
-// knows the lines that go: those written here earlier. All or nothing.
-core::Result<void> write_user_env(User& user, const std::vector<std::string>& names,
-                                  const TerminalNeeds& needs, const PickLine& ours,
-                                  LineForm form = LineForm::AsWrittenHere);
+bool can_write_user_env(const User& user);
 
 // What a new terminal has, as far as this file tells.
 std::optional<std::string> read_user_env(const User& user, const std::string& name);
+// What it would have without any takeover.
+std::optional<std::string> read_users_own_env(const User& user, const std::string& name,
+                                              const KnownValue& earlier);
 
 // The folders that takeovers have put on PATH, also those of other configurations.
 std::vector<std::filesystem::path> programs_on_path(const User& user);
+
+// Puts lines of the user's own out of force. They stay in the file, for the user to see.
+core::Result<void> put_out_of_force(User& user, const KnownValue& unwanted);
 
 // The names go into shell files unquoted: letters, digits and "_". None may decide what a terminal
 // runs, because agents are described from other machines, too.

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <random>
-#include <set>
 
 #include "core/testing.hpp"
 #include "core/text.hpp"
@@ -42,21 +41,11 @@ protected:
 
     // A takeover that needs these variables, and its end.
     auto take(const Variables& variables, const std::vector<std::string>& cleared = {}) {
-        std::vector<std::string> names = cleared;
-        for (const auto& [name, value] : variables) {
-            names.push_back(name);
-            written.emplace(name, value);
-        }
-        return write_user_env(user, names, {variables, cleared, programs, true}, ours);
+        return write_user_env(user, {variables, cleared, {programs}}, no_earlier);
     }
-    auto give_back(const std::vector<std::string>& names) {
-        return write_user_env(user, names, {{}, {}, programs, false}, ours);
-    }
+    auto give_back() { return write_user_env(user, {}, no_earlier); }
 
-    std::set<std::pair<std::string, std::string>> written;
-    const PickLine ours = [this](const std::string& name, const std::string& value) {
-        return written.contains({name, value});
-    };
+    const KnownValue no_earlier = [](const auto&, const auto&) { return false; };
     ravo::core::TempDir home{ravo::core::memory_folder()};
     const fs::path programs = home / "our programs";
     const std::string path =
@@ -78,12 +67,6 @@ Variables random_variables() {
             value += pieces[random() % std::size(pieces)];
     }
     return variables;
-}
-
-std::vector<std::string> names_of(const Variables& variables) {
-    std::vector<std::string> names;
-    for (const auto& [name, value] : variables) names.push_back(name);
-    return names;
 }
 
 }  // namespace
@@ -109,59 +92,53 @@ TEST_F(ShellFilesTest, NewShellsHaveTheValuesAndAfterwardsTheirOldFile) {
         }
         EXPECT_TRUE(seen.at("PATH").ends_with(":" + programs.string())) << shell;
 
-        ASSERT_TRUE(give_back(names_of(wanted)));
+        ASSERT_TRUE(give_back());
         EXPECT_EQ(read_text(file), original);
         EXPECT_EQ(in_new_shell(shell)["LAST_LINE"], "reached") << shell;
         EXPECT_FALSE(user.environment.get("RANDOM_VALUE_0"));
     }
 }
 
-// The user's own KEY is out of force meanwhile, and everything else in his file goes on.
-TEST_F(ShellFilesTest, TheUsersOwnLinesComeBackByteForByte) {
-    const std::string files[] = {
-        "",
-        "\n",
-        "export KEY=1",
-        "  export  KEY = 1 # mine\n\n\n",
-        "export OTHER=1 KEY=2\n",
-        "export KEY=1; export KEY=2; # don't\nalias ll='ls -l'\n",
-        "export KEY=1;# don't\n",
-        "export KEY=1 && echo ready\n",
-        "export KEY=1 \\\n    OTHER=2 \\\n    MORE=3\n",
-        "export KEY=\"a\n\nb\" OTHER='c d' # e\n",
-        "export KEY=1 OTHER=\"a\nb\"\n",
-        "export KEY=\"first # line\nsecond\"\n",
-        "export KEY=$'it\\'s'  # isn't it\n",
-        "export KEY=$(printf '%s' \\\n  \"a b\")\n",
-        "export KEY=$(case $(hostname) in work*) echo a;; *) echo b;; esac)\n",
-        "if true; then  # when at home\n    export KEY=1\nfi\n",
-        "if true; then\n  export KEY=1; fi\n",
-        "if false; then :; else\n  export KEY=1\n  export KEY=2\nfi",
-        "set_key() {\n  export KEY=1\n}\nset_key\n",
-        "true && \\\n  export KEY=1\n",
-        "KEY=1\nexport KEY\n",
-        "export OTHER=1\r\nexport KEY=1\r\n",
-    };
-    use_shell("bash");
-    for (const auto& original : files) {
-        write_text(file, original);
-        ASSERT_TRUE(take({{"OURS", "1"}}, {"KEY"})) << original;
-        const std::string meanwhile = read_text(file);
-        Variables seen = in_new_shell("bash");
-        EXPECT_EQ(seen["OURS"], "1") << meanwhile;
-        EXPECT_FALSE(seen.contains("KEY")) << meanwhile;
-        EXPECT_EQ(seen.contains("OTHER"), original.find("OTHER") != original.npos &&
-                                              original.find("OTHER=\"a\n") == original.npos)
-            << meanwhile;
-        ASSERT_TRUE(take({{"OURS", "2"}, {"KEY", "3"}}));
-        EXPECT_EQ(in_new_shell("bash")["KEY"], "3");
-        ASSERT_TRUE(give_back({"OURS", "KEY"}));
-        EXPECT_EQ(read_text(file), original) << meanwhile;
+// Wherever the user's own KEY comes from, a new shell has ours or none.
+TEST_F(ShellFilesTest, OursCountsAndTheUsersFileComesBackByteForByte) {
+    write_text(home / ".secrets", "export KEY=1\n");
+    const std::pair<std::string, std::vector<std::string>> files[] = {
+        {"bash",
+         {"", "\n", "export KEY=1", "export KEY=1 2>/dev/null\n", "export KEY=\"a\n\nb\" # e\n",
+          ". ~/.secrets\n", "declare -x KEY=1\n", "KEY=1; export KEY\n",
+          "if true; then export KEY=1; fi", "set_key() {\n  export KEY=1\n}\nset_key\n",
+          "export KEY=$(case x in\n  x) echo a;;\nesac)\n", "export OTHER=1\r\nexport KEY=1\r\n",
+          "export KEY=1 \\\n", "export KEY=1\\\n", "export KEY=1 \\", "export KEY=1\\"}},
+        {"zsh", {"typeset -x KEY=1\n", "source ~/.secrets", "export KEY=1 \\\n"}},
+        {"fish", {"set -Ux KEY 1\n", "set -gx KEY 1; set -gx OTHER 1", "set -gx KEY 1 \\\n"}}};
+    for (const auto& [shell, texts] : files) {
+        use_shell(shell);
+        const bool installed =
+            ravo::platform::find_command_on_path(shell, user.environment).has_value();
+        for (const auto& original : texts) {
+            write_text(file, original);
+            ASSERT_TRUE(take({{"OURS", "1"}}, {"KEY"})) << original;
+            const std::string meanwhile = read_text(file);
+            EXPECT_EQ(read_user_env(user, "KEY"), std::nullopt) << meanwhile;
+            if (installed) {
+                Variables seen = in_new_shell(shell);
+                EXPECT_EQ(seen["OURS"], "1") << meanwhile;
+                EXPECT_EQ(seen["KEY"], "") << meanwhile;
+                EXPECT_EQ(seen.contains("OTHER"), original.find("OTHER") != original.npos);
+            }
+            ASSERT_TRUE(take({{"OURS", "2"}, {"KEY", "3"}}));
+            if (installed) {
+                EXPECT_EQ(in_new_shell(shell)["KEY"], "3") << read_text(file);
+            }
+            ASSERT_TRUE(give_back());
+            EXPECT_EQ(read_text(file), original) << meanwhile;
+        }
+        fs::remove(file);
+        ASSERT_TRUE(take({{"OURS", "1"}}));
+        ASSERT_TRUE(take({{"OURS", "2"}}));
+        ASSERT_TRUE(give_back());
+        EXPECT_FALSE(fs::exists(file));
     }
-    fs::remove(file);
-    ASSERT_TRUE(take({{"OURS", "1"}}));
-    ASSERT_TRUE(give_back({"OURS"}));
-    EXPECT_FALSE(fs::exists(file));
 }
 
 // No shell tells here whether a file makes sense, so any text counts as one.
@@ -191,35 +168,8 @@ TEST_F(ShellFilesTest, AnyTextComesBack) {
         ASSERT_TRUE(take({{"OURS", "1"}}, {"KEY"}));
         ASSERT_TRUE(take({{"KEY", "2"}}));
         const std::string meanwhile = read_text(file);
-        ASSERT_TRUE(give_back({"OURS", "KEY"}));
+        ASSERT_TRUE(give_back());
         EXPECT_EQ(read_text(file), text) << "over\n" << meanwhile;
-    }
-}
-
-TEST_F(ShellFilesTest, TheUsersLinesStandWhereTheyStood) {
-    const struct {
-        const char *shell, *before, *after;
-    } cases[] = {
-        {"bash", "export PATH=/x\nexport KEY=old\n\n",
-         "export PATH=/x\n: # ravo # export KEY=old\n\n"},
-        {"bash", "  export KEY=1 ORG=\"a b\" # work\n",
-         "export ORG=\"a b\" # ravo #   export KEY=1 ORG=\"a b\" # work\n"},
-        {"bash", "export KEY=\"a\nb\"\n", ": # ravo # export KEY=\"a\n: # ravo # b\"\n"},
-        {"bash", "# export KEY=1\nKEY=1\nexport KEYS=1\n",
-         "# export KEY=1\nKEY=1\nexport KEYS=1\n"},
-        {"fish", "set -U KEY x\nset -gx KEY\nset -xg KEY a b; set -x ORG 1\n",
-         "set -U KEY x\nset -gx KEY\n:; set -x ORG 1 # ravo # set -xg KEY a b; set -x ORG 1\n"},
-    };
-    for (const auto& c : cases) {
-        use_shell(c.shell);
-        write_text(file, c.before);
-        ASSERT_TRUE(take({{"KEY", "it's"}}));
-        const std::string text = read_text(file);
-        EXPECT_EQ(text.substr(0, text.find(c.shell == std::string("fish") ? "set -gx KEY '"
-                                                                          : "export KEY='")),
-                  c.after);
-        ASSERT_TRUE(give_back({"KEY"}));
-        EXPECT_EQ(read_text(file), c.before);
     }
 }
 
@@ -227,18 +177,10 @@ TEST_F(ShellFilesTest, WhatTheUserEditedMeanwhileStays) {
     const struct {
         const char *before, *from, *to, *after;
     } cases[] = {
-        {"export KEY=1", "# ravo # export KEY=1\n", "# ravo # export KEY=2\nalias a=b\n",
-         "export KEY=2\nalias a=b"},
-        {"export KEY=1\n", ": # ravo # export KEY=1\n", "", ""},
-        {"a=1\n", "export KEY='ours'\n", "export KEY='ours'\nexport KEY=mine\n",
-         "a=1\nexport KEY=mine\n"},
-        {"a=1\n", "export KEY='ours'\n", "export KEY=\"ours\"\n", "a=1\nexport KEY=\"ours\"\n"},
-        {"export KEY=1 ORG=a\n", "export ORG=a #", "export ORG=b #",
-         "export KEY=1 ORG=a\nexport ORG=b\n"},
-        {"a=1", "export KEY='ours'\n", "export KEY='ours'\nalias a=b\n", "a=1\nalias a=b\n"},
-        {"a=1\n", "export KEY='ours'\n", "if true; then\n  export KEY='ours'\nfi\n",
-         "a=1\nif true; then\n:\nfi\n"},
-        {"export KEY=\"a\n\nb\"\n", "# ravo # \n", "# ravo #\n", "export KEY=\"a\n\nb\"\n"},
+        {"export KEY=1\n", "export KEY=1\n", "export KEY=2\n", "export KEY=2\n"},
+        {"a=1\n", "export PATH", "export KEY=mine\nexport PATH", "a=1\nexport KEY=mine\n"},
+        {"a=1\n", "'ours'", "'mine'", "a=1\nexport KEY='mine'\n"},
+        {"a=1", "export KEY='ours'", "alias a=b\nexport KEY='ours'", "a=1\nalias a=b\n"},
     };
     use_shell("bash");
     for (const auto& c : cases) {
@@ -248,21 +190,40 @@ TEST_F(ShellFilesTest, WhatTheUserEditedMeanwhileStays) {
         const auto place = text.find(c.from);
         ASSERT_NE(place, text.npos) << text;
         write_text(file, text.replace(place, std::string(c.from).size(), c.to));
-        ASSERT_TRUE(give_back({"KEY"}));
+        ASSERT_TRUE(give_back());
         EXPECT_EQ(read_text(file), c.after);
     }
+    // An "if" without a command would make the whole file useless.
+    fs::remove(file);
+    ASSERT_TRUE(take({{"KEY", "ours"}}));
+    write_text(file, "if true; then\n" + read_text(file) + "fi\n");
+    ASSERT_TRUE(give_back());
+    EXPECT_EQ(read_text(file), "if true; then\n:\n:\nfi\n");
 }
 
-TEST_F(ShellFilesTest, AFileThatWouldBreakIsRefused) {
+TEST_F(ShellFilesTest, TheFileIsThatOfTheShellInUse) {
     use_shell("bash");
-    const std::string before = "export KEY=$(case x in\n  x) echo a;;\nesac)\n";
-    write_text(file, before);
-    const auto refused = take({{"KEY", "ours"}});
-    ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().message, file.string() + " 中的赋值无法安全改写，已中止写入");
-    EXPECT_EQ(read_text(file), before);
-    EXPECT_FALSE(user.environment.get("KEY"));
-    EXPECT_EQ(std::distance(fs::directory_iterator(home.path()), fs::directory_iterator()), 1);
+    write_text(file, "# bash\n");
+    ASSERT_TRUE(take({{"KEY", "1"}}));
+    use_shell("zsh");
+    write_text(home / "zsh/.zshrc", "# zsh\n");
+    fs::create_symlink("zsh/.zshrc", file);
+    user.environment.set("ZDOTDIR", (home / "zsh").string());
+    ASSERT_TRUE(take({{"KEY", "1"}}));
+    EXPECT_EQ(read_text(home / ".bashrc"), "# bash\n");
+    EXPECT_EQ(read_user_env(user, "KEY"), "1") << "the link leads to the same file";
+    ASSERT_TRUE(give_back());
+    EXPECT_EQ(read_text(home / "zsh/.zshrc"), "# zsh\n");
+}
+
+TEST_F(ShellFilesTest, TheUsersLinesAreOutOfForceWhereTheyStand) {
+    use_shell("bash");
+    write_text(file, "if true; then\n  export KEY=here\nfi\nexport KEY=here OTHER=1\n");
+    ASSERT_TRUE(put_out_of_force(
+        user, [](const auto&, const std::string& value) { return value == "here"; }));
+    EXPECT_EQ(read_text(file),
+              "if true; then\n: # out of force since \"ravo-cli env repair\":   export KEY=here\n"
+              "fi\nexport KEY=here OTHER=1\n");
 }
 
 TEST_F(ShellFilesTest, UnwritableNamesAndValuesChangeNothing) {
@@ -281,12 +242,13 @@ TEST_F(ShellFilesTest, UnwritableNamesAndValuesChangeNothing) {
         {"FOO", std::string("a\0b", 3), "环境变量 FOO 的值不能包含换行"},
     };
     for (const auto& c : cases) {
-        const auto result = take({{"BAR", "fine"}, {c.name, c.value}}, {"FOO"});
+        const auto result = take({{"BAR", "fine"}, {c.name, c.value}});
         ASSERT_FALSE(result);
         EXPECT_EQ(result.error().message, c.message);
         EXPECT_EQ(read_text(file), "export FOO=1\n");
         EXPECT_FALSE(user.environment.get("BAR"));
     }
+    EXPECT_FALSE(take({}, {"A; id"}));
 }
 
 TEST_F(ShellFilesTest, TheFileStaysWhatItWas) {
@@ -305,7 +267,7 @@ TEST_F(ShellFilesTest, TheFileStaysWhatItWas) {
 
 TEST_F(ShellFilesTest, MissingAndUnreadableFiles) {
     use_shell("fish");
-    EXPECT_TRUE(give_back({"FOO"}));
+    EXPECT_TRUE(give_back());
     EXPECT_FALSE(fs::exists(file));
     EXPECT_EQ(read_user_env(user, "FOO"), std::nullopt);
 
@@ -314,5 +276,5 @@ TEST_F(ShellFilesTest, MissingAndUnreadableFiles) {
     const auto result = take({{"FOO", "2"}});
     ASSERT_FALSE(result);
     EXPECT_EQ(result.error().message, "无法读取 " + file.string());
-    EXPECT_FALSE(give_back({"FOO"})) << "it may hold the variable";
+    EXPECT_FALSE(give_back()) << "it may hold the variable";
 }

@@ -4,8 +4,11 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 
+#include "core/log.hpp"
 #include "core/text.hpp"
+#include "settings/config_store.hpp"
 #include "takeover/agent_adapters.hpp"
 #include "takeover/handed_out.hpp"
 #include "takeover/profiles.hpp"
@@ -26,42 +29,80 @@ Result<TakeoverProfile> profile_to_use(const Situation& situation, std::string_v
     return std::move(*profile);
 }
 
-std::vector<std::string> names_of(const HandedOut& given) {
-    std::vector<std::string> names = given.cleared;
-    for (const auto& [name, value] : given.variables) names.push_back(name);
-    return names;
-}
-
-// Of a takeover by a version that kept no record.
+// By a version that kept no record.
 bool lacks_record(const Situation& situation, const HandedOutValues& given) {
     return std::ranges::any_of(situation.config.agents_taken_over(),
                                [&](const auto& agent) { return !given.to(agent); });
 }
 
-// Whether another configuration has handed out this address. The user may have named a server of
-// his own on this machine.
-bool leads_to_another(const Situation& situation, const std::string& value) {
-    if (HandedOutValues(situation.config_dir).name_address_in(value)) return false;
-    return std::ranges::any_of(programs_on_path(situation.user), [&](const fs::path& folder) {
-        return HandedOutValues(folder.parent_path()).name_address_in(value);
+HandedOut values_for(const TakeoverProfile& profile, const settings::AppConfig& config,
+                     bool variables) {
+    HandedOut values;
+    values.agent = profile.id;
+    values.address = config.listen_url();
+    values.client_key = client_api_key_for_config(config);
+    if (!variables) return values;
+    values.variables = resolve_env(config, profile.env_vars);
+    values.cleared = cleared_vars(profile);
+    return values;
+}
+
+bool is_of(const LivingTakeover& takeover, const Situation& situation) {
+    return takeover.config_dir == fs::absolute(situation.config_dir);
+}
+
+bool uses(const LivingTakeover& takeover, const AgentConfig& files) {
+    return !files.path.empty() && &files_of(takeover.config_dir, takeover.given.agent) == &files;
+}
+
+// Where another configuration stands, with what it gave the agent.
+Situation situation_of(const LivingTakeover& other, const Situation& situation) {
+    const auto config =
+        settings::load_config_file(settings::AppPaths(other.config_dir).config_file);
+    Situation there{other.config_dir, config ? *config : settings::AppConfig(),
+                    situation.user,   situation.probes,
+                    situation.clock,  situation.cli};
+    there.config.gateway_client_api_key = other.given.client_key;
+    const std::string& address = other.given.address;
+    std::from_chars(address.data() + address.rfind(':') + 1, address.data() + address.size(),
+                    there.config.port);
+    return there;
+}
+
+// What the agent's own files need when the newest takeover that wrote them has ended. `left` are
+// the others.
+Result<void> hand_files_on(const Situation& situation, const AgentConfig& files,
+                           const std::vector<LivingTakeover>& left) {
+    const auto next = std::ranges::find_if(
+        left.rbegin(), left.rend(), [&](const auto& takeover) { return uses(takeover, files); });
+    if (next == left.rend()) return files.clear(situation);
+    if (is_of(*next, situation)) return {};
+    return files.apply(situation_of(*next, situation));
+}
+
+// Gives the agent back in all of its files; the record stays.
+Result<void> give_back(Situation& situation, std::string_view id) {
+    const KnownValue earlier = written_by_earlier_versions(situation);
+    std::vector<LivingTakeover> left = living_takeovers(situation.config_dir, situation.user);
+    const auto own = std::ranges::find_if(left, [&](const LivingTakeover& takeover) {
+        return is_of(takeover, situation) && core::equal_ignoring_case(takeover.given.agent, id);
     });
-}
-
-bool files_belong_to_another(const Situation& situation, const AgentConfig& files) {
-    const auto address = files.address(situation);
-    return address && leads_to_another(situation, *address);
-}
-
-// Two profiles that start Codex have the same files.
-Result<void> clear_files(const Situation& situation, std::string_view id) {
-    const AgentConfig& own = files_of(situation.config_dir, id);
-    const bool needed =
-        std::ranges::any_of(situation.config.agents_taken_over(), [&](const auto& other) {
-            return !core::equal_ignoring_case(other, id) &&
-                   &files_of(situation.config_dir, other) == &own;
-        });
-    return needed || files_belong_to_another(situation, own) ? Result<void>()
-                                                             : own.clear(situation);
+    bool has_variables = false, is_newest = true;
+    const AgentConfig& files = files_of(situation.config_dir, id);
+    if (own != left.end()) {
+        has_variables = own->given.sets_variables();
+        is_newest = std::none_of(own + 1, left.end(),
+                                 [&](const auto& newer) { return uses(newer, files); });
+        left.erase(own);
+    } else {
+        const auto profile = find_profile(situation.config_dir, id);
+        has_variables = profile && !profile->env_vars.empty();
+    }
+    auto written = write_user_env(situation.user, needs_of(left), earlier);
+    if (!has_variables) written = Result<void>();
+    if (is_newest)
+        if (auto done = hand_files_on(situation, files, left); !done) return done;
+    return written;
 }
 
 }  // namespace
@@ -87,36 +128,30 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
     // The variables lead other programs to the gateway, too: they wait until the agent can follow.
     if (auto possible = own.check(situation); !possible) return possible.error();
 
-    HandedOut now;
-    now.agent = profile->id;
-    now.address = situation.config.listen_url();
-    now.client_key = client_api_key_for_config(situation.config);
-    if (parts.variables) {
-        now.variables = resolve_env(situation.config, profile->env_vars);
-        now.cleared = cleared_vars(*profile);
-    }
+    const KnownValue earlier = written_by_earlier_versions(situation);
+    const auto living = living_takeovers(situation.config_dir, situation.user);
+    HandedOut now = values_for(*profile, situation.config, parts.variables);
+    now.turn = living.empty() ? 1 : living.back().given.turn + 1;
     HandedOutValues given(situation.config_dir);
-    const PickLine ours = written_by_takeovers(situation);
     const auto before = given.to(id) ? std::optional(*given.to(id)) : std::nullopt;
-    std::vector<std::string> names = names_of(now);
-    if (before)
-        for (auto& name : names_of(*before)) names.push_back(std::move(name));
     // First the record: what it tells can be given back, also when a later step fails.
-    given.remember(now);
-    TerminalNeeds needs = given.needs_without(id);
-    for (const auto& [name, value] : now.variables) needs.variables[name] = value;
-    needs.cleared.insert(needs.cleared.end(), now.cleared.begin(), now.cleared.end());
-    needs.programs_on_path = true;
-
+    if (auto saved = given.remember(now); !saved) return saved.error();
     auto written = own.apply(situation);
-    if (written) written = write_user_env(situation.user, names, needs, ours);
-    if (!written) {
-        if (before) {
-            given.remember(*before);
-        } else {
-            (void)clear_files(situation, id);
-            given.forget(id);
+    if (written) {
+        written = write_user_env(situation.user,
+                                 needs_of(living_takeovers(situation.config_dir, situation.user)),
+                                 earlier);
+        if (!written && !now.sets_variables()) {
+            core::log::warning("新终端里没有 ravo-cli 命令：启动文件无法写入（接管不受影响）",
+                               {{"error", written.error().chain()}});
+            written = Result<void>();
         }
+    }
+    if (!written) {
+        // Terminals have what they had: their file changes whole or not at all.
+        const bool clean = !before && hand_files_on(situation, own, living).has_value();
+        now = values_for(*profile, situation.config, false);
+        (void)(clean ? given.forget(id) : given.remember(before.value_or(std::move(now))));
         return written.error();
     }
     // The agent works without them.
@@ -142,26 +177,29 @@ const AgentConfig& files_of(const fs::path& config_dir, std::string_view id) {
 }
 
 Result<void> release_agent(Situation& situation, std::string_view id) {
-    // Our lines may wait behind those of the other configuration: the record stays for them.
-    if (belongs_to_another(situation, id)) return {};
+    if (auto given_back = give_back(situation, id); !given_back) return given_back;
     HandedOutValues given(situation.config_dir);
-    std::vector<std::string> names;
-    if (const auto* got = given.to(id))
-        names = names_of(*got);
-    else if (const auto profile = find_profile(situation.config_dir, id);
-             profile && situation.config.is_taken_over(id))  // by a version that kept no record
-        for (const auto& [name, value] : profile->env_vars) names.push_back(name);
-    // Also without names: a program that was killed may have left something.
-    auto unset = write_user_env(situation.user, names, given.needs_without(id),
-                                written_by_takeovers(situation));
-    if (names.empty()) unset = Result<void>();
-    if (auto cleared = clear_files(situation, id); !cleared) return cleared;
-    if (unset) given.forget(id);
-    if (given.agents().empty()) remove_cli_script(situation.config_dir);
-    return unset;
+    if (auto forgotten = given.forget(id); !forgotten) return forgotten;
+    if (given.all().empty()) remove_cli_script(situation.config_dir);
+    return {};
+}
+
+Result<void> clean_up(Situation& situation) {
+    const auto living = living_takeovers(situation.config_dir, situation.user);
+    auto outcome =
+        write_user_env(situation.user, needs_of(living), written_by_earlier_versions(situation));
+    for (const auto& agent : agent_adapters()) {
+        const AgentConfig& files = agent.config;
+        const bool needed = std::ranges::any_of(
+            living, [&](const LivingTakeover& takeover) { return uses(takeover, files); });
+        if (needed || !files.is_taken_over(situation)) continue;
+        if (auto cleared = files.clear(situation); !cleared && outcome) outcome = cleared;
+    }
+    return outcome;
 }
 
 void remove_all_skills(const Situation& situation) {
+    if (!living_takeovers(situation.config_dir, situation.user).empty()) return;
     for (const auto& profile : all_profiles(situation.config_dir))
         (void)remove_ravo_skill(inject_targets_for_profile(profile, situation.user));
 }
@@ -172,21 +210,35 @@ Result<Drift> probe_profile_drift(const Situation& situation, std::string_view i
 }
 
 bool belongs_to_another(const Situation& situation, std::string_view id) {
-    const HandedOutValues given(situation.config_dir);
-    if (const auto* got = given.to(id))
-        for (const auto& [name, value] : got->variables)
-            if (mentions_address(value, got->address) &&
-                leads_to_another(situation, read_user_env(situation.user, name).value_or("")))
-                return true;
-    return files_belong_to_another(situation, files_of(situation.config_dir, id));
+    const AgentConfig& files = files_of(situation.config_dir, id);
+    const auto living = living_takeovers(situation.config_dir, situation.user);
+    const auto newest =
+        std::find_if(living.rbegin(), living.rend(), [&](const LivingTakeover& takeover) {
+            return core::equal_ignoring_case(takeover.given.agent, id) || uses(takeover, files);
+        });
+    return newest != living.rend() && !is_of(*newest, situation);
 }
 
-PickLine written_by_takeovers(const Situation& situation) {
+void refresh_record(const Situation& situation, std::string_view id) {
     HandedOutValues given(situation.config_dir);
-    const bool by_look = lacks_record(situation, given);
-    return [by_look, config = situation.config, given = std::move(given)](
+    const auto profile = find_profile(situation.config_dir, id);
+    const HandedOut* before = given.to(id);
+    if (!profile || !before || given.is_current(id, situation.config)) return;
+    HandedOut now = values_for(*profile, situation.config, before->sets_variables());
+    now.turn = before->turn;
+    (void)given.remember(std::move(now));
+}
+
+KnownValue written_by_earlier_versions(const Situation& situation) {
+    std::vector<HandedOutValues> records{HandedOutValues(situation.config_dir)};
+    const bool by_look = lacks_record(situation, records[0]);
+    for (const auto& folder : programs_on_path(situation.user))
+        records.emplace_back(folder.parent_path());
+    return [by_look, config = situation.config, records = std::move(records)](
                const std::string& name, const std::string& value) {
-        return given.include(name, value) || (by_look && should_clear_takeover_env(config, value));
+        return std::ranges::any_of(records,
+                                   [&](const auto& given) { return given.include(name, value); }) ||
+               (by_look && should_clear_takeover_env(config, value));
     };
 }
 

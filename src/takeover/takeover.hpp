@@ -47,6 +47,9 @@ const AgentConfig& files_of(const std::filesystem::path& config_dir, std::string
 // A release without the skill, also for an agent whose profile has gone since.
 core::Result<void> release_agent(Situation& situation, std::string_view id);
 
+// Gives back what no configuration has on record any more: its directory has gone.
+core::Result<void> clean_up(Situation& situation);
+
 // Agents share skill folders, so ours stays in all of them until no agent is taken over any more.
 // Releasing the last one does this by itself.
 void remove_all_skills(const Situation& situation);
@@ -58,9 +61,12 @@ core::Result<Drift> probe_profile_drift(const Situation& situation, std::string_
 // Whether another configuration has taken the agent over since this one did.
 bool belongs_to_another(const Situation& situation, std::string_view id);
 
-// Knows the lines of the start-up file that takeovers of this configuration wrote, by what was
-// handed out. Those of versions that kept no record are known by their look.
-PickLine written_by_takeovers(const Situation& situation);
+// For such an agent: the address and key that it gets when the other configuration gives it back.
+void refresh_record(const Situation& situation, std::string_view id);
+
+// Knows the lines of takeovers that have no mark yet, by what was handed out. Those of versions
+// that kept no record are known by their look.
+KnownValue written_by_earlier_versions(const Situation& situation);
 // Whether a value leads to the address that the settings hold.
 bool leads_to_gateway(const settings::AppConfig& config, std::string_view value);
 // Whether a variable looks as if it got its value from a takeover: the gateway's key, or an address

@@ -37,16 +37,24 @@ void warn_of_other_agents(TakeoverPreview& preview, const TakeoverProfile& profi
 }
 
 void warn_of_replaced_values(TakeoverPreview& preview, const User& user,
-                             const PickLine& written_here) {
+                             const KnownValue& earlier) {
     std::vector<std::string> replaced;
     for (const auto* names : {&preview.env_names, &preview.env_cleared})
         for (const auto& name : *names)
-            if (const auto value = read_user_env(user, name); value && !written_here(name, *value))
-                replaced.push_back(name);
+            if (read_users_own_env(user, name, earlier)) replaced.push_back(name);
     if (replaced.empty()) return;
     const auto file = platform::shell_rc_path(user.environment, user.home);
     preview.warnings.push_back(fmt::format("你在 {} 里自己设的 {} 先停用，取消接管时恢复",
                                            file.string(), core::join(replaced, "、")));
+}
+
+// Managed dotfiles, for example.
+void warn_of_start_up_file(TakeoverPreview& preview, const User& user) {
+    if (can_write_user_env(user)) return;
+    const bool needed = !preview.env_names.empty() || !preview.env_cleared.empty();
+    preview.warnings.push_back(
+        platform::shell_rc_path(user.environment, user.home).string() +
+        (needed ? " 无法写入，接入会被拒绝" : " 无法写入：新终端里不会有 ravo-cli 命令，其余照常"));
 }
 
 }  // namespace
@@ -74,7 +82,8 @@ core::Result<TakeoverPreview> build_preview(const Situation& situation, std::str
     config.preview(situation, preview);
     add_skill_folders(preview, *profile, situation.user);
     warn_of_other_agents(preview, *profile, situation);
-    warn_of_replaced_values(preview, situation.user, written_by_takeovers(situation));
+    warn_of_replaced_values(preview, situation.user, written_by_earlier_versions(situation));
+    warn_of_start_up_file(preview, situation.user);
     return preview;
 }
 

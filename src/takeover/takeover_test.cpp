@@ -4,6 +4,7 @@
 
 #include "core/testing.hpp"
 #include "takeover/profiles.hpp"
+#include "takeover/testing.hpp"
 
 namespace fs = std::filesystem;
 using ravo::core::read_text, ravo::core::write_text;
@@ -101,9 +102,9 @@ TEST_F(TakeoverTest, AReleaseLeavesWhatTheUserAndOtherAgentsHave) {
     }
     write_text(shell_file, read_text(shell_file) + "export first_KEY=mine\n");
     ASSERT_TRUE(release_profile(situation, "second"));
-    EXPECT_EQ(read_text(shell_file),
-              "export first_KEY='x'\nexport first_KEY=mine\nexport MODE='first'\n"
-              "export OPENAI_BASE_URL='http://127.0.0.1:8787/v1'\n" +
+    EXPECT_EQ(without_marks(read_text(shell_file)),
+              "export first_KEY=mine\nexport MODE='first'\n"
+              "export OPENAI_BASE_URL='http://127.0.0.1:8787/v1'\nexport first_KEY='x'\n" +
                   path_line);
     ASSERT_TRUE(release_profile(situation, "first"));
     EXPECT_EQ(read_text(shell_file), "export first_KEY=mine\n");
@@ -118,7 +119,7 @@ TEST_F(TakeoverTest, AChangedProfileLeavesNothingOfItsEarlierForm) {
     profile.env_vars.erase("OLD");
     ASSERT_TRUE(upsert_profile(situation.config_dir, profile));
     ASSERT_TRUE(apply_profile(situation, "mine"));
-    EXPECT_EQ(read_text(shell_file), "export KEPT='y'\n" + path_line);
+    EXPECT_EQ(without_marks(read_text(shell_file)), "export KEPT='y'\n" + path_line);
     ASSERT_TRUE(delete_profile(situation.config_dir, "mine"));
     ASSERT_TRUE(release_agent(situation, "mine"));
     EXPECT_EQ(read_text(shell_file), "");
@@ -143,4 +144,28 @@ TEST_F(TakeoverTest, AgentsWithListsOfModelsGetThoseOfTheGateway) {
     EXPECT_FALSE(fs::exists(shell_file));
     EXPECT_FALSE(probe_profile_drift(situation, "codex")->drifted);
     EXPECT_EQ(probe_profile_drift(situation, "foo").error().message, "未找到接管模板：foo");
+}
+
+// What could not be taken over must not come with the next takeover, nor be forgotten while some of
+// it is left.
+TEST_F(TakeoverTest, AFailedTakeoverIsForgottenWhenItsFilesAreClean) {
+    write_text(home / ".codex/ravo-backup", "in the way");
+    ASSERT_FALSE(apply_profile(situation, "codex"));
+    EXPECT_FALSE(fs::exists(situation.config_dir / "handed-out.json"));
+    ASSERT_TRUE(apply_profile(situation, "claude-code"));
+    EXPECT_THAT(read_text(shell_file), testing::Not(testing::HasSubstr("OPENAI")));
+    ASSERT_TRUE(release_profile(situation, "claude-code"));
+    EXPECT_FALSE(fs::exists(shell_file));
+}
+
+// As with dotfiles that another program manages.
+TEST_F(TakeoverTest, AgentsWithoutVariablesNeedNoStartUpFile) {
+    fs::create_symlink("/proc/version", shell_file);
+    write_text(home / ".workbuddy/models.json", "[]");
+    ravo::core::LogCapture log;
+    ASSERT_TRUE(apply_profile(situation, "workbuddy"));
+    EXPECT_TRUE(log.has("ravo-cli"));
+    EXPECT_FALSE(apply_profile(situation, "claude-code"));
+    ASSERT_TRUE(release_profile(situation, "workbuddy"));
+    EXPECT_EQ(read_text(home / ".workbuddy/models.json"), "[]");
 }

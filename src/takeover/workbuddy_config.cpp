@@ -40,15 +40,17 @@ Result<json::array*> entries_of(json::value& document) {
     return &models->get_array();
 }
 
-// Copies that are no valid list stay: they may hold the only copy of what the user wrote.
-void drop_old_copies(const fs::path& path) {
-    auto copies = copies_of(path);
-    std::erase_if(copies, [](const fs::path& copy) {
-        const auto text = core::read_file(copy);
-        return !text || !core::parse_foreign_json(*text);
-    });
-    std::error_code ignored;
-    for (std::size_t i = 0; i + kKeptCopies < copies.size(); ++i) fs::remove(copies[i], ignored);
+// An empty file is an empty list.
+Result<json::value> read_list(const std::string& text) {
+    return core::parse_foreign_json(core::trim(text).empty() ? "[]" : text);
+}
+
+// What other programs read although it is no JSON, such as comments, would be lost.
+Result<json::value> open_list(const fs::path& path, const std::string& text) {
+    auto list = read_list(text);
+    if (list) return list;
+    return core::wrap(fmt::format("{} 不是合法 JSON，已中止写入以免覆盖原文件", path.string()),
+                      list.error());
 }
 
 json::array entries_that(const json::array& entries, bool are_ours) {
@@ -62,21 +64,66 @@ std::string text_of(const json::value& document) {
     return core::write_foreign_json(document) + "\n";
 }
 
-// What was there before the takeover, laid out as its owner had it, unless the list was edited
-// since: the takeover of that copy makes exactly what is there now.
-std::optional<std::string> text_before_takeover(const fs::path& path, const std::string& now,
-                                                const json::array& ours) {
-    return find_copy(path, [&](const std::string& copy) {
-        auto document = core::parse_foreign_json(copy);
-        if (!document) return false;
-        const auto entries = entries_of(*document);
-        if (!entries || !entries_that(**entries, true).empty()) return false;
-        (*entries)->insert((*entries)->end(), ours.begin(), ours.end());
-        return text_of(*document) == now;
+// The entries of a takeover in a text; none in one that is no list.
+json::array ours_in(const std::string& text) {
+    auto document = read_list(text);
+    const auto entries = document ? entries_of(*document) : document.error();
+    return entries ? entries_that(**entries, true) : json::array();
+}
+
+// Whether the user wrote the first text, and a takeover made the second one of it.
+bool is_takeover_of(const std::string& before, const std::string& after) {
+    auto document = read_list(before);
+    const auto entries = document ? entries_of(*document) : document.error();
+    const json::array ours = ours_in(after);
+    if (!entries || ours.empty() || !entries_that(**entries, true).empty()) return false;
+    (*entries)->insert((*entries)->end(), ours.begin(), ours.end());
+    return text_of(*document) == after;
+}
+
+bool is_users_own(const std::string& copy) {
+    return ours_in(copy).empty();
+}
+
+// The newest copy of what the user wrote stays, and all that are no list.
+void drop_old_copies(const fs::path& path) {
+    auto copies = copies_of(path);
+    const auto newest = std::ranges::find_if(copies.rbegin(), copies.rend(), [](const auto& copy) {
+        const auto text = core::read_file(copy);
+        return text && read_list(*text) && is_users_own(*text);
     });
+    if (newest != copies.rend()) copies.erase(std::next(newest).base());
+    std::erase_if(copies, [](const fs::path& copy) {
+        const auto text = core::read_file(copy);
+        return !text || !read_list(*text);
+    });
+    std::error_code ignored;
+    for (std::size_t i = 0; i + kKeptCopies < copies.size(); ++i) fs::remove(copies[i], ignored);
+}
+
+// The list without our entries, as the user had laid it out unless it was edited since. Unset when
+// there was no list before the takeover.
+FileText text_before_takeover(const fs::path& path, const std::string& now,
+                              const json::value& rest) {
+    const auto before =
+        find_copy(path, [&](const std::string& copy) { return is_takeover_of(copy, now); });
+    if (before) return before;
+    const bool was_there = find_copy(path, is_users_own).has_value();
+    return !was_there && rest == json::array() ? FileText() : text_of(rest);
 }
 
 }  // namespace
+
+Result<void> check(const Situation& situation) {
+    const auto file = default_models_file(situation.user);
+    if (!file) return Error{"无法解析 WorkBuddy models.json 路径"};
+    const auto text = read_owned_text(*file);
+    if (!text) return text.error();
+    auto document = open_list(*file, text->value_or(""));
+    if (!document) return document.error();
+    const auto entries = entries_of(*document);
+    return entries ? Result<void>() : entries.error();
+}
 
 Result<void> apply(const Situation& situation) {
     const auto file = default_models_file(situation.user);
@@ -102,16 +149,10 @@ Result<Drift> drift(const Situation& situation) {
                        gateway.client_key);
 }
 
-std::optional<std::string> address(const Situation& situation) {
+bool is_taken_over(const Situation& situation) {
     const auto file = default_models_file(situation.user);
     const auto text = file ? core::read_file(*file) : core::Result<std::string>("");
-    auto document = core::parse_foreign_json(text ? *text : "");
-    if (!document) return std::nullopt;
-    const auto entries = entries_of(*document);
-    if (!entries) return std::nullopt;
-    const auto ours = std::ranges::find_if(**entries, is_ours);
-    if (ours == (*entries)->end()) return std::nullopt;
-    return std::string(text_in(*ours, "url"));
+    return text && !is_users_own(*text);
 }
 
 std::optional<fs::path> default_models_file(const User& user) {
@@ -128,16 +169,11 @@ Result<std::size_t> sync_models(const fs::path& path, const std::vector<RavoMode
     if (!old) return old.error();
     // A release has nothing to do in a list without our models, even in a broken one.
     if (models.empty() && !core::contains(old->value_or(""), kOwner)) return std::size_t{0};
-    auto document = core::parse_foreign_json(old->value_or("[]"));
-    if (!document && models.empty())  // the user is in the middle of an edit
-        return core::wrap("WorkBuddy models.json 不是合法 JSON，未能移除网关模型",
-                          document.error());
-    const OldCopy copy = document ? OldCopy::Wanted : OldCopy::Required;
-    if (!document) document = json::array();
+    auto document = open_list(path, old->value_or(""));
+    if (!document) return document.error();
     const auto entries = entries_of(*document);
     if (!entries) return entries.error();
 
-    const json::array ours = entries_that(**entries, true);
     const json::array owned_by_user = entries_that(**entries, false);
     json::array merged = owned_by_user;
     for (const auto& model : models) {
@@ -153,14 +189,17 @@ Result<std::size_t> sync_models(const fs::path& path, const std::vector<RavoMode
     }
     const std::size_t count = merged.size() - owned_by_user.size();
     **entries = std::move(merged);
-    std::string text = text_of(*document);
-    if (models.empty()) text = text_before_takeover(path, **old, ours).value_or(text);
-
+    if (models.empty()) {
+        const FileText before = text_before_takeover(path, **old, *document);
+        if (auto done = give_back_file(path, **old, before, is_takeover_of, clock); !done)
+            return done.error();
+        return count;
+    }
     const fs::path directory = path.parent_path();
     if (auto made = core::make_directories(directory); !made)
         return core::wrap(fmt::format("无法创建 {}", directory.string()), made.error());
-    const auto replaced =
-        replace_and_keep(path, *old, text, copy, clock, {.cannot_write = "无法写临时文件 {}"});
+    const auto replaced = replace_and_keep(path, *old, text_of(*document), clock,
+                                           {.cannot_write = "无法写临时文件 {}"});
     if (!replaced) return replaced.error();
     drop_old_copies(path);
     return count;

@@ -72,24 +72,31 @@ TEST_F(Workbuddy, ANewListHoldsOursAlone) {
     EXPECT_EQ(sync({{"old"}}), "1");
     EXPECT_EQ(drift(), "多余模型 old；缺少模型 kotai；缺少模型 fast");
     EXPECT_EQ(sync({}), "0");
-    EXPECT_EQ(core::read_text(list), "[]\n");
+    EXPECT_FALSE(fs::exists(list));
+    EXPECT_TRUE(copies().empty());
 }
 
-TEST_F(Workbuddy, ABrokenListIsNeverLost) {
-    const std::string with_ours = R"([{"ravoOwner":"ravo-v1"},])";
-    for (const auto& [text, outcome] :
-         {std::pair<std::string, std::string>{"[{broken", "0"},
-          {"{\"version\":2}", "0"},
-          {with_ours, "WorkBuddy models.json 不是合法 JSON，未能移除网关模型"}}) {
+// WorkBuddy may read what is no JSON to us: the list must come back with its comments.
+TEST_F(Workbuddy, WhatCantBeReadIsRefused) {
+    const std::string refused = list.string() + " 不是合法 JSON，已中止写入以免覆盖原文件";
+    for (const std::string text :
+         {"[{broken", "[{\"id\":\"mine\"},]", "// mine\n[]", "\xEF\xBB\xBF[]"}) {
         core::write_text(list, text);
-        EXPECT_EQ(sync({}), outcome);
+        EXPECT_EQ(sync(models), refused);
+        EXPECT_EQ(sync({}), "0");
         EXPECT_EQ(core::read_text(list), text);
     }
-    core::write_text(list, "[{broken");
-    for (int i = 0; i < 8; ++i) EXPECT_EQ(sync(models), "2");
-    const auto kept = copies();
-    EXPECT_EQ(kept.size(), 6u);  // the newest five and the broken one
-    EXPECT_EQ(std::count(kept.begin(), kept.end(), "[{broken"), 1);
+    core::write_text(list, R"([{"ravoOwner":"ravo-v1"},])");
+    EXPECT_EQ(sync({}), refused);
+    EXPECT_TRUE(copies().empty());
+
+    // However often our models change, what the user wrote comes back.
+    core::write_text(list, "[ ]");
+    for (int i = 0; i < 8; ++i) EXPECT_EQ(sync({{"model " + std::to_string(i)}}), "1");
+    EXPECT_EQ(copies().size(), 6u);
+    EXPECT_EQ(sync({}), "0");
+    EXPECT_EQ(core::read_text(list), "[ ]");
+    EXPECT_TRUE(copies().empty());
 
     for (const auto& [text, message] :
          {std::pair{"{\"models\":\"x\"}", "WorkBuddy models 不是数组"},
