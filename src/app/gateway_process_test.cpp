@@ -9,7 +9,6 @@
 
 #include "app/gateway_process.hpp"
 #include "core/testing.hpp"
-#include "platform/login_shell.hpp"
 #include "platform/spawn.hpp"
 
 using namespace ravo;
@@ -151,19 +150,6 @@ TEST(PrepareProcess, AllowsAsManyConnectionsAsTheSystemDoes) {
     platform::prepare_process();
     ::getrlimit(RLIMIT_NOFILE, &limit);
     EXPECT_EQ(limit.rlim_cur, limit.rlim_max);
-}
-
-TEST(LoginShell, HasOneStartUpFile) {
-    const struct {
-        core::Environment environment;
-        const char* file;
-    } cases[] = {{{{"SHELL", "/usr/local/bin/bash"}}, "/home/me/.bashrc"},
-                 {{{"SHELL", "/opt/homebrew/bin/fish"}}, "/home/me/.config/fish/config.fish"},
-                 {{{"SHELL", "/bin/sh"}}, "/home/me/.zshrc"},
-                 {{{"SHELL", "bash"}}, "/home/me/.zshrc"},
-                 {{}, "/home/me/.zshrc"}};
-    for (const auto& c : cases)
-        EXPECT_EQ(platform::shell_rc_path(c.environment, "/home/me"), c.file);
 }
 
 }  // namespace

@@ -26,7 +26,10 @@ net::Task<Result<TakeoverProfileView>> apply_takeover_profile(AppRuntime& runtim
         if (!profile) return profile.error();
         const auto recorded = agents.edit_config(
             [&](AppConfig& config) { config.set_taken_over(profile->id, true); });
-        if (!recorded) return recorded.error();
+        if (!recorded) {
+            (void)takeover::release_profile(agents, id);
+            return recorded.error();
+        }
         return takeover::profile_view(*profile, agents.config, agents.user);
     };
     co_return co_await runtime.change_agents(std::move(apply));
@@ -57,9 +60,11 @@ net::Task<Result<ClientsEnvStatus>> install_clients_env(AppRuntime& runtime,
     auto install = [name = client_name(client, "claude")](AgentChange& agents) -> Result<void> {
         if (auto written = takeover::write_launch_scripts(agents); !written) return written;
         if (auto set = takeover::install_for(agents, name); !set) return set;
-        return agents.edit_config([&](AppConfig& config) {
+        auto recorded = agents.edit_config([&](AppConfig& config) {
             for (const auto& id : takeover::agents_of_client(name)) config.set_taken_over(id, true);
         });
+        if (!recorded) (void)takeover::uninstall_for(agents, name);
+        return recorded;
     };
     const auto installed = co_await runtime.change_agents(std::move(install));
     if (!installed) co_return installed.error();

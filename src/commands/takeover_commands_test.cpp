@@ -2,6 +2,7 @@
 
 #include "app/testing.hpp"
 #include "commands/table.hpp"
+#include "takeover/testing.hpp"
 
 using namespace ravo;
 using namespace ravo::commands;
@@ -51,7 +52,7 @@ struct TakeoverCommands : testing::Test {
         });
         return files;
     }
-    std::string shell_file() const { return read_text(home / ".bashrc"); }
+    std::string shell_file() const { return takeover::without_marks(read_text(home / ".bashrc")); }
 
     static settings::AppConfig config_for(std::uint16_t answering) {
         settings::AppConfig config;

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include "core/record.hpp"
 #include "takeover/file_copies.hpp"
 
@@ -93,6 +95,25 @@ Result<void> follow(std::string_view agent, MakePlan make_plan) {
     return Error{fmt::format("{} 配置正被其他程序修改，请稍后重试", agent)};
 }
 
+// Backups that say no more than the files, and folders that a takeover made.
+void remove_what_is_left(const BorrowedFiles& files) {
+    const fs::path backups = files.folder / kBackups;
+    if (!core::is_entry(backups)) return;  // every takeover has one
+    std::error_code error, ignored;
+    std::vector<std::string> texts;
+    for (const auto& file : files.files)
+        if (auto text = core::read_file(files.folder / file.name))
+            texts.push_back(std::move(*text));
+    for (fs::directory_iterator entry(backups, error), end; !error && entry != end;
+         entry.increment(error))
+        if (const auto text = core::read_file(entry->path());
+            text && std::ranges::find(texts, *text) != texts.end())
+            fs::remove(entry->path(), ignored);
+    // Only when they are empty.
+    fs::remove(backups, ignored);
+    fs::remove(files.folder, ignored);
+}
+
 }  // namespace
 
 Result<std::vector<FileStep>> plan_takeover(const BorrowedFiles& files,
@@ -172,7 +193,9 @@ Result<void> take_over(const BorrowedFiles& files, const Situation& situation) {
 Result<void> give_back(const BorrowedFiles& files, const Situation& situation) {
     for (const auto& file : files.files)
         core::remove_leftovers(files.folder, std::string(file.name));
-    return follow(files.agent, [&] { return plan_release(files, situation); });
+    auto released = follow(files.agent, [&] { return plan_release(files, situation); });
+    if (released) remove_what_is_left(files);
+    return released;
 }
 
 bool is_on_record(const BorrowedFiles& files) {

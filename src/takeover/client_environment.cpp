@@ -191,10 +191,12 @@ void put_users_lines_out_of_force(Situation& situation) {
     });
     if (!leads_here) return;
     const std::string key = client_api_key_for_config(situation.config);
-    (void)put_out_of_force(situation.user, [&](const std::string& name, const std::string& value) {
+    const KnownValue unwanted = [&](const std::string& name, const std::string& value) {
         return std::ranges::find(names, name) != names.end() &&
                (value == key || leads_to_gateway(situation.config, value));
-    });
+    };
+    if (const auto done = put_out_of_force(situation.user, unwanted); !done)
+        core::log::warning("start-up file not repaired", {{"error", done.error().chain()}});
 }
 
 void log_failure(std::string_view message, const std::string& agent, const core::Error& error) {

@@ -121,15 +121,16 @@ TEST_F(CodexConfig, AReleaseRestoresUnchangedFiles) {
         gateway = gateway_on(gateway.port + 1, "other", "client-2");
         ASSERT_EQ(apply(), "") << c.name;
         EXPECT_TRUE(status(gateway, user).configured) << c.name;
+        EXPECT_EQ(std::distance(fs::directory_iterator(home / "ravo-backup"), {}),
+                  c.config.has_value() + c.auth.has_value())
+            << "one backup a takeover";
         EXPECT_EQ(release(), "") << c.name;
         EXPECT_EQ(text_of("config.toml"), c.config) << c.name;
         EXPECT_EQ(text_of("auth.json"), c.auth) << c.name;
         EXPECT_FALSE(text_of("ravo-takeover-state.json")) << c.name;
+        EXPECT_FALSE(fs::exists(home / "ravo-backup")) << c.name;
         clock.advance(std::chrono::seconds(1));
     }
-    // One backup a takeover of each file that was there.
-    EXPECT_EQ(std::distance(fs::directory_iterator(home / "ravo-backup"), fs::directory_iterator()),
-              6);
 }
 
 TEST_F(CodexConfig, AnEditedFileGetsItsEarlierValuesBack) {

@@ -272,6 +272,13 @@ core::Result<std::string> users_text(const StartUpFile& file, const KnownValue& 
     return core::Error{fmt::format("{} 中的赋值无法安全改写，已中止写入", file.path().string())};
 }
 
+// What a terminal had and no longer has.
+void drop_from_environment(User& user, const Variables& before, const Variables& after) {
+    for (const auto& [name, value] : before)
+        if (find(after, name) != value && user.environment.get(name) == value)
+            user.environment.remove(name);
+}
+
 core::Result<void> write_needs(StartUpFile& file, User& user, const TerminalNeeds& needs,
                                const KnownValue& earlier) {
     if (auto read = file.read(); !read) return read;
@@ -280,12 +287,7 @@ core::Result<void> write_needs(StartUpFile& file, User& user, const TerminalNeed
     const Variables before = file.variables(), own = file.variables_in(*text);
     if (auto saved = file.save(file.with_needs(std::move(*text), needs)); !saved) return saved;
 
-    for (const auto& [name, value] : before) {
-        const auto of_user = own.find(name);
-        if ((of_user == own.end() || of_user->second != value) &&
-            user.environment.get(name) == value)
-            user.environment.remove(name);
-    }
+    drop_from_environment(user, before, own);
     return {};
 }
 
@@ -340,7 +342,10 @@ std::vector<fs::path> programs_on_path(const User& user) {
 core::Result<void> put_out_of_force(User& user, const KnownValue& unwanted) {
     StartUpFile file = file_of_shell(user);
     if (auto read = file.read(); !read) return read;
-    return file.save(file.without_force(unwanted));
+    const std::string text = file.without_force(unwanted);
+    if (auto saved = file.save(text); !saved) return saved;
+    drop_from_environment(user, file.variables(), file.variables_in(text));
+    return {};
 }
 
 core::Result<void> check_variable_name(std::string_view name) {

@@ -97,6 +97,8 @@ Result<void> give_back(Situation& situation, std::string_view id) {
     } else {
         const auto profile = find_profile(situation.config_dir, id);
         has_variables = profile && !profile->env_vars.empty();
+        is_newest =
+            std::ranges::none_of(left, [&](const auto& other) { return uses(other, files); });
     }
     auto written = write_user_env(situation.user, needs_of(left), earlier);
     if (!has_variables) written = Result<void>();
@@ -190,8 +192,9 @@ Result<void> clean_up(Situation& situation) {
         write_user_env(situation.user, needs_of(living), written_by_earlier_versions(situation));
     for (const auto& agent : agent_adapters()) {
         const AgentConfig& files = agent.config;
-        const bool needed = std::ranges::any_of(
-            living, [&](const LivingTakeover& takeover) { return uses(takeover, files); });
+        const bool needed =
+            situation.config.is_taken_over(agent.id) ||  // also by a version that kept no record
+            std::ranges::any_of(living, [&](const auto& other) { return uses(other, files); });
         if (needed || !files.is_taken_over(situation)) continue;
         if (auto cleared = files.clear(situation); !cleared && outcome) outcome = cleared;
     }

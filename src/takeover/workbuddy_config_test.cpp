@@ -72,8 +72,7 @@ TEST_F(Workbuddy, ANewListHoldsOursAlone) {
     EXPECT_EQ(sync({{"old"}}), "1");
     EXPECT_EQ(drift(), "多余模型 old；缺少模型 kotai；缺少模型 fast");
     EXPECT_EQ(sync({}), "0");
-    EXPECT_FALSE(fs::exists(list));
-    EXPECT_TRUE(copies().empty());
+    EXPECT_FALSE(fs::exists(list.parent_path())) << "nothing else was in it";
 }
 
 // WorkBuddy may read what is no JSON to us: the list must come back with its comments.
