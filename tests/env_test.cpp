@@ -82,6 +82,19 @@ TEST_F(EnvTest, WithoutAShellInItsEnvironmentItFindsTheUsers) {
     EXPECT_THAT(read_text(file), HasSubstr(address));
 }
 
+// The agents themselves wait for minutes before they tell that no gateway answers.
+TEST_F(EnvTest, AGatewayThatEndsNamesTheAgentsThatNeedIt) {
+    ASSERT_EQ(cli.run({"env", "install", "--start-gateway"}).exit_status, 0);
+    app::stop_detached(cli.config_dir);
+    const auto served = platform::run_hidden(
+        {"/bin/sh",
+         {"-c", "cd; mkfifo said; \"$0\" serve >said & read -r line <said; kill $!; wait",
+          RAVO_CLI},
+         cli.environment},
+        std::chrono::seconds(60));
+    EXPECT_THAT(served->error_output, HasSubstr("warning: Claude Code 仍指向本网关"));
+}
+
 TEST_F(EnvTest, ManyAtOnceLeaveWholeFiles) {
     ASSERT_EQ(cli.run({"env", "install", "--start-gateway"}).exit_status, 0);
     const std::string installed = read_text(shell_file);

@@ -36,7 +36,7 @@ struct AgentConfig {
     Operation apply = nothing;
     Operation clear = nothing;
     Probe drift = no_drift;
-    // Whether the files show by themselves that a takeover wrote them, of any configuration.
+    // Whether the files themselves show a takeover, by any configuration.
     bool (*is_taken_over)(const Situation&) = never;
     bool names_model = false;  // so `apply` is due whenever the user chooses another one
     // For the command that starts the agent, so that it finds the gateway without these files.

@@ -48,6 +48,7 @@ struct BorrowedFiles {
 // Files that the agent's code refuses are never written, nor is any file beside them.
 core::Result<void> take_over(const BorrowedFiles& files, const Situation& situation);
 core::Result<void> give_back(const BorrowedFiles& files, const Situation& situation);
+// Whether a takeover of these files is on record beside them.
 bool is_on_record(const BorrowedFiles& files);
 
 // What the two operations do, step by step.

@@ -58,14 +58,15 @@ std::vector<std::string> agents_of_client(std::string_view client);
 // Takes them over without the skill, and brings back profiles that the user deleted. With "all",
 // Codex has its own files alone: the variables would lead other programs to the gateway, too.
 core::Result<void> install_for(Situation& situation, std::string_view client);
-// Releases them; with "all" every agent. Goes on after a failure and answers the first. The agents
-// that are released are no longer taken over in the settings of `situation`.
+// Gives these agents back; with "all" every agent. Then it cleans up after settings that no longer
+// exist. It goes on after a failure and returns the first one. In the settings of `situation`,
+// agents that were given back are no longer taken over.
 core::Result<void> uninstall_for(Situation& situation, std::string_view client);
 
 // Writes every takeover again.
 void take_over_again(Situation& situation);
-// The same for a user who asks for it: also puts out of force what leads to the gateway and none of
-// them needs, when the user wrote it.
+// Does the same for a user who asks for a repair. It also turns lines of the user's own into
+// comments when they lead to the gateway and no takeover needs them.
 void repair(Situation& situation);
 
 // Gives back everything while the program is not running.

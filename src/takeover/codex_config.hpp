@@ -20,6 +20,7 @@ core::Result<std::filesystem::path> home_dir(const User& user);
 core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
+// Whether the files are taken over, by any configuration.
 bool is_taken_over(const Situation& situation);
 
 // The same on Codex's command line. The key is not among them: the command has it in

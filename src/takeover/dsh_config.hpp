@@ -11,12 +11,12 @@
 
 namespace ravo::takeover::dsh {
 
-// Whether a takeover could write the files as they are now. One that makes no sense is never
-// written.
+// Whether a takeover could write the files. A file that can't be understood is never written.
 core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
 core::Result<Drift> drift(const Situation& situation);
+// Whether a file holds the provider of a takeover, by any configuration.
 bool is_taken_over(const Situation& situation);
 
 // DSH_HOME, or ".dsh" in the user's home directory.

@@ -48,7 +48,7 @@ std::vector<std::string> original_lines(std::string_view text) {
     return lines;
 }
 
-// What a line sets, when it looks like one of a takeover.
+// Returns the variable that a line sets, if the line looks like one of a takeover.
 std::optional<ExportedVariable> written_variable(std::string_view line, ShellSyntax syntax) {
     const auto sets = read_exports(line, syntax);
     if (sets.size() != 1 || !sets[0].value ||
@@ -110,8 +110,8 @@ public:
     }
 
 private:
-    // Whether the line of this folder is the last of a configuration's. When the configuration has
-    // gone, nothing but their look tells of the lines before it.
+    // Whether a takeover wrote this PATH line, with which its lines end. When the settings in
+    // `config_dir` are gone, the lines before it can only be told by their look.
     bool ends(std::size_t last, const fs::path& config_dir) {
         if (core::is_entry(config_dir))
             return core::is_entry(config_dir / "config.toml") ||

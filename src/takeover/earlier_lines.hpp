@@ -1,7 +1,7 @@
-// What earlier versions left in start-up files of shells.
+// Start-up files of shells as earlier versions of this program left them.
 //
-// They wrote their lines without a mark, and put the user's own assignments out of force behind
-// one: ": # ravo # export KEY=1".
+// Those versions wrote their lines without a mark. They also turned the user's own assignments into
+// comments: ": # ravo # export KEY=1".
 #pragma once
 
 #include <functional>
@@ -12,11 +12,11 @@
 
 namespace ravo::takeover {
 
-// Knows the assignments that takeovers wrote by what they set.
+// Tells whether a takeover has set this variable to this value.
 using KnownValue = std::function<bool(const std::string& name, const std::string& value)>;
 
-// The text with the user's lines back in force and without those of takeovers. Where one of these
-// was, `in_its_place` is.
+// Returns the text as the user wrote it. `in_its_place` takes the place of each line that a
+// takeover wrote.
 std::string without_earlier_lines(std::string_view text, ShellSyntax syntax,
                                   const KnownValue& is_ours, std::string_view in_its_place);
 

@@ -16,8 +16,8 @@ namespace ravo::takeover {
 
 using FileText = std::optional<std::string>;  // unset when there is no file
 
-// Anything but a missing file that can't be read as text is a failure: what is in it must not be
-// written over.
+// Reads a file. It fails when there is one that can't be read as text, because such a file must not
+// be written over.
 core::Result<FileText> read_owned_text(const std::filesystem::path& path);
 
 // The copies beside a file, the oldest first.
@@ -30,9 +30,9 @@ core::Result<void> replace_and_keep(const std::filesystem::path& path, const Fil
                                     std::string_view text, const core::Clock& clock,
                                     const core::ReplaceTexts& texts = {});
 
-// The end of a takeover: `before` takes the place of the text of now, or nothing does when there
-// was no file. Copies go that hold nothing more than `before`: `is_takeover_of` tells whether a
-// takeover of the first text makes the second one.
+// Ends a takeover: writes the text from before it, or removes the file when there was none. Then it
+// removes the copies that hold nothing else. `is_takeover_of` tells whether a takeover turns the
+// first text into the second.
 core::Result<void> give_back_file(const std::filesystem::path& path, const std::string& now,
                                   const FileText& before,
                                   bool (*is_takeover_of)(const std::string& before,

@@ -1,10 +1,9 @@
-// What agents were last given: the gateway's address and key, and the variables that carry them.
+// The record of takeovers: which agents got the gateway's address and key, and in which variables.
 //
-// "handed-out.json" in the configuration directory has one entry for each agent that really got
-// them. Such a takeover lives until the agent is given back or the directory has gone. A user may
-// have several configurations: what stands in start-up files and in agents' own files is at any
-// time what all living takeovers need, and the newest one wins. Hold lock_agent_files() while you
-// change the record.
+// It is "handed-out.json" in the folder with the settings. A takeover lives as long as it is on
+// record. A user may have several such folders, each with its own gateway. The files of terminals
+// and agents always hold what all living takeovers need. When two of them want the same agent, the
+// newer one gets it. Hold lock_agent_files() while you change the record.
 #pragma once
 
 #include <filesystem>
@@ -24,9 +23,9 @@ struct HandedOut {
     std::string address;
     std::string client_key;
     std::map<std::string, std::string> variables;
-    std::vector<std::string> cleared;  // variables that it must not see
-    std::uint64_t turn = 0;            // the newest takeover of all configurations has the highest
-    std::vector<std::string> earlier_addresses;  // as earlier versions wrote them
+    std::vector<std::string> cleared;            // variables that it must not see
+    std::uint64_t turn = 0;                      // the newest takeover of all has the highest
+    std::vector<std::string> earlier_addresses;  // only earlier versions write them
 
     bool sets_variables() const { return !variables.empty() || !cleared.empty(); }
 
@@ -47,7 +46,7 @@ public:
     explicit HandedOutValues(const std::filesystem::path& config_dir);
 
     const std::vector<HandedOut>& all() const { return agents_; }
-    // Null for an agent that got nothing.
+    // Returns null for an agent that is not on record.
     const HandedOut* to(std::string_view agent) const;
     // Whether the agent has the address and key that the gateway has now.
     bool is_current(std::string_view agent, const settings::AppConfig& config) const;
@@ -65,14 +64,14 @@ private:
 };
 
 struct LivingTakeover {
-    std::filesystem::path config_dir;  // absolute
+    std::filesystem::path config_dir;  // an absolute path
     HandedOut given;
 };
 
-// Those of this configuration and of all others that are known on this machine, the newest last.
+// Returns the takeovers of this configuration and of the user's others, the newest last.
 std::vector<LivingTakeover> living_takeovers(const std::filesystem::path& config_dir,
                                              const User& user);
-// What they need of new terminals.
+// Returns what these takeovers need of new terminals.
 TerminalNeeds needs_of(const std::vector<LivingTakeover>& takeovers);
 
 }  // namespace ravo::takeover

@@ -25,14 +25,14 @@ std::vector<ExportedVariable> read_exports(std::string_view command, ShellSyntax
 std::size_t command_length(std::string_view text, ShellSyntax syntax);
 
 std::string export_line(std::string_view name, const std::string& value, ShellSyntax syntax);
-// Keeps a variable from the programs that the shell starts. In fish it is empty: without it, one
-// that the user has set for ever would show.
+// Returns a command that unsets a variable. In fish it makes the variable empty instead, because to
+// unset it could delete one that the user has set for all shells.
 std::string clear_line(std::string_view name, ShellSyntax syntax);
-// The variable of such a line.
+// Returns the variable that such a command unsets.
 std::optional<std::string> read_clear_line(std::string_view line, ShellSyntax syntax);
-// Lets the shell find programs in this folder, behind all others.
+// Returns a command that adds a folder to the end of PATH.
 std::string export_path_line(const std::string& folder, ShellSyntax syntax);
-// The folder of such a line.
+// Returns the folder that such a command adds.
 std::optional<std::string> read_path_line(std::string_view line, ShellSyntax syntax);
 
 }  // namespace ravo::takeover

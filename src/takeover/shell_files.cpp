@@ -19,10 +19,10 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using Variables = std::map<std::string, std::string>;
 
-// Ends a line of ours, with a number that fits the line. A line that the user has changed since is
-// the user's.
+// Ends each line of a takeover, together with a number that is calculated from the line. When the
+// number doesn't fit, the user has changed the line, and it stays.
 constexpr std::string_view kMark = " # ravo ";
-// Stands before our lines, once for each line break that had to be added to the user's text.
+// Stands before the lines of takeovers, once for each line break that was added to the user's text.
 constexpr std::string_view kNoLineBreak = "# ravo: the file ended here, without a line break";
 
 // Behind the name of the file: a text that only the shell looks at.
@@ -105,9 +105,9 @@ public:
         return {};
     }
 
-    // What the user wrote. Where a line of ours was, `in_its_place` is.
+    // Returns what the user wrote. `in_its_place` takes the place of each line of a takeover.
     std::string users_text(const KnownValue& earlier, std::string_view in_its_place = {}) const {
-        // Versions that set no marks are older than all lines with one.
+        // A text with marks has no lines of earlier versions any more.
         const bool has_marks = std::ranges::any_of(
             core::split(text_, '\n'), [](auto line) { return read_line(line).is_ours; });
         const std::string all =
@@ -152,7 +152,9 @@ public:
         return text + added;
     }
 
-    // What a new terminal has when this is the text of the file. Later lines of a shell file win.
+    // Returns the variables of a new terminal when this is the text of the file. The last line that
+    // sets
+    // a variable wins.
     Variables variables_in(std::string_view text) const {
         Variables variables;
         for_each_command(text, [&](std::string_view command) {
@@ -265,14 +267,14 @@ std::optional<std::string> find(const Variables& variables, const std::string& n
 
 core::Result<std::string> users_text(const StartUpFile& file, const KnownValue& earlier,
                                      const core::Environment& environment) {
-    // A line of ours may be all that the user's "if" holds.
+    // The line of a takeover may be all that an "if" of the user's holds.
     for (const std::string_view in_its_place : {"", ":\n"})
         if (auto text = file.users_text(earlier, in_its_place); file.is_sound(text, environment))
             return text;
     return core::Error{fmt::format("{} 中的赋值无法安全改写，已中止写入", file.path().string())};
 }
 
-// What a terminal had and no longer has.
+// Removes the variables that new terminals no longer have.
 void drop_from_environment(User& user, const Variables& before, const Variables& after) {
     for (const auto& [name, value] : before)
         if (find(after, name) != value && user.environment.get(name) == value)

@@ -1,11 +1,10 @@
-// The variables that new terminals have: lines in the start-up file of the user's shell.
+// Variables for new terminals: lines in the start-up file of the user's shell.
 //
-// The lines that takeovers need stand behind those of the user, so they count: each has a mark
-// ("export KEY='1' # ravo 5d8a2c01") and is known by it alone. The user's own text is never
-// changed. Without our lines a file is byte for byte what the user made of it.
+// Takeovers add their lines at the end, where they win over the user's own. Each line ends with a
+// mark ("export KEY='1' # ravo 5d8a2c01"), and the mark alone tells that a takeover wrote the line.
+// A takeover never changes the user's own text, so the file is as before when its lines are gone.
 //
-// The user's `environment` changes with the file, so that this program sees what a new terminal
-// will see.
+// The `environment` of the user changes with the file: this program sees what a new terminal sees.
 #pragma once
 
 #include <functional>
@@ -28,23 +27,25 @@ struct TerminalNeeds {
     std::vector<std::filesystem::path> programs;  // folders that are on PATH, behind all others
 };
 
-// Gives new terminals exactly this. Lines of earlier takeovers go, also from the start-up files of
-// shells that the user had before. `earlier` knows those that have no mark.
+// Replaces all lines of takeovers by those that are needed now. It also removes them from the files
+// of other shells, because the user may have changed the shell. `earlier` knows the values that
+// earlier versions wrote without a mark.
 core::Result<void> write_user_env(User& user, const TerminalNeeds& needs,
                                   const KnownValue& earlier);
 
+// Whether the start-up file can be changed. Some users let another program manage it.
 bool can_write_user_env(const User& user);
 
-// What a new terminal has, as far as this file tells.
+// Returns the value that a new terminal has, as far as the start-up file tells.
 std::optional<std::string> read_user_env(const User& user, const std::string& name);
-// What it would have without any takeover.
+// Returns the value that a new terminal would have without any takeover.
 std::optional<std::string> read_users_own_env(const User& user, const std::string& name,
                                               const KnownValue& earlier);
 
-// The folders that takeovers have put on PATH, also those of other configurations.
+// Returns the folders that takeovers have put on PATH, also those of other configurations.
 std::vector<std::filesystem::path> programs_on_path(const User& user);
 
-// Puts lines of the user's own out of force. They stay in the file, for the user to see.
+// Turns the user's own lines that set unwanted values into comments.
 core::Result<void> put_out_of_force(User& user, const KnownValue& unwanted);
 
 // The names go into shell files unquoted: letters, digits and "_". None may decide what a terminal

@@ -29,7 +29,7 @@ Result<TakeoverProfile> profile_to_use(const Situation& situation, std::string_v
     return std::move(*profile);
 }
 
-// By a version that kept no record.
+// Whether a version that kept no record has taken an agent over.
 bool lacks_record(const Situation& situation, const HandedOutValues& given) {
     return std::ranges::any_of(situation.config.agents_taken_over(),
                                [&](const auto& agent) { return !given.to(agent); });
@@ -55,7 +55,7 @@ bool uses(const LivingTakeover& takeover, const AgentConfig& files) {
     return !files.path.empty() && &files_of(takeover.config_dir, takeover.given.agent) == &files;
 }
 
-// Where another configuration stands, with what it gave the agent.
+// Returns the settings of another configuration, with the address and key that it gave the agent.
 Situation situation_of(const LivingTakeover& other, const Situation& situation) {
     const auto config =
         settings::load_config_file(settings::AppPaths(other.config_dir).config_file);
@@ -69,8 +69,8 @@ Situation situation_of(const LivingTakeover& other, const Situation& situation) 
     return there;
 }
 
-// What the agent's own files need when the newest takeover that wrote them has ended. `left` are
-// the others.
+// The newest takeover of these files ends. The newest of those that are left gets them, or else the
+// user.
 Result<void> hand_files_on(const Situation& situation, const AgentConfig& files,
                            const std::vector<LivingTakeover>& left) {
     const auto next = std::ranges::find_if(
@@ -80,7 +80,7 @@ Result<void> hand_files_on(const Situation& situation, const AgentConfig& files,
     return files.apply(situation_of(*next, situation));
 }
 
-// Gives the agent back in all of its files; the record stays.
+// Gives an agent back and leaves it on record.
 Result<void> give_back(Situation& situation, std::string_view id) {
     const KnownValue earlier = written_by_earlier_versions(situation);
     std::vector<LivingTakeover> left = living_takeovers(situation.config_dir, situation.user);

@@ -21,8 +21,8 @@
 
 namespace ravo::takeover {
 
-// Other programs that use this configuration wait, and those with another one in the same home
-// directory.
+// While it lives, no other program of this user changes agents' files, whatever configuration it
+// has.
 struct AgentFilesLock {
     core::FileLock configuration;
     std::optional<core::FileLock> home;
@@ -30,42 +30,42 @@ struct AgentFilesLock {
 core::Result<AgentFilesLock> lock_agent_files(const std::filesystem::path& config_dir,
                                               const std::filesystem::path& home);
 
-// What a takeover has besides the agent's own files.
+// What a takeover writes besides the agent's own files.
 struct TakeoverParts {
     bool variables = true;  // for new terminals
     bool skill = true;
 };
 
-// Both answer the profile that has this id.
+// Take an agent over and give it back. Both return the agent's profile.
 core::Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
                                             TakeoverParts parts = {});
 core::Result<TakeoverProfile> release_profile(Situation& situation, std::string_view id);
 
-// How the agent's own files are written.
+// Returns how the agent's own files are written.
 const AgentConfig& files_of(const std::filesystem::path& config_dir, std::string_view id);
 
-// A release without the skill, also for an agent whose profile has gone since.
+// Gives an agent back but leaves the skill. The agent's profile may be gone.
 core::Result<void> release_agent(Situation& situation, std::string_view id);
 
-// Gives back what no configuration has on record any more: its directory has gone.
+// Gives back what was taken over with settings that no longer exist.
 core::Result<void> clean_up(Situation& situation);
 
-// Agents share skill folders, so ours stays in all of them until no agent is taken over any more.
-// Releasing the last one does this by itself.
+// Removes the gateway's skill from all agents, unless an agent is still taken over: agents share
+// their skill folders. release_profile() does this after the last agent.
 void remove_all_skills(const Situation& situation);
 
-// What has changed since the takeover in the models of an agent that keeps its own list of them.
-// Nothing ever, for agents without one.
+// Tells what has changed since the takeover in an agent's own list of models. Most agents have
+// none.
 core::Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id);
 
 // Whether another configuration has taken the agent over since this one did.
 bool belongs_to_another(const Situation& situation, std::string_view id);
 
-// For such an agent: the address and key that it gets when the other configuration gives it back.
+// Records the gateway's present address and key for an agent that belongs to another configuration.
+// The agent gets them when the other configuration gives it back.
 void refresh_record(const Situation& situation, std::string_view id);
 
-// Knows the lines of takeovers that have no mark yet, by what was handed out. Those of versions
-// that kept no record are known by their look.
+// Returns a function that knows the values which earlier versions wrote into start-up files.
 KnownValue written_by_earlier_versions(const Situation& situation);
 // Whether a value leads to the address that the settings hold.
 bool leads_to_gateway(const settings::AppConfig& config, std::string_view value);

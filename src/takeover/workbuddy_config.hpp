@@ -9,11 +9,12 @@
 
 namespace ravo::takeover::workbuddy {
 
-// Whether a takeover could write the file as it is now. One that makes no sense is never written.
+// Whether a takeover could write the list. A list that can't be understood is never written.
 core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
 core::Result<Drift> drift(const Situation& situation);
+// Whether the list holds entries of a takeover, by any configuration.
 bool is_taken_over(const Situation& situation);
 
 // In WORKBUDDY_CONFIG_DIR or ".workbuddy" at home. Nothing when there is no home.
