@@ -70,7 +70,7 @@ core::Result<void> HandedOutValues::save() const {
 std::vector<LivingTakeover> living_takeovers(const fs::path& config_dir, const User& user) {
     // The lines of start-up files name the configurations that wrote them.
     std::vector<fs::path> known;
-    for (const auto& folder : programs_on_path(user)) known.push_back(folder.parent_path());
+    for (const auto& folder : folders_put_on_path(user)) known.push_back(folder.parent_path());
     known.push_back(settings::standard_config_dir(user.home));
     const fs::path own = fs::absolute(config_dir);
     known.push_back(own);

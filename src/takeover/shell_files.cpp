@@ -51,7 +51,8 @@ Line read_line(std::string_view line) {
     return {text, mark == mark_of(text)};
 }
 
-// By them shells, loaders and interpreters know what to run. "_" at the end: all that begin so.
+// Shells, loaders and interpreters learn from these variables what to run. A name with "_" at its
+// end stands for all names that begin with it.
 bool decides_what_runs(std::string_view name) {
     static constexpr std::string_view kNames[] = {
         "PATH",        "HOME",         "SHELL",         "ENV",
@@ -128,7 +129,7 @@ public:
                 text.append(read.text).append(whole.empty() ? "" : "\n");
             }
         }
-        // Behind them the user may have gone on.
+        // The user may have written more behind the lines of takeovers.
         if (end == text.size()) text.resize(end - std::min(added_breaks, end));
         return text;
     }
@@ -152,9 +153,8 @@ public:
         return text + added;
     }
 
-    // Returns the variables of a new terminal when this is the text of the file. The last line that
-    // sets
-    // a variable wins.
+    // Returns the variables of a new terminal when this is the text of the file. When several lines
+    // set a variable, the last one counts.
     Variables variables_in(std::string_view text) const {
         Variables variables;
         for_each_command(text, [&](std::string_view command) {
@@ -171,7 +171,7 @@ public:
     }
     Variables variables() const { return variables_in(text_); }
 
-    std::vector<fs::path> programs_on_path() const {
+    std::vector<fs::path> folders_put_on_path() const {
         std::vector<fs::path> folders;
         for (const auto line : core::split(text_, '\n'))
             if (auto folder = read_path_line(read_line(line).text, syntax_))
@@ -331,13 +331,13 @@ std::optional<std::string> read_users_own_env(const User& user, const std::strin
     return file.read() ? find(file.variables_in(file.users_text(earlier)), name) : std::nullopt;
 }
 
-std::vector<fs::path> programs_on_path(const User& user) {
+std::vector<fs::path> folders_put_on_path(const User& user) {
     std::vector<StartUpFile> files = files_of_other_shells(user);
     files.push_back(file_of_shell(user));
     std::vector<fs::path> folders;
     for (auto& file : files)
         if (file.read())
-            for (auto& folder : file.programs_on_path()) folders.push_back(std::move(folder));
+            for (auto& folder : file.folders_put_on_path()) folders.push_back(std::move(folder));
     return folders;
 }
 

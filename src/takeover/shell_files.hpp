@@ -43,7 +43,7 @@ std::optional<std::string> read_users_own_env(const User& user, const std::strin
                                               const KnownValue& earlier);
 
 // Returns the folders that takeovers have put on PATH, also those of other configurations.
-std::vector<std::filesystem::path> programs_on_path(const User& user);
+std::vector<std::filesystem::path> folders_put_on_path(const User& user);
 
 // Turns the user's own lines that set unwanted values into comments.
 core::Result<void> put_out_of_force(User& user, const KnownValue& unwanted);
