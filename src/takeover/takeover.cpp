@@ -156,7 +156,7 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
         (void)(clean ? given.forget(id) : given.remember(before.value_or(std::move(now))));
         return written.error();
     }
-    // The agent works without them.
+    // The agent also works without the command ravo-cli and without the skill.
     (void)write_cli_script(situation);
     if (parts.skill) (void)inject_ravo_skill(inject_targets_for_profile(*profile, situation.user));
     return profile;
