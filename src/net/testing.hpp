@@ -332,6 +332,11 @@ public:
 
     // Returns all requests so far, in the order in which they were complete.
     std::vector<Request> requests() const { return requests_.copy(); }
+    // Returns how many requests have arrived since the last call.
+    std::size_t new_requests() {
+        const auto now = requests_.read([](const auto& requests) { return requests.size(); });
+        return now - std::exchange(counted_, now);
+    }
 
 private:
     struct Connection {
@@ -412,6 +417,7 @@ private:
     core::Guarded<std::function<Answer(const Request&)>> decide_{
         [](const Request&) { return Answer{.body = "{}"}; }};
     core::Guarded<std::vector<Request>> requests_;
+    std::size_t counted_ = 0;
     std::list<Connection> connections_;  // only grows, and only while `accepting_` runs
     std::thread accepting_;
 };

@@ -1,8 +1,8 @@
 #include "gateway/request/upstreams.hpp"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
-#include "gateway/testing.hpp"
+#include "gateway/request/testing.hpp"
 
 namespace ravo::gateway {
 namespace {
@@ -28,13 +28,13 @@ protected:
     // Returns the id of each provider, together with the model that it is asked for.
     Texts route(std::string_view model = "any") {
         Texts names;
-        for (const auto& provider : request_route(*gateway.state, config, model).providers)
+        for (const auto& provider : request_route(gateway.state, config, model).providers)
             names.push_back(provider.id + ":" + provider.model_name);
         return names;
     }
 
     settings::AppConfig config;
-    TestGateway gateway;
+    TestState gateway;
 };
 
 TEST_F(Upstreams, AreTheActiveProviderAndThenTheOthers) {
@@ -60,13 +60,13 @@ TEST_F(Upstreams, AreTheActiveProviderAndThenTheOthers) {
 }
 
 TEST_F(Upstreams, AreTheMembersOfABoxThatIsAskedFor) {
-    edit(gateway.state->stores->strategy_boxes, [](auto& file) {
+    edit(gateway.state.stores->strategy_boxes, [](auto& file) {
         file.boxes = {box("one", {{"b", "x"}, {"off", "y"}, {"c", "w"}, {"b", "z"}, {"?", "x"}}),
                       box("idle", {{"off", "x"}}), box("two", {{"c", "v"}}),
                       box("two", {{"a", "v"}})};
         file.boxes[2].enabled = false;
     });
-    edit(gateway.state->stores->model_registry,
+    edit(gateway.state.stores->model_registry,
          [](auto& file) { policy::set_enabled(file.entries, "c", "w", false); });
     const Texts plain{"a:up-a", "b:up-b", "c:up-c"};
     EXPECT_EQ(route(" one-model"), (Texts{"b:x", "b:z"}));
@@ -79,13 +79,13 @@ TEST_F(Upstreams, AreTheMembersOfABoxThatIsAskedFor) {
 }
 
 TEST_F(Upstreams, GetTheKeysOfTheirPoolInTurn) {
-    edit(gateway.state->stores->key_pools, [](policy::ApiKeyPoolsFile& file) {
+    edit(gateway.state.stores->key_pools, [](policy::ApiKeyPoolsFile& file) {
         file.pools = {{"p", "pool", "b", {}, {}}, {"q", "off", "c", {}, {}}};
         for (const char* key : {"one", "two", "three"})
             file.pools[0].keys.push_back({key, key, true, {}, {}});
         file.pools[1].keys.push_back({"k", "never", false, {}, {}});
     });
-    edit(gateway.state->stores->strategy_boxes, [](auto& file) {
+    edit(gateway.state.stores->strategy_boxes, [](auto& file) {
         file.boxes = {box("one", {{"b", "x"}, {"b", "y"}, {"c", "z"}})};
     });
     const settings::FreeRoutes free_routes({});
@@ -93,11 +93,11 @@ TEST_F(Upstreams, GetTheKeysOfTheirPoolInTurn) {
     std::vector<std::thread> requests;
     for (int i = 0; i < 50; ++i)
         requests.emplace_back([&] {
-            const auto route = request_route(*gateway.state, config, "one-model");
+            const auto route = request_route(gateway.state, config, "one-model");
             for (auto& attempt : upstream_attempts(route, config, free_routes, false)) {
-                draw_key(*gateway.state, attempt);
+                draw_key(gateway.state, attempt);
                 const std::string key = attempt.provider.api_key;
-                draw_key(*gateway.state, attempt);
+                draw_key(gateway.state, attempt);
                 EXPECT_EQ(attempt.provider.api_key, key) << "the same in every pass";
                 counts.write([&](auto& counts) { ++counts[key]; });
             }
