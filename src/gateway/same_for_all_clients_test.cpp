@@ -1,0 +1,147 @@
+// Tests that an upstream's wishes are met in the same way for clients of all three protocols.
+#include <gmock/gmock.h>
+
+#include "gateway/testing.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using net::Answer;
+using settings::ProviderProtocol;
+using testing::HasSubstr;
+using testing::Not;
+using Request = net::ScriptedUpstream::Request;
+
+// Clients of all three protocols send the same conversation, which contains a call of a tool.
+struct Question {
+    const char *path, *body;
+};
+constexpr Question kQuestions[] = {
+    {"/v1/chat/completions",
+     R"({"max_tokens":9,"messages":[{"role":"user","content":"go"},{"role":"assistant",
+         "reasoning_content":"hm","tool_calls":[{"id":"c","type":"function",
+         "function":{"name":"f","arguments":"{}"}}]},
+         {"role":"tool","tool_call_id":"c","content":"x"}]})"},
+    {"/v1/messages",
+     R"({"max_tokens":9,"messages":[{"role":"user","content":"go"},{"role":"assistant","content":[
+         {"type":"thinking","thinking":"hm","signature":""},{"type":"tool_use","id":"c","name":"f",
+         "input":{}}]},{"role":"user","content":[{"type":"tool_result","tool_use_id":"c",
+         "content":"x"}]}]})"},
+    {"/v1/responses",
+     R"({"max_output_tokens":9,"input":[{"role":"user","content":"go"},{"type":"reasoning",
+         "summary":[{"type":"summary_text","text":"hm"}]},{"type":"function_call","call_id":"c",
+         "name":"f","arguments":"{}"},{"type":"function_call_output","call_id":"c","output":"x"}]})"},
+};
+
+class SameForAllClients : public TwoProviders {
+protected:
+    std::string ask(const Question& client) { return gateway.post(client.path, client.body).body; }
+    // Makes the gateway forget its dialects, by changing the settings.
+    void forget() {
+        gateway.set([this](auto& config) { config.log_retention_days = ++edits_; });
+    }
+
+private:
+    int edits_ = 10;
+};
+
+TEST_F(SameForAllClients, ARefusedMemberIsWrittenOtherwiseAndRemembered) {
+    const auto refuse_limit = [](const Request& request) {
+        return core::contains(request.body, R"("max_tokens")")
+                   ? Answer{400, R"({"error":{"message":"Use 'max_completion_tokens' instead."}})"}
+                   : Answer{200, kAnswer};
+    };
+    const auto want_thoughts = [](const Request& request) {
+        return core::contains(request.body, R"("reasoning_content":"hm")")
+                   ? Answer{200, kAnswer}
+                   : Answer{400, "reasoning_content is missing in message 1"};
+    };
+    for (const auto& client : kQuestions) {
+        const core::LogCapture log;
+        forget();
+        first.answers(refuse_limit);
+        for (const auto& times : {Asked(2, 0), Asked(1, 0)}) {
+            EXPECT_THAT(ask(client), HasSubstr("Hello")) << client.path;
+            EXPECT_EQ(asked(), times) << client.path;
+            EXPECT_THAT(first.requests().back().body, HasSubstr(R"("max_completion_tokens":9)"));
+        }
+        first.answers(want_thoughts);
+        EXPECT_THAT(ask(client), HasSubstr("Hello")) << client.path;
+        asked();
+        EXPECT_THAT(ask(client), HasSubstr("Hello")) << client.path;
+        EXPECT_EQ(asked(), Asked(1, 0)) << client.path;
+        EXPECT_FALSE(log.has("inbound request failed"));
+    }
+}
+
+TEST_F(SameForAllClients, WhatAVendorAddsToACallComesBackWithIt) {
+    const std::string extra = R"("extra_content":{"google":{"thought_signature":"s"}})";
+    const std::string call =
+        R"("tool_calls":[{)" + extra +
+        R"(,"id":"c","type":"function","function":{"name":"f","arguments":"{}"}}])";
+    const std::string whole =
+        R"({"choices":[{"finish_reason":"tool_calls","message":{)" + call + "}}]}";
+    const std::string event = R"(data: {"choices":[{"delta":{)" + call + "}}]}\n\n";
+    const std::string end = "data: {\"choices\":[{\"finish_reason\":\"tool_calls\"}]}\n\n";
+    const std::string tools =
+        R"("tools":[{"type":"function","function":{"name":"f"}}],"messages":[]})";
+    for (const bool stream : {false, true}) {
+        forget();
+        gateway.set([&](auto& config) { config.providers[0].model_name = stream ? "x" : "y"; });
+        first.answers({stream ? Answer::events({event.substr(0, 40), event.substr(40) + end})
+                              : Answer{200, whole}});
+        gateway.post("/v1/chat/completions", (stream ? R"({"stream":true,)" : "{") + tools);
+        first.answers({{200, kAnswer}});
+        for (const auto& client : kQuestions) {
+            ask(client);
+            EXPECT_THAT(first.requests().back().body, HasSubstr(extra)) << client.path;
+        }
+    }
+    // Other models must not get this addition.
+    gateway.set([](auto& config) { config.active_provider_id = "b"; });
+    ask(kQuestions[0]);
+    EXPECT_THAT(second.requests().back().body, Not(HasSubstr("extra_content")));
+}
+
+TEST_F(SameForAllClients, VendorsThatWantThoughtsGetThemAtOnce) {
+    gateway.set([](auto& config) { config.providers[0].provider = "deepseek"; });
+    for (const auto& client : kQuestions) {
+        EXPECT_THAT(ask(client), HasSubstr("Hello"));
+        EXPECT_THAT(first.requests().back().body, HasSubstr(R"("reasoning_content":"hm")"));
+    }
+}
+
+TEST_F(SameForAllClients, AnUpstreamWithoutChatIsAskedForMessages) {
+    const std::string message =
+        R"({"type":"message","content":[{"type":"text","text":"Hello"}],"stop_reason":"end_turn",)"
+        R"("usage":{"input_tokens":5,"output_tokens":2}})";
+    first.answers([&](const Request& request) {
+        if (request.path != "/v1/messages") return Answer{404, "what?"};
+        if (core::contains(request.body, "thinking")) return Answer{400, "thinking: no signature"};
+        return Answer{200, message};
+    });
+    for (const auto& client : {kQuestions[0], kQuestions[2]}) {
+        gateway.set([&](auto& config) {
+            config.providers[0].protocol = ProviderProtocol::Anthropic;
+            config.log_retention_days += 1;
+        });
+        EXPECT_THAT(ask(client), HasSubstr("Hello")) << client.path;
+        EXPECT_EQ(asked(), Asked(3, 0)) << client.path;
+        std::string streamed = client.body;
+        const auto answer = gateway.post(client.path, streamed.insert(1, R"("stream":true,)"));
+        EXPECT_THAT(answer.body, HasSubstr("Hello")) << client.path;
+        EXPECT_EQ(asked(), Asked(1, 0)) << client.path;
+        const auto sent = first.requests().back();
+        EXPECT_EQ(sent.headers.get("x-api-key"), "key-a");
+        EXPECT_THAT(sent.body, HasSubstr(R"("type":"tool_result")"));
+        EXPECT_EQ(gateway.state->last_hit.copy()->mode, "messages_adapter");
+    }
+    EXPECT_EQ(gateway.state->traffic_stats().total_output_tokens, 8u);
+    // When an OpenAI provider lacks the path, it is not asked for Messages.
+    gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::OpenAi; });
+    EXPECT_THAT(ask(kQuestions[0]), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(1, 1));
+}
+
+}  // namespace
+}  // namespace ravo::gateway

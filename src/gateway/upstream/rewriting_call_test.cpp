@@ -1,0 +1,154 @@
+#include "gateway/upstream/rewriting_call.hpp"
+
+#include <gmock/gmock.h>
+
+#include "gateway/upstream/testing.hpp"
+
+namespace ravo::gateway {
+namespace {
+
+using core::find;
+using core::parsed;
+using net::Answer;
+using testing::HasSubstr;
+using Request = net::ScriptedUpstream::Request;
+
+class RewritingCalls : public OneUpstream {
+protected:
+    std::string last_body() const { return upstream.requests().back().body; }
+};
+
+TEST_F(RewritingCalls, AnUpstreamMayHaveSeveralWishes) {
+    upstream.answers([](const Request& request) {
+        const auto has = [&](std::string_view text) { return core::contains(request.body, text); };
+        if (has("temperature")) return Answer{400, "temperature is not supported"};
+        if (has(R"("max_tokens":9000)")) return Answer{400, "max_tokens must be <= 8000"};
+        return has("Be brief") ? Answer{200, kAnswer} : Answer{400, "what?"};
+    });
+    for (const std::size_t times : {3, 1}) {
+        EXPECT_THAT(chat(R"({"max_tokens":9000,"temperature":0,"messages":[{"role":"system",
+                            "content":"Be brief"}]})"),
+                    HasSubstr("Hello"));
+        EXPECT_EQ(upstream.new_requests(), times);
+    }
+}
+
+// A wrong value in one client's request must not change the requests of others.
+TEST_F(RewritingCalls, ARefusedValueIsLeftOutOfOneRequestOnly) {
+    for (const auto& refusal :
+         {Answer{400, "temperature must be at most 1"}, Answer{500, "temperature is not supported"},
+          Answer{400, "max_tokens and input exceed the context length"}}) {
+        upstream.answers({refusal, {200, kAnswer}});
+        EXPECT_THAT(chat(R"({"temperature":1.5,"max_tokens":20,"messages":[]})"),
+                    HasSubstr("Hello"));
+        EXPECT_EQ(upstream.new_requests(), 2u) << refusal.body;
+        EXPECT_THAT(chat(R"({"temperature":0.5,"max_tokens":20,"messages":[]})"),
+                    HasSubstr("Hello"));
+        EXPECT_THAT(last_body(), HasSubstr(R"("max_tokens":20)"));
+        EXPECT_THAT(last_body(), HasSubstr(R"("temperature":0.5)"));
+        upstream.new_requests();
+    }
+}
+
+// The model answers with text instead of a tool call, and is asked again.
+TEST_F(RewritingCalls, ARefusedValueIsForgottenAlsoWhenTheModelIsAskedTwice) {
+    gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
+    upstream.answers({{400, "temperature must be at most 1"},
+                      {200, kAnswer},
+                      {400, "Use 'max_completion_tokens' instead of 'max_tokens'"},
+                      {200, kAnswer}});
+    chat(R"({"tools":[{"type":"function","function":{"name":"f"}}],"temperature":1.5,
+             "max_tokens":20,"messages":[]})");
+    EXPECT_EQ(upstream.new_requests(), 4u);
+    chat(R"({"temperature":0.5,"max_tokens":20,"messages":[]})");
+    EXPECT_THAT(last_body(), HasSubstr(R"("max_completion_tokens":20)"));
+    EXPECT_THAT(last_body(), HasSubstr(R"("temperature":0.5)"));
+}
+
+TEST_F(RewritingCalls, WhatAnOldAddressWantedIsNotTrueOfTheNewOne) {
+    net::ScriptedUpstream moved;
+    moved.answers({{200, kAnswer}});
+    upstream.answers([&](const Request& request) {
+        if (core::contains(request.body, R"("max_tokens")"))
+            return Answer{400, "Use 'max_completion_tokens' instead."};
+        gateway.set([&](auto& config) { config.providers[0].base_url = moved.url(); });
+        gateway.state.config();  // as if another request came in
+        return Answer{200, kAnswer};
+    });
+    for (const auto& [old_times, new_times] : {std::pair(2u, 0u), std::pair(0u, 1u)}) {
+        EXPECT_THAT(chat(R"({"max_tokens":9,"messages":[]})"), HasSubstr("Hello"));
+        EXPECT_EQ(upstream.new_requests(), old_times);
+        EXPECT_EQ(moved.new_requests(), new_times);
+    }
+    EXPECT_THAT(moved.requests().back().body, HasSubstr(R"("max_tokens":9)"));
+}
+
+TEST_F(RewritingCalls, LittleMoneyLimitsOneAnswerOnly) {
+    upstream.answers({{402,
+                       "Requires more credits, or fewer max_tokens. You requested up to 9000 "
+                       "tokens, but can only afford 2345"},
+                      {200, kAnswer}});
+    for (const char* limit : {R"("max_tokens":2345)", R"("max_tokens":9000)"}) {
+        EXPECT_THAT(chat(R"({"max_tokens":9000,"messages":[]})"), HasSubstr("Hello"));
+        EXPECT_THAT(last_body(), HasSubstr(limit));
+    }
+}
+
+TEST_F(RewritingCalls, RewritesARequestFourTimesAtMost) {
+    upstream.answers([](const Request& request) {
+        for (const char* member : {"temperature", "top_p", "verbosity", "service_tier",
+                                   "reasoning_effort", "prompt_cache_key"})
+            if (core::contains(request.body, member))
+                return Answer{400, std::string(member) + " is not supported"};
+        return Answer{200, kAnswer};
+    });
+    EXPECT_EQ(chat(R"({"temperature":1,"top_p":1,"verbosity":"low","service_tier":"auto",
+                       "reasoning_effort":"low","prompt_cache_key":"a","messages":[]})"),
+              "Terminal(BadRequest): HTTP 400 reasoning_effort is not supported");
+    EXPECT_EQ(upstream.new_requests(), 5u);
+}
+
+TEST_F(RewritingCalls, TheSameRefusalAgainIsTheAnswerAndTeachesNothing) {
+    const std::string refusal = "neither max_completion_tokens nor reasoning_content will do";
+    const std::string_view question =
+        R"({"max_tokens":9,"messages":[{"role":"user","content":"go"},{"role":"assistant",
+            "tool_calls":[{"id":"c","type":"function","function":{"name":"f","arguments":"{}"}}]},
+            {"role":"tool","tool_call_id":"c","content":"x"}]})";
+    upstream.answers({{400, refusal}});
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(chat(question), "Terminal(BadRequest): HTTP 400 " + refusal);
+        EXPECT_EQ(upstream.new_requests(), 2u);
+    }
+    const auto requests = upstream.requests();
+    EXPECT_NE(requests[1].body, requests[0].body);
+    EXPECT_EQ(requests[2].body, requests[0].body);
+    // Either nothing in the request can be changed, or the refusal is not about the request's form.
+    for (const auto& answer : {Answer{400, "what?"}, Answer{401, refusal},
+                               Answer{400, "context length: leave out reasoning_content"}}) {
+        upstream.answers({answer});
+        chat(question);
+        EXPECT_EQ(upstream.new_requests(), 1u) << answer.status;
+    }
+}
+
+// The model can read the whole conversation, but then has no room for the longest answer.
+TEST_F(RewritingCalls, AnAnswerThatDoesNotFitIsAskedForOnce) {
+    upstream.answers([](const Request& request) {
+        return core::contains(request.body, R"("max_tokens":32000)")
+                   ? Answer{400,
+                            "This model's maximum context length is 40000 tokens. However, you "
+                            "requested 52000 tokens (20000 in the messages, 32000 in the "
+                            "completion)."}
+                   : Answer{200, kAnswer};
+    });
+    const std::string words(80'000, 'a');
+    for (const std::size_t times : {2, 1}) {
+        chat(R"({"max_tokens":32000,"messages":[{"role":"user","content":")" + words + "\"}]}");
+        EXPECT_EQ(upstream.new_requests(), times);
+        const auto sent = parsed(last_body());
+        EXPECT_NEAR(double(core::as_count(find(&sent, "max_tokens")).value()), 19'400, 100);
+    }
+}
+
+}  // namespace
+}  // namespace ravo::gateway
