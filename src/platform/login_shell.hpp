@@ -13,8 +13,8 @@ namespace ravo::platform {
 // shell.
 void complete_shell(core::Environment& environment);
 
-// Sets ZDOTDIR when zsh sets it by itself, in ".zshenv": a program that was started from the desktop
-// doesn't have it. Starts zsh to ask for it.
+// Sets ZDOTDIR when zsh sets it by itself, in ".zshenv": a program that was started from the
+// desktop doesn't have it. Starts zsh to ask for it.
 void complete_zsh_folder(core::Environment& environment, const std::filesystem::path& home);
 
 // Returns the file that a new interactive shell reads. For an unknown shell it is that of zsh.

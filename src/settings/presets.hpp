@@ -70,8 +70,8 @@ core::Result<ConfigPreset> apply_config_preset_core(const std::filesystem::path&
 core::Result<void> delete_config_preset_core(const std::filesystem::path& directory,
                                              std::string_view id);
 
-// Returns a preset as text for other people, without the provider: only this user has it. Fails when
-// the text seems to contain a secret.
+// Returns a preset as text for other people, without the provider: only this user has it. Fails
+// when the text seems to contain a secret.
 core::Result<std::string> export_config_preset_core(const std::filesystem::path& directory,
                                                     std::string_view id);
 core::Result<ConfigPreset> import_config_preset_core(const std::filesystem::path& directory,

@@ -58,8 +58,8 @@ Result<void> mount_at(const Store& store, const std::string& skill_id, const Mou
     const auto path = copies.reserve(skill_id, *name, place.skills_folder, mount.user);
     if (!path) return path.error();
 
-    // Save the record first. Whatever it lists can be removed later, even if this function is
-    // interrupted.
+    // Save the record first. Everything that it lists can be removed later, even if this function
+    // is interrupted.
     if (place.agent_id)
         record.set_agent_mount(*place.agent_id, path->filename());
     else

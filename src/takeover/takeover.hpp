@@ -21,8 +21,8 @@
 
 namespace ravo::takeover {
 
-// While it lives, no other program of this user changes agents' files, whatever configuration it
-// has.
+// While this lock lives, no other program of the user changes agents' files. Programs with another
+// configuration wait, too.
 struct AgentFilesLock {
     core::FileLock configuration;
     std::optional<core::FileLock> home;

@@ -74,7 +74,7 @@ TEST(Dialect, ARefusalNamesWhatToWriteOtherwise) {
          {new_limit, without_limit}},
         {"thoughts", usual, "reasoning_content is missing in message 2", {demanded}},
         {"other thoughts", kept, "reasoning_content: what?", {demanded, usual}},
-        {"thoughts that nobody wants",
+        {"thoughts that are refused",
          kept,
          "'messages.2' : for 'role:assistant' the following must be satisfied[('messages.2' : "
          "property 'reasoning_content' is unsupported)]",
