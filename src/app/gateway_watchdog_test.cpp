@@ -4,6 +4,7 @@
 
 #include "app/gateway_control.hpp"
 #include "core/testing.hpp"
+#include "gateway/gateway.hpp"
 #include "net/job.hpp"
 #include "net/testing.hpp"
 
