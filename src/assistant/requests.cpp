@@ -17,12 +17,24 @@ bool ends_like_question(std::string_view sentence) {
     return false;
 }
 
+// "发布 npm 包的命令" asks for a command. "执行上面的命令" doesn't.
+bool asks_for_instructions(std::string_view sentence) {
+    const bool names_them = sentence.ends_with("的命令") || sentence.ends_with("的步骤") ||
+                            sentence.ends_with("的用法");
+    if (names_them)
+        return !core::contains_any(sentence,
+                                   {"执行", "运行", "按", "里的", "面的", "中的", "才的"});
+    return core::contains_any(sentence, {"give me the command", "give me a command"});
+}
+
 bool asks_how_or_what(std::string_view sentence) {
-    return ends_like_question(sentence) ||
-           core::contains_any(sentence, {"怎么", "怎样", "如何", "什么", "啥", "干嘛", "谁", "哪",
-                                         "多少", "how to ", "how do ", "how can ", "how i "}) ||
-           take_beginning(sentence, {"how ", "what", "which ", "why ", "when ", "where ", "who ",
-                                     "explain", "describe", "tell me", "show me", "解释", "介绍"});
+    return ends_like_question(sentence) || asks_for_instructions(sentence) ||
+           core::contains_any(sentence,
+                              {"怎么", "怎样", "如何", "什么", "啥", "干嘛", "谁", "哪", "多少",
+                               "要不要", "how to ", "how do ", "how can ", "how i "}) ||
+           take_beginning(
+               sentence, {"how ", "what", "which ", "why ", "when ", "where ", "who ", "explain",
+                          "describe", "tell me", "show me", "should i ", "can i ", "解释", "介绍"});
 }
 
 const Words kRequests = {"请",       "麻烦",       "帮我",       "给我",     "你能",
@@ -35,20 +47,24 @@ const Words kTelling = {"看",       "查",    "找",    "说",      "讲",
                         "如何",     "什么",  "tell",  "explain", "show",
                         "describe", "check", "look",  "find",    "help me understand",
                         "how",      "what",  "which", "why",     "where"};
-const Words kChanging = {"写",      "创建",    "新建",   "生成",     "保存",    "做",    "建",
-                         "改",      "修",      "删",     "装",       "安装",    "下载",  "更新",
-                         "升级",    "运行",    "执行",   "启动",     "发布",    "提交",  "部署",
-                         "清",      "停",      "结束",   "合并",     "把",      "creat", "writ",
-                         "sav",     "generat", "make ",  "do ",      "add ",    "put ",  "chang",
-                         "fix",     "edit",    "delet",  "remov",    "install", "updat", "upgrad",
-                         "run ",    "start ",  "build ", "download", "mov",     "renam", "set up",
-                         "publish", "deploy",  "stop ",  "kill ",    "commit ", "push "};
+// "能删 a.txt 吗" asks whether that does harm. "能写个页面吗" asks for the page.
+const Words kDoubts = {"请问", "能删",     "能直接删",     "能清",
+                       "能卸", "能不能删", "能不能直接删", "能否删"};
+const Words kChanging = {
+    "写",     "创建",    "新建",     "生成",  "保存",    "做",      "建",      "改",     "修",
+    "删",     "装",      "安装",     "下载",  "更新",    "升级",    "运行",    "执行",   "启动",
+    "发布",   "提交",    "部署",     "清",    "停",      "杀",      "结束",    "合并",   "把",
+    "转成",   "creat",   "writ",     "sav",   "generat", "make ",   "do ",     "add ",   "put ",
+    "chang",  "fix",     "edit",     "delet", "remov",   "install", "updat",   "upgrad", "run ",
+    "start ", "build ",  "download", "mov",   "renam",   "set up",  "publish", "deploy", "stop ",
+    "kill ",  "commit ", "push "};
 
 // Whether the user wants something to be changed: "can you publish it?", but not "can you tell me
 // how?".
 bool clause_orders_work(std::string_view clause, bool is_question) {
+    if (asks_for_instructions(clause)) return false;
     bool is_request = false;
-    for (bool more = true; more && !clause.starts_with("请问");) {
+    for (bool more = true; more && find_first(clause, kDoubts) != 0;) {
         const bool requests = take_beginning(clause, kRequests);
         is_request |= requests;
         more = requests || take_beginning(clause, kFillers);

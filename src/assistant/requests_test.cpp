@@ -7,18 +7,33 @@ using namespace ravo::assistant;
 namespace {
 
 TEST(Requests, QuestionsAreToldFromOrders) {
-    for (const char* question :
-         {"How do I publish a package to npm?", "What publishes a package?", "npm 包怎么发布？",
-          "Tell me how to publish it", "Explain git rebase", "请问如何发布 npm 包",
-          "我写好了一个包，怎么发布", "安装 docker 的命令是什么", "node_modules 能删吗",
-          "Can you explain how to publish?", "Is it safe to run npm audit fix?",
-          "npm ERR! 404\nnpm ERR! no such package\n\nWhat does this mean?"})
+    for (const char* question : {"How do I publish a package to npm?",
+                                 "What publishes a package?",
+                                 "npm 包怎么发布？",
+                                 "Tell me how to publish it",
+                                 "Explain git rebase",
+                                 "请问如何发布 npm 包",
+                                 "我写好了一个包，怎么发布",
+                                 "安装 docker 的命令是什么",
+                                 "node_modules 能删吗",
+                                 "Can you explain how to publish?",
+                                 "Is it safe to run npm audit fix?",
+                                 "能删掉 .git 吗",
+                                 "能不能直接删 node_modules？",
+                                 "要不要升级 node",
+                                 "发布 npm 包的命令",
+                                 "给我删除分支的命令",
+                                 "npm publish 的用法",
+                                 "Could you give me the command to publish?",
+                                 "Should I run npm audit fix",
+                                 "npm ERR! 404\nnpm ERR! no such package\n\nWhat does this mean?"})
         EXPECT_TRUE(only_asks(question)) << question;
     for (const char* order :
          {"Publish my package", "帮我发布 npm 包", "Can you publish it?", "你能发布一下吗？",
           "Write a page that explains how to publish", "写一个脚本，告诉用户如何安装",
           "What's wrong here? Fix it.", "看看有哪些依赖过期了，更新一下", "端口改成 3000",
-          "把 a.txt 里的「什么」换成「啥」", "继续", ""})
+          "把 a.txt 里的「什么」换成「啥」", "能写个页面吗？", "能不能帮我删掉 a.txt",
+          "执行上面的命令", "更新 README 里的步骤", "Give me a landing page", "继续", ""})
         EXPECT_FALSE(only_asks(order)) << order;
 }
 
