@@ -19,6 +19,12 @@ std::string_view trim_command(std::string_view command) {
     return core::trim(command);
 }
 
+// Whether a place in a text is between two backquotes of its line.
+bool is_inline_code(std::string_view text, std::size_t place) {
+    const std::string_view before = text.substr(0, place);
+    return std::ranges::count(before.substr(before.rfind('\n') + 1), '`') % 2 != 0;
+}
+
 // Where a call of a tool begins that other programs have. Code that an answer shows is none.
 std::size_t find_tool_call(std::string_view text) {
     const std::string lower = core::ascii_lower(outside_code_blocks(text));
@@ -26,9 +32,10 @@ std::size_t find_tool_call(std::string_view text) {
     for (const std::string_view call :
          {"<|tool_call", "tool_call_start", "tool_call_end", "<tool_call", "</tool_call>",
           "write(path=", "read(path=", "search_replace(", "apply_patch("}) {
-        const std::size_t found = lower.find(call);
-        if (found != lower.npos && (found == 0 || lower[found - 1] != '`'))
-            first = std::min(first, found);
+        std::size_t found = lower.find(call);
+        while (found != lower.npos && is_inline_code(lower, found))
+            found = lower.find(call, found + 1);
+        first = std::min(first, found);
     }
     return first;
 }

@@ -93,8 +93,10 @@ TEST(ModelAction, WhatIsNeitherACommandNorAnAnswerKeepsItsWords) {
         EXPECT_EQ(unusable->text, c.text);
     }
     EXPECT_EQ(action("User Safety: safe\nHello"), "Hello");
-    const std::string explained = "模型用 `<tool_call>` 标签调用工具：\n```xml\n<tool_call>\n```";
-    EXPECT_EQ(action(explained), explained);
+    for (const std::string explained :
+         {"模型用 `<tool_call>` 标签调用工具：\n```xml\n<tool_call>\n```",
+          "Save it with `table.write(path=\"a.csv\")`."})
+        EXPECT_EQ(action(explained), explained);
 }
 
 TEST(Cleaning, ThinkingIsNotForTheUser) {
