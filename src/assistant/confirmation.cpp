@@ -114,7 +114,8 @@ bool destroys(const ShellCommand& command, int depth) {
     const ShellWord* const end = word + command.words.size();
     while (word < end && (is_one_of(word->text, kShellWords) || is_assignment(*word))) ++word;
     if (word == end) return false;
-    if (word->varies || word->pattern || destroys(word, end)) return true;
+    const bool compares = word->text == "[" || word->text == "[[";
+    if (word->varies || (word->pattern && !compares) || destroys(word, end)) return true;
     const std::string program = program_of(*word);
     if (program == "eval") {
         std::string text;

@@ -171,7 +171,7 @@ TEST(Confirmation, TheAutoModeAsksBeforeItDeletesOrTouchesTheSystem) {
     for (const char* command :
          {"npm install", "cat > a.txt <<'EOF'\nrm -rf build\nEOF", "git -C repo commit -m reset",
           "for f in *.c; do gcc -c \"$f\"; done", "timeout 10 npm test", "bash build.sh",
-          "mkdir -p \"a b\" && touch a"}) {
+          "mkdir -p \"a b\" && touch a", "[ -f a ] || touch a", "if [[ -d a ]]; then ls a; fi"}) {
         EXPECT_FALSE(waits(MeAuthMode::Auto, command)) << command;
         EXPECT_TRUE(waits(MeAuthMode::Ask, command)) << command;
     }
@@ -181,6 +181,8 @@ TEST(Confirmation, TheAutoModeAsksBeforeItDeletesOrTouchesTheSystem) {
                                 "for f in *.o; do rm $f; done",
                                 "if true; then rm -rf b; fi",
                                 "(rm -rf b)",
+                                "[ -f b ] && rm b",
+                                "[r]m b",
                                 "echo $(rm b)",
                                 "sudo rm -rf b",
                                 "sudo -u me rm b",
