@@ -77,3 +77,26 @@ test('the end of a long answer is in view', async (t) => {
     const list = await page.getByLabel('对话', { exact: true }).boundingBox();
     assert.ok((await end.boundingBox()).y < list.y + list.height);
 });
+
+test('a command that waits stays in view while the user reads the answer', async (t) => {
+    const vendor = await startUpstream(t, [
+        { text: `这样删：\n\n\`\`\`bash\nrm -r build\n\`\`\`\n\n${'一行。\n\n'.repeat(40)}` },
+    ]);
+    const home = await makeHome();
+    const page = await open(t, await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/));
+    await addHouse(page, vendor.url);
+    await page.getByRole('link', { name: '助手' }).click();
+    await page.getByRole('textbox').fill('怎么删掉 build？');
+    await page.keyboard.press('Enter');
+    const waiting = page.getByRole('heading', { name: '等你点头' });
+    await waiting.waitFor();
+    const list = page.getByLabel('对话', { exact: true });
+    await list.evaluate((all) => (all.scrollTop = 0));
+    await page.waitForTimeout(100);
+    const { y, height } = await list.boundingBox();
+    // 「好的」 runs it.
+    for (const part of [waiting, page.getByRole('button', { name: '写吧' })]) {
+        const box = await part.boundingBox();
+        assert.ok(box.y >= y && box.y + box.height <= y + height);
+    }
+});
