@@ -53,6 +53,9 @@ export function ModelRegistry({ model }: { model: ProviderView }) {
                     测开着的
                 </Button>
             </div>
+            <small>
+                开关只管策略盒子用不用这个模型，不影响当前模型回答；「测开着的」只测打开的。
+            </small>
             {filter.trim() && !shown.length && <p>没有找到「{filter.trim()}」</p>}
             <ul>
                 {shown.map((one) => (
