@@ -55,6 +55,12 @@ TEST_F(Me, WritesAFileWhenTheUserAgrees) {
     EXPECT_THAT(finished.output, testing::Not(HasSubstr("\x1b")));
 }
 
+TEST_F(Me, AdvisesNoOptionThatIsOn) {
+    says("```bash\nrm a.txt\n```");
+    EXPECT_THAT(cli.run({"me", "send", "--auto-write", "删掉 a.txt"}).output,
+                HasSubstr("--- pending (need confirm) ---\nrm a.txt\n"));
+}
+
 TEST_F(Me, WhoeverInterruptsATurnFindsItInTheChat) {
     model.answers({net::Answer::silence()});
     const std::string script = "\"$0\" me send hi & until grep -q hi " +

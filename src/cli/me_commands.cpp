@@ -67,7 +67,7 @@ void print_steps(const std::vector<MeStep>& steps) {
               steps[i].timed_out, core::printable(core::split(steps[i].command, '\n').front()));
 }
 
-void print_reply(const MeView& view) {
+void print_reply(const MeView& view, bool auto_write) {
     for (auto message = view.messages.rbegin(); message != view.messages.rend(); ++message) {
         if (message->role != "assistant") continue;
         print("--- ra ---\n{}", printable_lines(message->content));
@@ -75,7 +75,7 @@ void print_reply(const MeView& view) {
         break;
     }
     if (view.pending)
-        print("--- pending (need confirm / use --auto-write) ---\n{}",
+        print("--- pending (need confirm{}) ---\n{}", auto_write ? "" : " / use --auto-write",
               printable_lines(view.pending->command));
     print("work_dir={}", view.work_dir);
 }
@@ -137,7 +137,7 @@ Result<void> me_send(const MeSend& arguments, Program& program) {
                                settings);
     }();
     if (!view) return view.error();
-    print_reply(*view);
+    print_reply(*view, arguments.auto_write);
     if (stop.stop_requested()) return core::Error{"已中断"};
     return {};
 }
