@@ -81,6 +81,7 @@ test('the end of a long answer is in view', async (t) => {
 test('a command that waits stays in view while the user reads the answer', async (t) => {
     const vendor = await startUpstream(t, [
         { text: `这样删：\n\n\`\`\`bash\nrm -r build\n\`\`\`\n\n${'一行。\n\n'.repeat(40)}` },
+        { text: '删掉了。' },
     ]);
     const home = await makeHome();
     const page = await open(t, await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/));
@@ -99,4 +100,12 @@ test('a command that waits stays in view while the user reads the answer', async
         const box = await part.boundingBox();
         assert.ok(box.y >= y && box.y + box.height <= y + height);
     }
+
+    // What follows an answer of the user is in view, too.
+    await page.getByRole('textbox').fill('好的');
+    await page.keyboard.press('Enter');
+    const end = page.getByText('删掉了。');
+    await end.waitFor();
+    await page.getByRole('button', { name: '停下' }).waitFor({ state: 'detached' });
+    assert.ok((await end.boundingBox()).y < y + height);
 });

@@ -13,22 +13,28 @@ interface TalkProps {
     failure: string;
     /** Shown as long as the conversation is empty. */
     empty: ComponentChildren;
+    /** True from the moment the user sends a text until the answer has come. */
+    busy: boolean;
     children: ComponentChildren;
     composer: ComponentChildren;
 }
 
-export const Talk = ({ failure, empty, children, composer }: TalkProps) => (
+export const Talk = ({ failure, empty, busy, children, composer }: TalkProps) => (
     <div class={css.view}>
         {failure && <Notice bad>{failure}</Notice>}
-        {empty || <Words>{children}</Words>}
+        {empty || <Words busy={busy}>{children}</Words>}
         {composer}
     </div>
 );
 
-/** Scrolls to the newest text, unless the user is reading further up. */
-function Words({ children }: { children: ComponentChildren }) {
+/** Scrolls to the newest text, unless the user is reading further up. A text that the user sends
+ * ends the reading. */
+function Words({ busy, children }: Pick<TalkProps, "busy" | "children">) {
     const list = useRef<HTMLOListElement>(null);
     const atEnd = useRef(true);
+    useLayoutEffect(() => {
+        if (busy) atEnd.current = true;
+    }, [busy]);
     // A layout effect runs before the browser reports a scroll position. With a later effect,
     // `onScroll` would see the new text below and think that the reader had scrolled up.
     useLayoutEffect(() => {

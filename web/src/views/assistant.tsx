@@ -56,6 +56,7 @@ export function Assistant() {
         <View bare actions={now && <Place now={now} />}>
             <Talk
                 failure={failure.value}
+                busy={talks}
                 empty={
                     now?.messages.length === 0 &&
                     !turn.value && (

@@ -98,6 +98,7 @@ export function QuickChat() {
         >
             <Talk
                 failure={failure.value}
+                busy={asked.value !== ""}
                 empty={
                     now?.messages.length === 0 &&
                     !asked.value && (
