@@ -11,7 +11,7 @@ std::string strip_thinking_blocks(std::string_view text);
 
 // An answer that would be empty is left as it is, without its thinking.
 std::string clean_final_reply(std::string_view text);
-// Removes the lines that say a file was written. They are wrong while the command still waits.
+// Removes the sentences that say a file was written. They are wrong while the command still waits.
 std::string without_claims(std::string_view text);
 
 // What there is of an answer, and why there is no more of it.
