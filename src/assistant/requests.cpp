@@ -48,8 +48,7 @@ const Words kTelling = {"看",       "查",    "找",    "说",      "讲",
                         "describe", "check", "look",  "find",    "help me understand",
                         "how",      "what",  "which", "why",     "where"};
 // "能删 a.txt 吗" asks whether that does harm. "能写个页面吗" asks for the page.
-const Words kDoubts = {"请问", "能删",     "能直接删",     "能清",
-                       "能卸", "能不能删", "能不能直接删", "能否删"};
+const Words kDoubts = {"请问", "能删", "能直接删", "能不能删", "能不能直接删", "能否删"};
 const Words kChanging = {
     "写",     "创建",    "新建",     "生成",  "保存",    "做",      "建",      "改",     "修",
     "删",     "装",      "安装",     "下载",  "更新",    "升级",    "运行",    "执行",   "启动",
