@@ -11,8 +11,9 @@ namespace {
 
 bool ends_like_question(std::string_view sentence) {
     for (const std::string_view end :
-         {"?", "？", "吗", "呢", "什么", "意思", "怎么弄", "怎么办", "怎么做", "怎么搞", "怎么写",
-          "怎么用", "哪个", "哪里", "多少"})
+         {"?",      "？",     "吗",       "呢",       "什么",     "意思",     "怎么弄",   "怎么办",
+          "怎么做", "怎么搞", "怎么写",   "怎么用",   "怎么操作", "怎么解决", "怎么处理", "哪个",
+          "哪里",   "多少",   "什么命令", "哪条命令", "哪个命令", "什么办法"})
         if (sentence.ends_with(end)) return true;
     return false;
 }
