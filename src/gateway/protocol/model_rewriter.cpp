@@ -114,13 +114,18 @@ std::string ModelRewriter::rewrite_event(std::string event) const {
         return rewrite_json_model(std::move(event), client_model_);
 
     std::string out;
+    bool is_hidden = false;
+    // Some upstreams write no empty line between their events, so each line is judged alone.
     const auto lines = core::split(event, '\n');
     for (const auto& line : lines) {
         json::value chunk;
         if (line.starts_with(kData) && is_worth_reading(line))
             if (auto parsed = core::parse_json(line.substr(kData.size())))
                 chunk = std::move(*parsed);
-        if (hides_usage_ && tells_only_usage(chunk)) return {};
+        if (hides_usage_ && tells_only_usage(chunk)) {
+            is_hidden = true;
+            continue;
+        }
         const bool changed = hides_usage_ && drop_empty_usage(chunk);
         if (replace_model(chunk, client_model_) || changed)
             out.append("data: ").append(core::write_sorted(chunk));
@@ -128,6 +133,7 @@ std::string ModelRewriter::rewrite_event(std::string event) const {
             out.append(line);
         if (&line != &lines.back()) out += '\n';
     }
+    if (is_hidden && !core::contains(out, kData)) return {};
     return out;
 }
 

@@ -93,6 +93,10 @@ TEST(ModelRewriter, HidesTheUsageFromClientsThatDidNotAsk) {
               filter + "data: {\"choices\":[{\"delta\":{}}],\"model\":\"me\"}\n\n" + end +
                   "data: [DONE]\n\n");
     EXPECT_EQ(telling.push(usage), usage);
+    // Some upstreams write no empty line between their events.
+    EXPECT_EQ(hiding.push("data: {\"choices\":[{}]}\n" + usage.substr(0, usage.size() - 1) +
+                          "data: [DONE]\n\n"),
+              "data: {\"choices\":[{}]}\ndata: [DONE]\n\n");
 }
 
 TEST(ModelRewriter, PassesEventsOnAsSoonAsTheyAreComplete) {
