@@ -263,10 +263,10 @@ TEST_F(ChatProxy, TheTokensOfAStreamAreCountedAlsoWhenTheClientDoesNotAskForThem
     const std::string usage =
         R"(data: {"choices":[],"usage":{"prompt_tokens":5,"completion_tokens":2}})";
     bool knows_options = true;
+    std::string refusal = "The parameter stream_options is invalid";
     first.answers([&](const net::ScriptedUpstream::Request& request) {
         const bool is_asked = core::contains(request.body, R"({"include_usage":true})");
-        if (is_asked && !knows_options)
-            return answer(400, "The parameter stream_options is invalid");
+        if (is_asked && !knows_options) return Answer{400, refusal};
         return Answer::events(
             {word + "\n\n" + (is_asked ? usage + "\n\n" : ""), "data: [DONE]\n\n"});
     });
@@ -281,8 +281,12 @@ TEST_F(ChatProxy, TheTokensOfAStreamAreCountedAlsoWhenTheClientDoesNotAskForThem
     EXPECT_EQ(asked(), Asked(2, 0));
 
     knows_options = false;
-    for (int i = 0; i < 2; ++i) EXPECT_THAT(chat(kStreamed), HasSubstr("Hello"));
-    EXPECT_EQ(asked(), Asked(3, 0)) << "the refusal is remembered";
+    for (const char* words : {"The parameter stream_options is invalid", "invalid request"}) {
+        refusal = words;
+        gateway.set([](auto& config) { ++config.log_retention_days; });  // forgets the dialects
+        for (int i = 0; i < 2; ++i) EXPECT_THAT(chat(kStreamed), HasSubstr("Hello")) << words;
+        EXPECT_EQ(asked(), Asked(3, 0)) << "the refusal is remembered";
+    }
 }
 
 TEST_F(ChatProxy, OtherPathsOfAnUpstreamAreRelayed) {

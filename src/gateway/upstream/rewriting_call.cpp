@@ -19,6 +19,14 @@ bool is_about_form(const UpstreamAnswer& refusal) {
     return refusal.status >= 400 && std::ranges::find(kOthers, refusal.status) == std::end(kOthers);
 }
 
+// Whether the client would get a notice after this refusal, and no other upstream would be asked.
+bool ends_request(const UpstreamAnswer& refusal, const core::Clock& clock) {
+    // An upstream that begins an answer has no objection to the members of the request.
+    if (refusal.response.status < 400) return false;
+    return policy::classify_http({refusal.status, refusal.error}, clock) ==
+           policy::FailureClass(policy::Terminal{policy::NoticeKind::BadRequest});
+}
+
 }  // namespace
 
 RewritingCall::RewritingCall(const ProxyRequest& request, const Attempt& attempt,
@@ -51,8 +59,13 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
     // it.
     const bool is_answer = refused.error == latest_refusal_ && !is_about_pictures(refused);
     if (!is_about_form(refused) || is_answer || rewrites_ == kMostRewrites) return false;
-    const auto dialects =
+    auto dialects =
         protocol::dialects_after(dialect_, refused.error, protocol::RequestBody(*body_).json());
+    if (ends_request(refused, request_.state.clock)) {
+        // Some upstreams refuse `stream_options`, which the gateway adds, but don't name them.
+        dialects.push_back(dialect_);
+        dialects.back().unknown.insert("stream_options");
+    }
     if (std::ranges::none_of(dialects, [&](const auto& dialect) { return rewrite(dialect); }))
         return false;
     core::log::warning("上游拒绝了请求中的字段，改写后再问一次",
