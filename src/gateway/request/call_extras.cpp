@@ -21,20 +21,17 @@ public:
         : is_events_(is_events), kept_(state.call_extras), maker_(std::move(maker)) {}
 
     void read(std::string_view piece) {
-        text_ += piece;
-        const std::size_t end = is_events_ ? text_.rfind('\n') + 1 : 0;
-        keep_from(std::string_view(text_).substr(0, end));
-        text_.erase(0, end);
+        if (!is_events_) {
+            whole_ += piece;
+            return;
+        }
+        for (const auto& line : lines_.push(piece)) keep(protocol::data_of_line(line));
     }
-    void end() { keep_from(text_); }
+    void end() { keep(is_events_ ? protocol::data_of_line(lines_.take_rest()) : whole_); }
 
 private:
-    void keep_from(std::string_view text) {
-        if (!core::contains(text, kExtra)) return;
-        if (!is_events_) return keep(text);
-        for (const auto line : core::split(text, '\n')) keep(protocol::data_of_line(line));
-    }
     void keep(std::string_view json_text) {
+        if (!core::contains(json_text, kExtra)) return;
         const auto answer = core::parse_json(json_text);
         const json::value* choice = answer ? protocol::first_choice(*answer) : nullptr;
         for (const char* place : {"delta", "message"}) {
@@ -53,7 +50,8 @@ private:
     const bool is_events_;
     core::Guarded<GivenItems>& kept_;
     const std::string maker_;
-    std::string text_;
+    protocol::SseLineParser lines_;
+    std::string whole_;
 };
 
 }  // namespace
