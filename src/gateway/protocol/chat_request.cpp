@@ -168,10 +168,7 @@ json::object chat_to_messages(const json::value& chat, const Dialect& dialect) {
     const bool marks =
         !dialect.unknown.contains(kCacheMark) && !dialect.left_out.contains(kCacheMark);
     if (marks) mark_latest_turns(turns);
-    json::object request{
-        {"messages", std::move(turns)},
-        {"max_tokens",
-         std::min(kDefaultMaxTokens, dialect.highest_limit.value_or(kDefaultMaxTokens))}};
+    json::object request{{"messages", std::move(turns)}, {"max_tokens", kDefaultMaxTokens}};
     for (const char* key : {"model", "stream", "temperature", "top_p"})
         if (const auto* value = member(key)) request[key] = *value;
     for (const char* key : {"max_tokens", "max_completion_tokens"})

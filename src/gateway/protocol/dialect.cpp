@@ -163,11 +163,25 @@ json::value with_plain_roles(const json::array& messages) {
 constexpr std::string_view kOldLimit = "max_tokens", kNewLimit = "max_completion_tokens";
 constexpr std::string_view kLimits[] = {kOldLimit, kNewLimit, "max_output_tokens"};
 
+// Lowers the limit for thoughts. In Messages, thoughts are a part of the answer, so upstreams
+// refuse a limit for thoughts that is not lower than the limit for the answer.
+void leave_room_beside_thoughts(RequestEdit& body, std::uint64_t highest) {
+    constexpr std::uint64_t kLeast = 1024;  // upstreams refuse a lower limit for thoughts
+    const json::value* thinking = body.find("thinking");
+    if (core::as_count(core::find(thinking, "budget_tokens")).value_or(0) < highest) return;
+    if (highest <= kLeast) return body.drop("thinking");
+    json::object changed = thinking->get_object();
+    changed["budget_tokens"] = std::max(kLeast, highest / 2);
+    body.set("thinking", std::move(changed));
+}
+
 void lower_limits(RequestEdit& body, std::uint64_t highest) {
-    for (const auto key : kLimits)
-        if (const json::value* limit = body.find(key);
-            limit && core::as_count(limit).value_or(UINT64_MAX) > highest)
-            body.set(key, highest);
+    for (const auto key : kLimits) {
+        const json::value* limit = body.find(key);
+        if (!limit || core::as_count(limit).value_or(UINT64_MAX) <= highest) continue;
+        body.set(key, highest);
+        leave_room_beside_thoughts(body, highest);
+    }
 }
 
 void rename(RequestEdit& body, std::string_view from, std::string_view to) {
@@ -364,11 +378,19 @@ Dialect lasting_part(const Dialect& worked, const Dialect& known) {
     Dialect lasting = worked;
     lasting.left_out = known.left_out;
     lasting.without_limit = known.without_limit;
-    if (worked.without_limit) lasting.highest_limit = known.highest_limit;
+    if (worked.without_limit) {
+        lasting.highest_limit = known.highest_limit;
+        lasting.window = known.window;
+    }
     if (worked.signed_calls) lasting.unknown_in_messages.erase(kSignature);
     if (worked.pictures != Pictures::None && worked.pictures != Pictures::NoneOfTools)
         lasting.pictures = known.pictures;
     return lasting;
+}
+
+void fit_limits(RequestEdit& body, const Dialect& dialect) {
+    if (dialect.highest_limit) lower_limits(body, *dialect.highest_limit);
+    if (dialect.window) fit_into(*dialect.window, body);
 }
 
 void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted) {
@@ -398,8 +420,7 @@ void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted) {
     if (dialect.signed_calls) change_messages(sign_calls);
     if (!dialect.knows_schemas && is_schema(body.find("response_format")))
         body.drop("response_format");
-    if (dialect.highest_limit) lower_limits(body, *dialect.highest_limit);
-    if (dialect.window) fit_into(*dialect.window, body);
+    fit_limits(body, dialect);
     if (dialect.without_limit)
         for (const auto key : kLimits) body.drop(key);
     if (dialect.max_completion_tokens) rename(body, kOldLimit, kNewLimit);

@@ -71,6 +71,10 @@ std::vector<Dialect> dialects_after(const Dialect& refused, std::string_view ref
 // Returns the part of a dialect that also holds for later requests.
 Dialect lasting_part(const Dialect& worked, const Dialect& known);
 
+// Lowers the limits for an answer to what the upstream allows. apply_dialect does this, too. But a
+// body may get a limit afterwards, when it is converted to Messages.
+void fit_limits(RequestEdit& body, const Dialect& dialect);
+
 // Rewrites a complete body. If it was `converted` to Chat Completions, pictures may still be in the
 // results of tools. They are moved.
 void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted = false);

@@ -170,6 +170,10 @@ TEST(Dialect, AnAnswerFitsBesideTheConversation) {
         EXPECT_EQ(dialects[0].window, (Window{c.window, c.prompt, kEstimated}));
         EXPECT_TRUE(dialects[1].without_limit);
     }
+    // The upstream also refuses the answer that should fit, so its window was not understood.
+    const Dialect misread{.window = Window{40'000, 20'000, kEstimated}};
+    EXPECT_EQ(lasting_part(after("max_tokens and input exceed the context length", misread)[0], {}),
+              Dialect());
     // The conversation alone is too long, or the message doesn't say how long it is.
     EXPECT_EQ(after("token limit exceeded: 131072 (requested: 190000) in the context window"),
               std::vector<Dialect>{{.without_limit = true}});
@@ -272,6 +276,9 @@ TEST(Dialect, OnlyWhatDiffersIsWrittenAnew) {
         {{.highest_limit = 8},
          R"({"max_completion_tokens":9,"max_tokens":7})",
          R"({"max_completion_tokens":8,"max_tokens":7})"},
+        {{.highest_limit = 8000},
+         R"({"max_tokens":32000,"thinking":{"budget_tokens":31999,"type":"enabled"}})",
+         R"({"max_tokens":8000,"thinking":{"budget_tokens":4000,"type":"enabled"}})"},
         {{.without_limit = true}, R"({"b":1,"max_tokens":7})", R"({"b":1})"},
         {{.left_out = {"temperature", "top_p"}},
          R"({"b":1,"temperature":0,"top_p":1})",

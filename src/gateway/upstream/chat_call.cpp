@@ -57,6 +57,7 @@ std::string ChatCall::write_messages(std::string chat_text, const Dialect& diale
     const protocol::RequestBody messages(
         json::value(protocol::chat_to_messages(chat.json(), dialect)));
     protocol::RequestEdit edit(messages);
+    protocol::fit_limits(edit, dialect);
     apply_rule_body_fields(edit, request_.effects, request_.request_id);
     return edit.text();
 }
