@@ -164,6 +164,19 @@ TEST_F(NetClient, OnlySilenceHasALimit) {
     EXPECT_EQ(fetch_patiently().error().code, std::errc::timed_out);
     upstream.answers({{.pieces = {"a", "b", "c"}, .pause = 700ms}});
     EXPECT_EQ(fetch_patiently().value().second, "abc");
+
+    // The reader of a complete answer may take its time.
+    upstream.answers({{200, "abc"}});
+    Loops loop{1};
+    EXPECT_TRUE(loop.run([&]() -> Task<bool> {
+        Call call("GET", upstream.url());
+        call.silence_limit = 1s;
+        auto response = co_await send(std::move(call));
+        const auto text = co_await response->body->next();
+        co_await sleep_for(1200ms);
+        const auto end = co_await response->body->next();
+        co_return text.value() == "abc" && end && end->empty();
+    }));
 }
 
 TEST_F(NetClient, ARequestIsNotSentAgainToAServerThatHasWorkedOnIt) {

@@ -1,6 +1,7 @@
 #include "gateway/protocol/dialect.hpp"
 
 #include <algorithm>
+#include <bit>
 
 #include "core/text.hpp"
 #include "gateway/policy/failure.hpp"
@@ -171,7 +172,9 @@ void leave_room_beside_thoughts(RequestEdit& body, std::uint64_t highest) {
     if (core::as_count(core::find(thinking, "budget_tokens")).value_or(0) < highest) return;
     if (highest <= kLeast) return body.drop("thinking");
     json::object changed = thinking->get_object();
-    changed["budget_tokens"] = std::max(kLeast, highest / 2);
+    // `highest` changes with every request, but this value seldom does. A change would make the
+    // upstream's cache useless.
+    changed["budget_tokens"] = std::max(kLeast, std::bit_floor(highest / 2));
     body.set("thinking", std::move(changed));
 }
 

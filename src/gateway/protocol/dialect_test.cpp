@@ -278,7 +278,7 @@ TEST(Dialect, OnlyWhatDiffersIsWrittenAnew) {
          R"({"max_completion_tokens":8,"max_tokens":7})"},
         {{.highest_limit = 8000},
          R"({"max_tokens":32000,"thinking":{"budget_tokens":31999,"type":"enabled"}})",
-         R"({"max_tokens":8000,"thinking":{"budget_tokens":4000,"type":"enabled"}})"},
+         R"({"max_tokens":8000,"thinking":{"budget_tokens":2048,"type":"enabled"}})"},
         {{.without_limit = true}, R"({"b":1,"max_tokens":7})", R"({"b":1})"},
         {{.left_out = {"temperature", "top_p"}},
          R"({"b":1,"temperature":0,"top_p":1})",
