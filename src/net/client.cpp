@@ -260,6 +260,7 @@ int Exchange::on_request(void* self, char*, char*, int, int) {
 // Ends the exchange when nothing has come for too long. A busy reader is no silent server.
 void Exchange::watch_silence(std::chrono::nanoseconds time) {
     silence_.emplace(time, [this] {
+        if (transfer_.finished) return;
         if (!received_.empty()) heard_ = Clock::now();
         const auto left = *call_.silence_limit - (Clock::now() - heard_);
         if (left.count() > 0) return watch_silence(left);

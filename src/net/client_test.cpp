@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
+#include "net/job.hpp"
 #include "net/loop.hpp"
 #include "net/testing.hpp"
 
@@ -165,7 +166,7 @@ TEST_F(NetClient, OnlySilenceHasALimit) {
     upstream.answers({{.pieces = {"a", "b", "c"}, .pause = 700ms}});
     EXPECT_EQ(fetch_patiently().value().second, "abc");
 
-    // The reader of a complete answer may take its time.
+    // The reader of a complete answer may take longer.
     upstream.answers({{200, "abc"}});
     Loops loop{1};
     EXPECT_TRUE(loop.run([&]() -> Task<bool> {
@@ -173,7 +174,7 @@ TEST_F(NetClient, OnlySilenceHasALimit) {
         call.silence_limit = 1s;
         auto response = co_await send(std::move(call));
         const auto text = co_await response->body->next();
-        co_await sleep_for(1200ms);
+        co_await sleep(1200ms);
         const auto end = co_await response->body->next();
         co_return text.value() == "abc" && end && end->empty();
     }));
