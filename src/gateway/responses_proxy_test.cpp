@@ -186,6 +186,7 @@ TEST_F(ResponsesProxy, CommandsInAStreamFitTheToolThatTheRequestDeclared) {
         ask(R"({"input":"list","stream":true,"tools":[{"type":"function","name":"shell",)"
             R"("parameters":{"type":"object","properties":{"cmd":{"type":"array"}}}}]})");
     EXPECT_THAT(answer, HasSubstr(R"({\"cmd\":[\"bash\",\"-lc\",\"ls\"]})"));
+    EXPECT_EQ(paths(), (Paths{chat, chat}));
 }
 
 TEST_F(ResponsesProxy, AStreamOpensBeforeTheUpstreamSaysAWord) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/log.hpp"
+#include "gateway/protocol/command_mode.hpp"
 
 namespace ravo::gateway {
 namespace {
@@ -19,10 +20,11 @@ bool is_about_form(const UpstreamAnswer& refusal) {
     return refusal.status >= 400 && std::ranges::find(kOthers, refusal.status) == std::end(kOthers);
 }
 
-// Whether the client would get a notice after this refusal, and no other upstream would be asked.
-bool ends_request(const UpstreamAnswer& refusal, const core::Clock& clock) {
+// Whether a refusal would end the request, and doesn't say what is wrong with it.
+bool is_unexplained(const UpstreamAnswer& refusal, const core::Clock& clock) {
     // An upstream that begins an answer has no objection to the members of the request.
     if (refusal.response.status < 400) return false;
+    if (protocol::tools_unsupported_hint(refusal.error)) return false;
     return policy::classify_http({refusal.status, refusal.error}, clock) ==
            policy::FailureClass(policy::Terminal{policy::NoticeKind::BadRequest});
 }
@@ -61,7 +63,7 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
     if (!is_about_form(refused) || is_answer || rewrites_ == kMostRewrites) return false;
     auto dialects =
         protocol::dialects_after(dialect_, refused.error, protocol::RequestBody(*body_).json());
-    if (ends_request(refused, request_.state.clock)) {
+    if (is_unexplained(refused, request_.state.clock)) {
         // Some upstreams refuse `stream_options`, which the gateway adds, but don't name them.
         dialects.push_back(dialect_);
         dialects.back().unknown.insert("stream_options");
