@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "core/text.hpp"
 #include "gateway/protocol/model_rewriter.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 
@@ -88,6 +89,39 @@ private:
     bool ended_ = false;
 };
 
+class Watched : public net::Body {
+public:
+    Watched(net::BodyPtr answer, bool is_events, std::string_view words,
+            std::function<void(const json::value&)> see)
+        : answer_(std::move(answer)), is_events_(is_events), words_(words), see_(std::move(see)) {}
+
+    net::Task<core::Result<std::string>> next() override {
+        auto piece = co_await answer_->next();
+        if (!piece) co_return piece;
+        if (!is_events_) {
+            whole_ += *piece;
+            if (piece->empty()) read(std::exchange(whole_, {}));
+            co_return piece;
+        }
+        for (const auto& line : lines_.push(*piece)) read(protocol::data_of_line(line));
+        if (piece->empty()) read(protocol::data_of_line(lines_.take_rest()));
+        co_return piece;
+    }
+
+private:
+    void read(std::string_view document) const {
+        if (!core::contains(document, words_)) return;
+        if (const auto json = core::parse_json(document)) see_(*json);
+    }
+
+    const net::BodyPtr answer_;
+    const bool is_events_;
+    const std::string words_;
+    const std::function<void(const json::value&)> see_;
+    protocol::SseLineParser lines_;
+    std::string whole_;
+};
+
 }  // namespace
 
 net::BodyPtr replay(std::vector<std::string> pieces, net::BodyPtr rest) {
@@ -104,6 +138,11 @@ net::BodyPtr limit_answer(net::BodyPtr answer) {
 
 net::BodyPtr convert(net::BodyPtr body, Converter converter) {
     return std::make_unique<Converted>(std::move(body), std::move(converter));
+}
+
+net::BodyPtr watch_documents(net::BodyPtr answer, bool is_events, std::string_view words,
+                             std::function<void(const json::value&)> see) {
+    return std::make_unique<Watched>(std::move(answer), is_events, words, std::move(see));
 }
 
 net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model, bool hides_usage) {

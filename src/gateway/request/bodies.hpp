@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/json.hpp"
 #include "net/http.hpp"
 
 namespace ravo::gateway {
@@ -41,6 +42,11 @@ net::BodyPtr convert(net::BodyPtr body, std::shared_ptr<Stream> stream) {
                         return rest;
                     }});
 }
+
+// Returns the same bytes. Calls `see` with every JSON document that contains `words`: with events
+// as they arrive, or with a whole answer at its end. Other documents are not parsed.
+net::BodyPtr watch_documents(net::BodyPtr answer, bool is_events, std::string_view words,
+                             std::function<void(const json::value&)> see);
 
 // Replaces the upstream's name for the model with the client's name. With `hides_usage`, events
 // that only contain the usage are left out.

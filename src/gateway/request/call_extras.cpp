@@ -1,7 +1,5 @@
 #include "gateway/request/call_extras.hpp"
 
-#include "core/text.hpp"
-#include "gateway/protocol/sse_lines.hpp"
 #include "gateway/protocol/tool_calls.hpp"
 #include "gateway/request/bodies.hpp"
 
@@ -14,60 +12,26 @@ std::string maker_of(const settings::ProviderConfig& provider) {
     return provider.id + " " + provider.model_name;
 }
 
-// Reads an event stream line by line, or a whole answer at its end.
-class ExtrasReader {
-public:
-    ExtrasReader(bool is_events, GatewayState& state, std::string maker)
-        : is_events_(is_events), kept_(state.call_extras), maker_(std::move(maker)) {}
+}  // namespace
 
-    void read(std::string_view piece) {
-        if (!is_events_) {
-            whole_ += piece;
-            return;
-        }
-        for (const auto& line : lines_.push(piece)) keep(protocol::data_of_line(line));
-    }
-    void end() { keep(is_events_ ? protocol::data_of_line(lines_.take_rest()) : whole_); }
-
-private:
-    void keep(std::string_view json_text) {
-        if (!core::contains(json_text, kExtra)) return;
-        const auto answer = core::parse_json(json_text);
-        const json::value* choice = answer ? protocol::first_choice(*answer) : nullptr;
+net::BodyPtr keep_call_extras(net::BodyPtr answer, bool is_events, GatewayState& state,
+                              const settings::ProviderConfig& provider) {
+    const auto keep = [&kept = state.call_extras,
+                       maker = maker_of(provider)](const json::value& document) {
+        const json::value* choice = protocol::first_choice(document);
         for (const char* place : {"delta", "message"}) {
             const auto* calls = core::as_array(core::find(choice, place, "tool_calls"));
             for (std::size_t i = 0; calls && i < calls->size(); ++i) {
                 const json::value* extra = core::find(&(*calls)[i], kExtra);
                 if (!extra) continue;
                 const auto id = core::as_text(core::find(&(*calls)[i], "id")).value_or("");
-                kept_.write([&](GivenItems& kept) {
-                    kept.keep(maker_, json::object{{"id", id}, {kExtra, *extra}});
+                kept.write([&](GivenItems& items) {
+                    items.keep(maker, json::object{{"id", id}, {kExtra, *extra}});
                 });
             }
         }
-    }
-
-    const bool is_events_;
-    core::Guarded<GivenItems>& kept_;
-    const std::string maker_;
-    protocol::SseLineParser lines_;
-    std::string whole_;
-};
-
-}  // namespace
-
-net::BodyPtr keep_call_extras(net::BodyPtr answer, bool is_events, GatewayState& state,
-                              const settings::ProviderConfig& provider) {
-    const auto reader = std::make_shared<ExtrasReader>(is_events, state, maker_of(provider));
-    return convert(std::move(answer), {[reader](std::string_view piece) {
-                                           reader->read(piece);
-                                           return std::string(piece);
-                                       },
-                                       [reader](const core::Error* broken) {
-                                           reader->end();
-                                           return broken ? core::Result<std::string>(*broken)
-                                                         : core::Result<std::string>("");
-                                       }});
+    };
+    return watch_documents(std::move(answer), is_events, kExtra, keep);
 }
 
 void put_in_call_extras(protocol::RequestEdit& chat, GatewayState& state,

@@ -1,56 +1,12 @@
 #include "gateway/request/given_items.hpp"
 
-#include "core/text.hpp"
 #include "gateway/protocol/responses_items.hpp"
-#include "gateway/protocol/sse_lines.hpp"
 #include "gateway/request/bodies.hpp"
 #include "gateway/request/request.hpp"
 
 namespace ravo::gateway {
-namespace {
 
 using core::as_text;
-
-// Reads the items of a stream one after the other, or those of a whole answer at its end.
-class ItemReader {
-public:
-    explicit ItemReader(const ProxyRequest& request)
-        : items_(request.state.given_items),
-          client_(request.client.key.value_or("")),
-          is_stream_(request.wants_stream) {}
-
-    void read(std::string_view piece) {
-        if (!is_stream_) {
-            whole_ += piece;
-            return;
-        }
-        for (const auto& line : lines_.push(piece)) {
-            if (!core::contains(line, "\"response.output_item.done\"")) continue;
-            const auto event = core::parse_json(protocol::data_of_line(line));
-            if (event) keep(core::find(&*event, "item"));
-        }
-    }
-    void end() {
-        const auto answer = core::parse_json(whole_);
-        const auto* output = answer ? core::as_array(core::find(&*answer, "output")) : nullptr;
-        for (std::size_t i = 0; output && i < output->size(); ++i) keep(&(*output)[i]);
-    }
-
-private:
-    void keep(const json::value* item) {
-        // Some vendors answer Responses themselves, and then know their own items.
-        if (!protocol::is_own_item(as_text(core::find(item, "id")).value_or(""))) return;
-        items_.write([&](GivenItems& items) { items.keep(client_, *item); });
-    }
-
-    core::Guarded<GivenItems>& items_;
-    const std::string client_;
-    const bool is_stream_;
-    protocol::SseLineParser lines_;
-    std::string whole_;
-};
-
-}  // namespace
 
 std::size_t GivenItems::Item::bytes() const {
     constexpr std::size_t kAround = 256;  // each item needs this much more memory than its text
@@ -85,16 +41,22 @@ json::value GivenItems::find(const std::string& client, const std::string& id) {
 net::BodyPtr keep_given_items(net::BodyPtr answer, const ProxyRequest& request) {
     const json::value* store = core::find(&request.body.json(), "store");
     if (store && store->is_bool() && !store->get_bool()) return answer;
-    const auto reader = std::make_shared<ItemReader>(request);
-    return convert(std::move(answer), {[reader](std::string_view piece) {
-                                           reader->read(piece);
-                                           return std::string(piece);
-                                       },
-                                       [reader](const core::Error* broken) {
-                                           if (broken) return core::Result<std::string>(*broken);
-                                           reader->end();
-                                           return core::Result<std::string>("");
-                                       }});
+    const auto keep = [&given = request.state.given_items,
+                       client = request.client.key.value_or("")](const json::value* item) {
+        // Some vendors answer Responses themselves, and then know their own items.
+        if (!protocol::is_own_item(as_text(core::find(item, "id")).value_or(""))) return;
+        given.write([&](GivenItems& items) { items.keep(client, *item); });
+    };
+    if (request.wants_stream)
+        return watch_documents(
+            std::move(answer), true, "\"response.output_item.done\"",
+            [keep](const json::value& event) { keep(core::find(&event, "item")); });
+    return watch_documents(std::move(answer), false, "\"output\"",
+                           [keep](const json::value& whole) {
+                               const auto* output = core::as_array(core::find(&whole, "output"));
+                               for (std::size_t i = 0; output && i < output->size(); ++i)
+                                   keep(&(*output)[i]);
+                           });
 }
 
 std::optional<std::string> put_in_given_items(ProxyRequest& request) {
