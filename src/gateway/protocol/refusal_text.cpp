@@ -83,7 +83,37 @@ bool says_unknown(std::string_view refusal) {
                   "unexpected", "unavailable", "additional properties", "不支持"});
 }
 
+// Members that repeat what others have written.
+constexpr std::string_view kRepeated[] = {"failed_generation", "input"};
+
+// Returns whether anything has changed.
+bool leave_out_repeated(json::value& value) {
+    bool changed = false;
+    if (auto* list = value.if_array())
+        for (auto& element : *list) changed |= leave_out_repeated(element);
+    auto* members = value.if_object();
+    if (!members) return changed;
+    for (const auto name : kRepeated) {
+        const json::value* repeated = core::find(&value, name);
+        if (!repeated || !(repeated->is_string() || repeated->is_structured())) continue;
+        core::erase_member(*members, name);
+        changed = true;
+    }
+    for (auto& member : *members) changed |= leave_out_repeated(member.value());
+    return changed;
+}
+
 }  // namespace
+
+std::string own_words(std::string refusal) {
+    if (auto document = core::parse_json(refusal))
+        return leave_out_repeated(*document) ? core::write_sorted(*document) : refusal;
+    // Only the beginning of a long refusal is read, which is no complete JSON.
+    if (!refusal.starts_with('{')) return refusal;
+    for (const auto name : kRepeated)
+        refusal.resize(std::min(refusal.find('"' + std::string(name) + "\":"), refusal.size()));
+    return refusal;
+}
 
 std::string message_in(std::string_view refusal) {
     const auto document = core::parse_json(refusal);

@@ -1,6 +1,6 @@
 // Reads the error messages with which upstreams refuse a request.
 //
-// message_in takes the text as it arrived. The other functions want it in lower case.
+// own_words and message_in take the text as it arrived. The other functions want it in lower case.
 #pragma once
 
 #include <cstdint>
@@ -10,6 +10,10 @@
 #include <vector>
 
 namespace ravo::protocol {
+
+// Returns the refusal without the texts that it repeats from the request or the model's answer.
+// Words like "context window" mean nothing there.
+std::string own_words(std::string refusal);
 
 // Returns only the message, without other parts such as the number of the error.
 std::string message_in(std::string_view refusal);

@@ -7,6 +7,7 @@
 #include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
 #include "gateway/protocol/first_word.hpp"
+#include "gateway/protocol/refusal_text.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 #include "gateway/request/bodies.hpp"
 #include "net/client.hpp"
@@ -188,6 +189,7 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
     const std::string error = co_await net::read_beginning(*response->body, kLongestError);
     answer.error =
         core::mask_secret_in(core::unescape_letters(core::to_utf8(error)), provider.api_key);
+    if (call.is_conversation) answer.error = protocol::own_words(std::move(answer.error));
     log::warning(answer.status < 500 ? call.texts.refused : call.texts.down,
                  {{"request_id", request.request_id},
                   {"provider", provider.name},
