@@ -6,6 +6,8 @@
 namespace ravo::gateway {
 namespace {
 
+using core::find;
+using core::parsed;
 using net::Answer;
 using settings::ProviderProtocol;
 using testing::HasSubstr;
@@ -101,6 +103,93 @@ TEST_F(SameForAllClients, WhatAVendorAddsToACallComesBackWithIt) {
     gateway.set([](auto& config) { config.active_provider_id = "b"; });
     ask(kQuestions[0]);
     EXPECT_THAT(second.requests().back().body, Not(HasSubstr("extra_content")));
+}
+
+// Returns all that the model reads, in its order.
+std::vector<std::string> words_of(const Request& request) {
+    std::vector<std::string> words;
+    const json::value sent = parsed(request.body);
+    if (const auto* system = find(&sent, "system")) words.push_back(core::write_sorted(*system));
+    for (const auto& message : find(&sent, "messages")->get_array()) {
+        const auto* parts = core::as_array(find(&message, "content"));
+        if (!parts) words.push_back(core::write_sorted(message));
+        for (std::size_t i = 0; parts && i < parts->size(); ++i) {
+            json::value part = (*parts)[i];
+            core::erase_member(part.get_object(), "cache_control");
+            words.push_back(core::write_sorted(*find(&message, "role")) + core::write_sorted(part));
+        }
+    }
+    return words;
+}
+
+// A vendor's cache only helps when a request begins with the same words as the one before.
+TEST_F(SameForAllClients, ARequestBeginsWithTheOneBefore) {
+    using protocol::Dialect;
+    const struct {
+        const char *path, *start;
+        std::vector<const char*> turns;  // each is what the client adds for its next request
+    } clients[] = {
+        {"/v1/chat/completions",
+         R"({"messages":[{"role":"system","content":"be brief"})",
+         {R"({"role":"user","content":"go"})",
+          R"({"role":"assistant","reasoning_content":"hm","tool_calls":[
+              {"id":"call_1","type":"function","function":{"name":"f","arguments":"{}"}},
+              {"id":"call_2","type":"function","function":{"name":"f","arguments":"{}"}}]},
+             {"role":"tool","tool_call_id":"call_1","content":"x"},
+             {"role":"tool","tool_call_id":"call_2","content":"y"})",
+          R"({"role":"assistant","content":"done"},{"role":"system","content":"note"},
+             {"role":"user","content":[{"type":"text","text":"look"},
+              {"type":"image_url","image_url":{"url":"data:image/png;base64,AAAA"}}]})",
+          R"({"role":"assistant","content":"nice"},{"role":"user","content":"bye"})"}},
+        {"/v1/messages",
+         R"({"system":"be brief","messages":[{"role":"user","content":"hi"})",
+         {R"({"role":"assistant","content":"hi"},{"role":"user","content":"go"})",
+          R"({"role":"assistant","content":[{"type":"thinking","thinking":"hm","signature":""},
+              {"type":"tool_use","id":"call_1","name":"f","input":{}}]},
+             {"role":"user","content":[{"type":"tool_result","tool_use_id":"call_1","content":[
+              {"type":"image","source":{"type":"base64","media_type":"image/png","data":"AAAA"}}]},
+              {"type":"text","text":"a reminder"}]})",
+          R"({"role":"assistant","content":[{"type":"text","text":"done"}]},
+             {"role":"user","content":"bye"})"}},
+        {"/v1/responses",
+         R"({"instructions":"be brief","input":[{"role":"developer","content":"rules"})",
+         {R"({"role":"user","content":"go"})",
+          R"({"type":"reasoning","summary":[{"type":"summary_text","text":"hm"}]},
+             {"type":"function_call","call_id":"call_1","name":"f","arguments":"{}"},
+             {"type":"function_call_output","call_id":"call_1","output":[
+              {"type":"input_image","image_url":"data:image/png;base64,AAAA"}]})",
+          R"({"role":"assistant","content":"well"},
+             {"type":"function_call","call_id":"call_2","name":"f","arguments":"{}"},
+             {"type":"function_call_output","call_id":"call_2","output":"z"})",
+          R"({"role":"assistant","content":"done"},{"role":"user","content":"bye"})"}},
+    };
+    const Dialect dialects[] = {
+        {},
+        {.plain_roles = true, .as_mistral = true},
+        {.signed_calls = true},
+        {.thoughts = Dialect::Thoughts::Demanded},
+        {.pictures = protocol::Pictures::NoneOfTools},
+        {.thoughts = Dialect::Thoughts::WithCalls, .as_messages = true},
+    };
+    // Chat Completions and Messages in one.
+    first.answers({{200, R"({"choices":[{"message":{"content":"Hello"}}],)"
+                         R"("content":[{"type":"text","text":"Hello"}]})"}});
+    for (const auto& dialect : dialects)
+        for (const auto& client : clients) {
+            forget();
+            gateway.state->remember_dialect(gateway.state->config()->providers[0], "chat", dialect);
+            std::string body = client.start;
+            std::vector<std::string> before;
+            for (const char* turn : client.turns) {
+                body.append(",").append(turn);
+                gateway.post(client.path, body + "]}");
+                auto words = words_of(first.requests().back());
+                ASSERT_GT(words.size(), before.size());
+                EXPECT_TRUE(std::equal(before.begin(), before.end(), words.begin()))
+                    << &dialect - dialects << first.requests().back().body;
+                before = std::move(words);
+            }
+        }
 }
 
 TEST_F(SameForAllClients, VendorsThatWantThoughtsGetThemAtOnce) {

@@ -94,6 +94,24 @@ TEST_F(RewritingCalls, LittleMoneyLimitsOneAnswerOnly) {
     }
 }
 
+// Upstreams repeat parts of the request or of the model's answer. These are not their own words.
+TEST_F(RewritingCalls, WhatARefusalRepeatsIsNotRead) {
+    const std::string words = "images are not supported: the context window ends, 余额不足";
+    const std::string refusals[] = {
+        R"({"error":{"message":"Failed to call a function.","failed_generation":")" + words +
+            "\"}}",
+        R"({"detail":[{"loc":["body","input"],"msg":"Bad value","input":[")" + words + "\"]}]}",
+        R"({"detail":[{"msg":"Bad value","input":")" + words + std::string(100'000, '.') + "\"}]}",
+    };
+    for (const auto& refusal : refusals) {
+        upstream.answers({{400, refusal}});
+        EXPECT_THAT(chat(R"({"messages":[{"role":"user","content":[{"type":"image_url",
+                            "image_url":{"url":"https://a/b.png"}}]}]})"),
+                    testing::StartsWith("Terminal(BadRequest)"));
+        EXPECT_EQ(upstream.new_requests(), 1u) << "the picture is not left out";
+    }
+}
+
 TEST_F(RewritingCalls, RewritesARequestFourTimesAtMost) {
     upstream.answers([](const Request& request) {
         for (const char* member : {"temperature", "top_p", "verbosity", "service_tier",
