@@ -4,6 +4,7 @@
 
 #include "core/text.hpp"
 #include "core/token_usage.hpp"
+#include "gateway/protocol/messages_forms.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -96,9 +97,7 @@ void ChatStream::read(const json::value& event) {
     const auto type = as_text(find(&event, "type")).value_or("");
     const std::uint64_t block = core::as_count(find(&event, "index")).value_or(0);
     for (const auto* usage : {find(&event, "message", "usage"), find(&event, "usage")})
-        if (const auto* counts = core::as_object(usage))
-            for (const auto& [name, count] : *counts)
-                if (core::as_count(&count).value_or(0) > 0) usage_[name] = count;
+        add_usage(usage_, usage);
 
     if (type == "message_start") {
         for (const char* member : {"id", "model"})

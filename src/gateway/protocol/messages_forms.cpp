@@ -63,6 +63,15 @@ struct Block {
 
 }  // namespace
 
+void add_usage(json::object& all, const json::value* usage) {
+    const auto* counts = core::as_object(usage);
+    if (!counts) return;
+    for (const auto& [name, count] : *counts) {
+        const bool is_empty = count.is_null() || core::as_count(&count) == 0;
+        if (!is_empty || !all.contains(name)) all[name] = count;
+    }
+}
+
 std::string messages_events(const json::object& answer) {
     json::object begun = answer, delta;
     begun["content"] = json::array();
@@ -113,10 +122,10 @@ core::Result<std::string> collect_messages_stream(std::string_view events) {
         if (type != "message_delta") continue;
         if (const auto* members = core::as_object(delta))
             for (const auto& [key, value] : *members) answer[key] = value;
-        if (const auto* usage = core::as_object(find(&*event, "usage"))) {
+        if (const json::value* usage = find(&*event, "usage")) {
             json::value& all = answer["usage"];
             if (!all.is_object()) all = json::object();
-            for (const auto& [key, value] : *usage) all.get_object()[key] = value;
+            add_usage(all.get_object(), usage);
         }
     }
     if (!complete || answer.empty()) return core::Error{"上游事件流没有内容"};

@@ -11,6 +11,10 @@
 
 namespace ravo::protocol {
 
+// Adds the usage that one event reports. The last count is right, but some upstreams write 0 or
+// null for a count that they have reported before.
+void add_usage(json::object& all, const json::value* usage);
+
 // Returns the events for a complete answer.
 std::string messages_events(const json::object& answer);
 

@@ -36,7 +36,7 @@ data: {"type":"content_block_delta","index":0,"delta":{"type":"text_delta","text
 data: {"type":"content_block_start","index":1,"content_block":{"type":"tool_use","input":{}}}
 data: {"type":"content_block_delta","index":1,"delta":{"type":"input_json_delta","partial_json":"{\"a\""}}
 data: {"type":"content_block_delta","index":1,"delta":{"type":"input_json_delta","partial_json":":1}"}}
-data: {"type":"message_delta","delta":{"stop_reason":"tool_use"},"usage":{"output_tokens":7}}
+data: {"type":"message_delta","delta":{"stop_reason":"tool_use"},"usage":{"input_tokens":0,"output_tokens":7}}
 data: {"type":"message_stop"})")
             .value(),
         R"({"content":[{"text":"Hello","type":"text"},{"input":{"a":1},"type":"tool_use"}],)"
