@@ -106,7 +106,8 @@ std::string trouble_line(bool zh, const policy::TroubleView& trouble) {
     return line;
 }
 
-// Those of a skill's triggers that stand in the question, else its name.
+// Returns the triggers of the skill that occur in the question. When there are none, returns the
+// skill's name if that occurs.
 std::vector<std::string> matches(const skills::LocalSkillView& skill, std::string_view ask) {
     std::vector<std::string> found;
     const auto stands_there = [&](std::string_view word) {

@@ -1,5 +1,5 @@
-// What the model is told about this machine before it is asked, so that it doesn't guess: agents
-// and skills, how the gateway is doing, and which skills fit the question.
+// Writes what the model has to know about this machine, so that it doesn't guess: the agents and
+// skills, the state of the gateway, and the skills that fit the question.
 #pragma once
 
 #include <optional>
@@ -24,12 +24,12 @@ struct GatewayFacts {
     std::string listen;
     std::string log_file;
     std::vector<settings::ProviderConfig> providers;
-    settings::ProviderConfig provider;                // the one that answers
-    std::optional<policy::TrafficStatsView> traffic;  // of the gateway that answers
+    settings::ProviderConfig provider;                // the active provider
+    std::optional<policy::TrafficStatsView> traffic;  // unset when the gateway sends no figures
 };
 std::string gateway_facts_block(bool zh, const GatewayFacts& facts);
 
-// Empty when no skill fits.
+// Returns an empty text when no skill fits the question.
 std::string skill_hints_for_ask(bool zh, std::string_view ask,
                                 const std::vector<skills::LocalSkillView>& skills,
                                 const skills::StorePaths& paths);

@@ -14,8 +14,8 @@ namespace {
 
 constexpr auto npos = std::string_view::npos;
 
-// Gives every line to `keep`, which may change it, and joins those that it wants. A code block
-// counts as one line.
+// Calls `keep` for every line, and joins the lines for which it returns true. `keep` may change a
+// line. A code block counts as one line.
 template <class Keep>
 std::string filter_lines(std::string_view text, Keep keep) {
     std::string result;
@@ -50,19 +50,20 @@ std::string closing(std::string_view tag) {
     return "</" + std::string(tag.substr(1));
 }
 
-// Whether the text puts a tag between backquotes, because it explains the tag.
+// Whether a backquote stands before the tag. The text then only explains the tag.
 bool is_quoted(std::string_view text, std::size_t tag) {
     return tag > 0 && text[tag - 1] == '`';
 }
 
-// The next piece of thinking between tags; one that isn't closed goes on to the end.
+// Returns the next piece of thinking between tags. Without a closing tag, the thinking goes on to
+// the end of the text.
 std::optional<Thinking> next_tagged_thinking(std::string_view text, std::string_view lower,
                                              std::size_t from) {
     for (std::size_t at = from; (at = text.find('<', at)) != npos; ++at) {
         if (is_quoted(text, at)) continue;
         for (const std::string_view tag : kTags) {
             const bool exact = text.substr(at, tag.size()) == tag;
-            // Some models shout the first one, and set the answer apart with empty lines.
+            // Some models write "<THINK>" in capitals. They also put empty lines before the answer.
             if (!exact && (tag != kTags[0] || lower.substr(at, tag.size()) != tag)) continue;
             std::size_t end = lower.find(closing(tag), at);
             if (end == npos) return Thinking{at, text.size()};
@@ -74,7 +75,8 @@ std::optional<Thinking> next_tagged_thinking(std::string_view text, std::string_
     return std::nullopt;
 }
 
-// Some servers leave out the opening tag of the thinking. Returns where the answer begins then.
+// Some servers leave out the opening tag of the thinking. Returns where the answer begins after
+// such thinking, or 0 when there is none.
 std::size_t end_of_untagged_thinking(std::string_view text, std::string_view lower) {
     const auto opened = next_tagged_thinking(text, lower, 0);
     auto block = next_code_block(text);
@@ -110,8 +112,9 @@ std::string without_tagged_thinking(std::string_view text) {
     return result += text.substr(at);
 }
 
-// Drops what a reply begins with, from "Thinking:" to the header of the answer or to a code block.
-// Where neither follows, it is the answer that has such a header.
+// Removes thinking at the beginning of a reply. The thinking goes from a line such as "Thinking:"
+// to a line such as "Answer:" or to a code block. When neither follows, nothing is removed: the
+// first line is then the title of the answer.
 std::string without_thinking_section(std::string_view text) {
     bool begun = false, thinking = false;
     std::string rest = filter_lines(text, [&](std::string_view line, bool is_code) {
@@ -132,7 +135,7 @@ std::string without_thinking_section(std::string_view text) {
     return thinking ? std::string(text) : rest;
 }
 
-// "-rw-r--r--  1 me staff 12 a.txt"
+// Whether the line comes from `ls -l`, such as "-rw-r--r-- 1 me staff 12 a.txt".
 bool is_long_listing(std::string_view line) {
     constexpr std::string_view kPermissions = "rwxsStT-";
     if (line.size() < 12 || std::string_view("-dlbcps").find(line[0]) == npos ||
@@ -144,7 +147,8 @@ bool is_long_listing(std::string_view line) {
     return links != 0 && links != npos && line[links] >= '0' && line[links] <= '9';
 }
 
-// "exit: 0", as the model reads it behind a command that ran
+// Whether the line is an exit status, such as "exit: 0". The model reads such a line below every
+// command that ran, and some models repeat it.
 bool is_exit(std::string_view lower) {
     constexpr std::string_view kExit = "exit: ";
     if (!lower.starts_with(kExit)) return false;

@@ -1,5 +1,5 @@
-// What a model writes, without what isn't meant for the user: its thinking, labels of safety
-// filters and pasted output of commands. All else is kept, code blocks as they are.
+// Removes from the model's texts what isn't meant for the user: thinking, labels of safety filters
+// and pasted output of commands. Code blocks and all other text stay.
 #pragma once
 
 #include <string>
@@ -9,12 +9,14 @@ namespace ravo::assistant {
 
 std::string strip_thinking_blocks(std::string_view text);
 
-// An answer that would be empty is left as it is, without its thinking.
+// Removes thinking, safety labels and pasted output. When nothing would be left, removes only the
+// thinking.
 std::string clean_final_reply(std::string_view text);
-// Removes the sentences that say a file was written. They are wrong while the command still waits.
+// Removes the sentences that say that a file was written. Such a sentence is false as long as the
+// command waits for the user.
 std::string without_claims(std::string_view text);
 
-// What there is of an answer, and why there is no more of it.
+// Returns the part of an answer that has arrived, and below it the reason why the rest is missing.
 std::string ended_early(std::string_view answer, std::string_view reason);
 
 bool is_safety_line(std::string_view line);

@@ -1,4 +1,5 @@
-// Code blocks in what a model writes. The one that it wants to have run is marked as a shell's.
+// Finds the code blocks in a model's text. A block is a command when its language is a shell, such
+// as "bash".
 #pragma once
 
 #include <optional>
@@ -9,17 +10,17 @@
 namespace ravo::assistant {
 
 struct CodeBlock {
-    std::size_t begin, end;  // with its fences
+    std::size_t begin, end;  // including the fences
     std::string_view body;
-    bool is_command = false;  // its language is a shell's
+    bool is_command = false;  // the language is a shell, such as "bash"
     bool is_closed = true;
 };
 
-// The first block that begins at `from` or behind it. Fences that a command writes into a file
-// close nothing, and a command that isn't closed goes on to the end.
+// Returns the first block that begins at `from` or later. A command may write fences into a file:
+// they don't close the block. A command that isn't closed goes on to the end of the text.
 std::optional<CodeBlock> next_code_block(std::string_view text, std::size_t from = 0);
 std::vector<CodeBlock> code_blocks(std::string_view text);
-// What stands around the blocks.
+// Returns the text without its code blocks.
 std::string outside_code_blocks(std::string_view text);
 
 }  // namespace ravo::assistant

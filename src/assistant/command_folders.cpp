@@ -18,9 +18,10 @@ bool CommandFolders::follow(std::span<const ShellWord> arguments) {
     if (arguments.size() > 1 || target.varies || target.pattern || name.starts_with('-') ||
         name.starts_with('~'))
         return false;
-    // Or it stays where it was: a command before it may have failed.
+    // The old folders stay in the list, because bash may skip `cd` when a command before it fails.
     for (std::size_t i = 0, count = folders_.size(); i < count; ++i) {
-        // bash leaves a link by the way that it came, unless there is no such folder.
+        // bash takes "link/.." for the folder that holds the link. If there is no such folder, bash
+        // resolves the link first.
         add((folders_[i] / name).lexically_normal());
         add(real_path(folders_[i] / name));
     }

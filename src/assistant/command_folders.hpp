@@ -1,4 +1,4 @@
-// In which folders the commands of a line may run: it can go from one to the next.
+// Finds the folders in which the commands of a line may run. `cd` and `pushd` change the folder.
 #pragma once
 
 #include <filesystem>
@@ -14,7 +14,8 @@ class CommandFolders {
 public:
     explicit CommandFolders(const Shell& shell);
 
-    // Takes the arguments of `cd` and `pushd`. False when it can't be told where that leads.
+    // Adds the folders to which `cd` or `pushd` may lead with these arguments. Returns false when
+    // they can't all be known.
     bool follow(std::span<const ShellWord> arguments);
 
     const std::vector<std::filesystem::path>& all() const { return folders_; }
@@ -26,7 +27,7 @@ private:
     std::vector<std::filesystem::path> folders_;
 };
 
-// Without links. Empty when there is no such thing.
+// Returns the path with its links resolved, or an empty path when nothing exists there.
 std::filesystem::path real_path(const std::filesystem::path& path);
 
 }  // namespace ravo::assistant

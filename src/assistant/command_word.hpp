@@ -1,4 +1,4 @@
-// What the words of a command are: which one names the program that runs, which are options.
+// Tells what a word of a command is: the name of the program, an option or an assignment.
 #pragma once
 
 #include <algorithm>
@@ -7,15 +7,16 @@
 
 namespace ravo::assistant {
 
-// What is left of a path, or of a command's name, without its folders.
+// Returns the last part of a path, such as "ls" for "/bin/ls".
 std::string_view command_base(std::string_view word);
 
-// The place of the word that names what runs: behind assignments and behind `env`, `nice` and their
-// like. The number of words when there is none.
+// Returns the index of the word that names the program. Assignments may stand before it, and so may
+// `env`, `nice` and similar programs that start another one. Returns the number of words when no
+// program is named.
 std::size_t effective_command_word(const ShellCommand& command);
 bool is_assignment(const ShellWord& word);
 bool is_wrapper(std::string_view name);
-// A dash alone is a file: standard input.
+// Whether the word is an option. A dash alone is none: it stands for standard input.
 bool is_option(const ShellWord& word);
 
 template <std::size_t N>

@@ -13,7 +13,7 @@ std::string program_of(const ShellWord& word) {
     return core::ascii_lower(command_base(word.text));
 }
 
-// Lower case, and one blank in place of several.
+// Returns the text in lower case, with one blank in place of several.
 std::string squeezed(std::string_view text) {
     std::string result;
     for (const char c : core::ascii_lower(text)) {
@@ -36,7 +36,7 @@ bool reads_like_catastrophe(std::string_view text) {
              command.ends_with(" /")));
 }
 
-// "/", "/*" and other names for everything.
+// Whether the path stands for the whole disk, such as "/" or "/*".
 bool is_root(const std::string& path) {
     if (!path.starts_with('/')) return false;
     const auto normal = std::filesystem::path(path).lexically_normal().string();
@@ -79,7 +79,7 @@ constexpr std::string_view kShellWords[] = {"do",    "then",  "else", "elif", "i
 constexpr std::string_view kRunners[] = {"sudo", "doas", "xargs", "exec"};
 constexpr std::string_view kShells[] = {"sh", "bash", "zsh", "dash", "ksh", "fish"};
 
-// Behind the options, some of which take a value.
+// Returns the first argument that is neither an option nor the value of an option.
 std::string_view git_subcommand(const ShellWord* argument, const ShellWord* end) {
     constexpr std::string_view kWithValue[] = {
         "-C", "-c", "--git-dir", "--work-tree", "--namespace", "--exec-path", "--config-env"};
@@ -90,15 +90,16 @@ std::string_view git_subcommand(const ShellWord* argument, const ShellWord* end)
     return {};
 }
 
-// Whether the program that a word names, with the arguments behind it, deletes something or runs
-// what can't be read here.
+// Whether a program deletes something, touches the system, or runs commands that aren't known here.
+// The program's arguments stand between `name` and `end`.
 bool destroys(const ShellWord* name, const ShellWord* end) {
     const std::string program = program_of(*name);
     if (is_one_of(program, kDestructive)) return true;
     if (program == "git") return is_one_of(git_subcommand(name + 1, end), kDestructiveForGit);
     if (program == "find") return find_acts({name + 1, end});
     if (!is_one_of(program, kShells)) return false;
-    // A shell that runs a script is a program like others; one that reads its commands is not.
+    // `bash FILE` runs a script, which is a program like any other. A shell can also take its
+    // commands from "-c", a variable or its input. Those commands aren't known here.
     for (const ShellWord* argument = name + 1; argument < end; ++argument) {
         if (argument->varies || argument->text.starts_with("/dev/")) return true;
         if (!argument->text.starts_with('-')) return false;
@@ -123,7 +124,8 @@ bool destroys(const ShellCommand& command, int depth) {
         return destroys(text, depth + 1);
     }
     if (!is_wrapper(program) && !is_one_of(program, kRunners)) return false;
-    // Which word behind it is the program depends on its options: any of them could be.
+    // Programs such as `sudo` and `env` start another program. Their options decide which word
+    // names it, so each word is checked.
     return std::any_of(word + 1, end, [&](const ShellWord& other) {
         return other.varies || other.text == "eval" || destroys(&other, end);
     });
@@ -143,7 +145,7 @@ bool has_control_character(std::string_view text) {
     });
 }
 
-// Also finds a command that is an argument of another one: `bash -c "rm -rf /"`.
+// Whether the command erases the disk. Commands in arguments count, too: `bash -c "rm -rf /"`.
 bool erases_disk(std::string_view command) {
     const ShellText shell = read_shell(command);
     if (reads_like_catastrophe(command) || erases_disk(shell)) return true;
@@ -157,7 +159,7 @@ bool erases_disk(std::string_view command) {
 
 bool only_looks(std::string_view command) {
     const ShellText shell = read_shell(command);
-    // A command that erases the disk needs a question even when it is only printed.
+    // The user is asked about a command that erases the disk, even when it is only printed.
     std::string without_comments;
     for (const ShellCommand& each : shell.commands)
         for (const ShellWord& word : each.words) without_comments += word.text + " ";

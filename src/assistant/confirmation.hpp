@@ -11,10 +11,10 @@
 // Two more rules hold in every mode:
 // - When the user only asked how or what, a command that changes something waits.
 // - A command that an answer only explains waits, too. But when the user has agreed to another
-//   command in this turn, the table decides about those that only look around.
+//   command in this turn, the table decides about explained commands that change nothing.
 //
-// The model may have been talked into anything by a file or a page that it read. So a command that
-// can't be told apart from a harmful one counts as harmful.
+// A file or a page that the model read may have told it to do harm. So a command counts as harmful
+// when it may hide a harmful one.
 #pragma once
 
 #include <optional>
@@ -24,20 +24,20 @@ namespace ravo::assistant {
 
 enum class MeAuthMode { Ask, Auto, Trusted };
 
-// What pages send and people type; anything unknown is Ask.
+// Reads a mode that a page sends or a user types. Any unknown text means Ask.
 MeAuthMode parse_auth_mode(std::optional<std::string_view> text);
 std::string_view auth_mode_name(MeAuthMode mode);
 
-// What a command does: the rows of the table.
+// What a command does. Each value is a row of the table above.
 enum class Effect { Looks, ShowsKeys, StartsPrograms, Changes, Deletes, ErasesDisk };
 
-// Judges the text of the command alone. So it never returns ShowsKeys or StartsPrograms, which
-// depend on the files that the command meets.
+// Looks only at the text of the command. Never returns ShowsKeys or StartsPrograms, because these
+// depend on the files that the command uses.
 Effect effect_of(std::string_view command);
 
 // The situation in which the model writes a command.
 struct Occasion {
-    bool only_asked = false;  // the user wants to know how or what
+    bool only_asked = false;  // the user only asked how or what
     bool explained = false;   // an answer explains the command
     bool after_nod = false;   // the user has agreed to another command in this turn
 };

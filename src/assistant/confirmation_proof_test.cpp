@@ -1,4 +1,4 @@
-// The policy on trial: each command that it allows is run, and the folder must stay as it was.
+// Runs many commands that need no nod from the user, and checks that they do no harm.
 #include <gtest/gtest.h>
 
 #include <set>
@@ -12,12 +12,12 @@ using namespace ravo::assistant;
 
 namespace {
 
-// A folder in which careless commands do harm.
+// A folder in which a careless command does harm. It holds files with names such as "-delete".
 class Traps {
 public:
     Traps() { set_up(); }
 
-    // Whether the folder is as it was. What the command wrote is cleared away.
+    // Runs the command and returns whether the folder is unchanged. Restores a changed folder.
     bool survive(const std::string& command) {
         run(command);
         if (content() == before_) return true;
@@ -59,7 +59,7 @@ private:
     std::set<std::string> before_;
 };
 
-// Made-up lines, the same ones in every run.
+// Makes up random commands. They are the same in every run of the test.
 class Scribbler {
 public:
     explicit Scribbler(std::vector<const char*> pieces) : pieces_(std::move(pieces)) {}
@@ -84,7 +84,7 @@ private:
 
 TEST(ConfirmationProof, WhatRunsAtOnceChangesNothing) {
     Traps traps;
-    // Programs whose options can do harm, with every two arguments, many in one run.
+    // Every program gets every pair of arguments. One shell runs many of these commands.
     constexpr const char* kPrograms[] = {"file", "printf", "rg",  "awk", "uniq",   "tree",
                                          "find", "sort",   "sed", "env", "command"};
     constexpr const char* kArguments[] = {

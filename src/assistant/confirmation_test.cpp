@@ -53,7 +53,7 @@ TEST(Confirmation, WhateverMayDoMoreWaits) {
         "echo a >=b",
         "ls &> f",
         "cat <> f",
-        // What opens a connection.
+        // These commands connect to another machine.
         "cat < /dev/tcp/example.com/80",
         "cat </dev/udp/127.0.0.1/53",
         "cat 0< \"/dev/tcp/example.com/80\"",
@@ -81,11 +81,11 @@ TEST(Confirmation, WhateverMayDoMoreWaits) {
         "$PAGER f",
         "ls \"open",
         "ls\rrm x",
-        // What hides the rest of the line from a careless reader.
+        // In these commands, quotes and comments hide "rm" from a careless reader.
         "echo \\\"; rm x; echo \\\"",
         "echo a\\ # x; rm x",
         "echo $'\\'' ; rm x; echo $'\\''",
-        // Programs that others start, and options that write.
+        // These commands start other programs or have options that write files.
         "awk 'BEGIN{system(\"rm x\")}'",
         "awk 'BEGIN{system (\"rm x\")}'",
         "awk '{print > \"f\"}' a",

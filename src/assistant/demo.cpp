@@ -13,7 +13,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// "snake.html", or "snake-2.html" and so on: what is there may be the user's.
+// Returns a path that isn't taken yet, such as "snake-2.html". An existing file may be the user's.
 fs::path free_name(const fs::path& path) {
     fs::path candidate = path;
     for (int i = 2; core::is_entry(candidate); ++i)

@@ -1,5 +1,5 @@
-// Two small games that come with the program, for users who ask for one when their model can't
-// write that much at once.
+// Two small games that come with the program. A user who asks for such a game gets it from here
+// when the model can't write so much text at once.
 #pragma once
 
 #include <filesystem>
@@ -22,7 +22,7 @@ struct WrittenDemo {
     std::string reply;
     MeStep step;
 };
-// Writes the page beside what is there and opens it.
+// Writes the page to a new file in the folder and opens it. Existing files stay.
 core::Result<WrittenDemo> write_and_open_demo(const std::filesystem::path& directory,
                                               const Demo& demo, bool zh, ProgressSink& progress,
                                               const core::Environment& environment);

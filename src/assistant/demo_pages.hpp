@@ -1,4 +1,4 @@
-// The games of demo.hpp, each a whole page.
+// The games of demo.hpp. Each is a whole HTML page.
 #pragma once
 
 #include <string_view>

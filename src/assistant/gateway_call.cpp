@@ -19,7 +19,8 @@ using core::Error;
 using core::Result;
 using net::Task;
 
-// Waits for the next bytes from the gateway, but not longer than a silence may last.
+// Waits for the next bytes from the gateway. Fails after a silence of `call.longest_silence`, and
+// when the user stops the call.
 template <class T>
 Task<Result<T>> heard(const ModelCall& call, Task<Result<T>> task) {
     return unless_stopped(std::move(task), call.stop, call.longest_silence);
@@ -44,7 +45,7 @@ Task<Result<net::Response>> send(const ModelCall& call, const json::array& messa
     co_return response;
 }
 
-// A body that breaks off counts as an empty one.
+// Returns the body of the response, or an empty text when the body breaks off.
 Task<Result<std::string>> read_text(const ModelCall& call, net::Response& response) {
     std::string text;
     for (;;) {
@@ -60,12 +61,12 @@ bool is_success(const net::Response& response) {
     return response.status >= 200 && response.status <= 299;
 }
 
-// What a stream has told so far.
+// The text that a stream has brought so far.
 class StreamedAnswer {
 public:
     explicit StreamedAnswer(const ModelCall& call) : call_(call) {}
 
-    // False at the end of the stream.
+    // Returns false at the end of the stream.
     bool take(std::string_view bytes) {
         for (const std::string& line : lines_.push(bytes)) {
             constexpr std::string_view kData = "data:";
@@ -89,7 +90,7 @@ public:
         return true;
     }
 
-    // Far more than was asked for: the stream may never end.
+    // Whether the text is much longer than the request allows. Such a stream may never end.
     bool is_too_long() const { return std::max(answer_.size(), reasoning_.size()) > 1024 * 1024; }
     std::string answer() const { return strip_thinking_blocks(answer_); }
     std::string reasoning() const { return strip_thinking_blocks(reasoning_); }
@@ -101,7 +102,8 @@ private:
     std::string reasoning_;
 };
 
-// The gateway tells of its failures in the place of an answer.
+// Returns the answer. When the gateway has sent a notice about a failure in place of an answer,
+// returns an error with that notice.
 Result<std::string> answered(std::string answer) {
     if (const auto notice = protocol::notice_for_people(answer)) return Error{*notice};
     return answer;
@@ -164,7 +166,7 @@ Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array 
 
     StreamedAnswer streamed(call);
     const auto broke_off = [&](std::string_view why) {
-        // The user has read along.
+        // The user has already read the first part of the answer, so the message keeps it.
         return Error{ended_early(streamed.answer(), fmt::format("模型流式读取失败：{}", why))};
     };
     for (bool more = true; more;) {

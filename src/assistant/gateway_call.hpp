@@ -1,4 +1,5 @@
-// Asks the model, by way of the local gateway: for it, the assistant is a client like any other.
+// Asks the model through the local gateway. For the gateway, the assistant is a client like any
+// other.
 #pragma once
 
 #include "assistant/progress.hpp"
@@ -19,12 +20,12 @@ struct ModelCall {
     bool zh;
     StopSwitch stop;
     // A whole answer may take as long as it needs. But while the model thinks, the gateway sends a
-    // few bytes every 15 seconds. When none come for so long, the gateway is gone.
+    // few bytes every 15 seconds. When no bytes come for this long, the gateway is gone.
     std::chrono::milliseconds longest_silence = std::chrono::minutes(2);
 };
 
-// The text of the answer. It is streamed; where that gives nothing, the same is asked for in one
-// piece. Text that came before the user stopped it counts as an answer.
+// Returns the text of a streamed answer. When the stream brings no text, asks again without
+// streaming. When the user stops the call, returns the text that has arrived.
 net::Task<core::Result<std::string>> stream_via_gateway(const ModelCall& call,
                                                         json::array messages);
 net::Task<core::Result<std::string>> complete_via_gateway(const ModelCall& call,

@@ -50,7 +50,7 @@ protected:
 };
 
 TEST_F(GatewayCall, AnswersGrowWhileTheyAreWritten) {
-    // A character that arrives in two pieces, and what is not for the user.
+    // One character arrives in two pieces, and some of the text isn't meant for the user.
     const std::string text = chunk("content", "你好");
     const std::size_t cut = text.find("好") + 1;
     gateway.answers(

@@ -29,8 +29,8 @@ std::int64_t seconds(const core::Clock& clock) {
     return std::max<std::int64_t>(core::unix_milliseconds(clock.utc()) / 1000, 0);
 }
 
-// What the assistant is to keep to from now on; empty for all other sentences. A request is done
-// once, and a question is none.
+// Returns the wish in a sentence that tells the assistant what to do from now on. Returns an empty
+// text for questions and for tasks that are done once.
 std::string_view lasting_wish(std::string_view sentence) {
     const std::string lower = core::ascii_lower(sentence);
     std::string_view rest = lower;
@@ -44,7 +44,7 @@ std::string_view lasting_wish(std::string_view sentence) {
     const bool is_question_or_errand = core::contains_any(
         lower, {"?", "？", "吗", "什么", "怎么", "如何", "有哪些", "以后再说", "有空"});
     if (is_question_or_errand || rest.starts_with("to ")) return {};
-    // "以后都用中文，现在帮我删掉第三项"
+    // A task for now may follow the wish: "以后都用中文，现在帮我删掉第三项". The task isn't kept.
     const std::size_t errand =
         find_first(lower, {"，帮我", "，请帮", "，现在", "，顺便", ", now ", ", and now "});
     const std::string_view wish = sentence.substr(0, errand);
@@ -56,14 +56,15 @@ std::vector<std::string_view> lasting_wishes(std::string_view message) {
     std::vector<std::string_view> wishes = sentences(message);
     const std::size_t own = own_sentences(message).size();
     std::ranges::transform(wishes, wishes.begin(), lasting_wish);
-    // Several wishes may follow one another. What follows a request may be a pasted text.
+    // A wish counts when it stands in the user's own sentences, or when only wishes stand before
+    // it. All other text may be pasted.
     const std::size_t first = std::ranges::find(wishes, std::string_view()) - wishes.begin();
     wishes.resize(std::max(own, first));
     std::erase(wishes, std::string_view());
     return wishes;
 }
 
-// Nothing but words that ask whether the assistant is a he or a she.
+// Whether the text only asks if the assistant is male or female.
 bool is_gender_question(std::string_view text) {
     const std::string lower = core::ascii_lower(text);
     if (!core::contains_any(lower, {"你", "小ra", "you", "xiaora"}) ||

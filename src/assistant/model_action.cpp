@@ -19,13 +19,14 @@ std::string_view trim_command(std::string_view command) {
     return core::trim(command);
 }
 
-// Whether a place in a text is between two backquotes of its line.
+// Whether the place is inside inline code, between two backquotes.
 bool is_inline_code(std::string_view text, std::size_t place) {
     const std::string_view before = text.substr(0, place);
     return std::ranges::count(before.substr(before.rfind('\n') + 1), '`') % 2 != 0;
 }
 
-// Where a call of a tool begins that other programs have. Code that an answer shows is none.
+// Finds the first call of a tool that only other programs have. Returns its place in the text
+// without code blocks, or `npos`. Calls in inline code don't count.
 std::size_t find_tool_call(std::string_view text) {
     const std::string lower = core::ascii_lower(outside_code_blocks(text));
     std::size_t first = std::string::npos;

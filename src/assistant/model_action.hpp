@@ -1,9 +1,9 @@
-// What a reply of the model is: a command to run, an answer for the user, or neither.
+// Tells what a reply of the model is: a command to run, an answer for the user, or neither.
 //
 // The model's only tool is a shell command in a code block. The system prompt tells it to write a
-// sentence or two, then the command, and nothing behind it. A reply of that form is an action.
-// Every other reply is an answer: it explains commands to the user, and none of them runs by
-// itself.
+// sentence or two, then the command, and nothing after it. A reply of that form is an action. Any
+// other usable reply is an answer. An answer may explain commands, but they don't run by
+// themselves.
 #pragma once
 
 #include <optional>
@@ -20,9 +20,9 @@ struct RunCommand {
 };
 struct FinalReply {
     std::string text;                           // with its code blocks
-    std::optional<std::string> explained = {};  // a command that is its only code block
+    std::optional<std::string> explained = {};  // the command, if it is the only code block
 };
-// Neither: what is wrong with it, and what it says nevertheless.
+// A reply that is neither a command nor an answer: what is wrong with it, and its readable text.
 struct Unusable {
     enum class Flaw { Empty, SafetyLabels, ToolCall, UnclosedCommand } flaw = Flaw::Empty;
     std::string text = {};

@@ -8,7 +8,8 @@ using namespace ravo::assistant;
 
 namespace {
 
-// "$" and the command of an action, an answer with "?" and the command that it explains, or "-".
+// Returns "$ " and the command of an action, or the text of an answer, or "-" for other replies.
+// When an answer explains a command, "? " and the command follow the text.
 std::string action(std::string_view reply) {
     const ModelAction action = parse_model_action(reply);
     if (const auto* run = std::get_if<RunCommand>(&action)) return "$ " + run->command;

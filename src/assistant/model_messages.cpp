@@ -18,7 +18,8 @@ using core::find;
 
 constexpr std::size_t kMostHistory = 24, kMostCharacters = 48000;
 constexpr std::size_t kOldOutput = 800, kNewOutput = 12000;
-// Pictures weigh little, so that they don't push the history out of the request.
+// A picture counts as this many characters at most. So it doesn't push the history out of the
+// request.
 constexpr std::size_t kImageWeight = 4000;
 
 json::value chat_message(std::string_view role, json::array parts) {
@@ -32,8 +33,8 @@ std::string_view role_of(const json::value& message) {
     return core::as_text(find(&message, "role")).value_or("");
 }
 
-// Adds the content of the next message. Two texts become one text; with a picture, each becomes a
-// part of a list.
+// Adds the content of `next` to `message`. Two texts become one text. If one of them has a picture,
+// the content becomes a list of parts.
 void append_content(json::value& message, const json::value& next) {
     json::value& content = message.as_object()["content"];
     const json::value& more = next.as_object().at("content");
@@ -63,7 +64,7 @@ std::size_t estimate_message_chars(const json::value& message) {
     return sum;
 }
 
-// An answer with the commands that ran for it, as the model itself would write them.
+// Returns an answer and the commands that ran for it, in the form in which the model writes them.
 std::string assistant_model_text_limited(std::string text, const std::vector<MeStep>& steps,
                                          std::size_t most_output) {
     for (const MeStep& step : steps) {
@@ -78,7 +79,7 @@ std::string assistant_model_text_limited(std::string text, const std::vector<MeS
     return text;
 }
 
-// Nothing for an empty message.
+// Returns nothing for an empty message.
 std::optional<json::value> history_message(const MeMessage& message, bool zh) {
     if (message.role == "assistant") {
         auto text = assistant_model_text_limited(message.content, message.steps, kOldOutput);
@@ -167,7 +168,8 @@ std::optional<std::string> reply_text(const json::value& answer) {
 
 namespace {
 
-// From an event in the form of Chat Completions, or from one of the Messages API.
+// Returns the text in an event of a stream. The event has the form of Chat Completions or of the
+// Messages API.
 std::string stream_text(const json::value& event, std::initializer_list<std::string_view> names,
                         bool thinking) {
     const auto* choices = core::as_array(find(&event, "choices"));

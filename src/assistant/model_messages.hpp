@@ -1,4 +1,4 @@
-// What goes to the model and what comes back, in the words of Chat Completions.
+// Writes the messages of a request to the model, and reads the text of its answers.
 #pragma once
 
 #include <optional>
@@ -10,17 +10,19 @@
 
 namespace ravo::assistant {
 
-// The system prompt, as much of the newest history as a request may hold, the commands that ran in
-// this turn, and what the model is to be reminded of. After the prompt, the user comes first, and
-// user and assistant take turns: some vendors refuse any other order.
+// Returns the messages of a request: the system prompt, the newest part of the history that fits,
+// the commands that ran in this turn, and reminders for the model (`nudges`). The first message
+// after the system prompt is the user's. Then user and assistant take turns, because some vendors
+// refuse any other order.
 json::array model_messages(std::string_view system_prompt, const std::vector<MeMessage>& messages,
                            const std::vector<MeStep>& steps, const std::vector<std::string>& nudges,
                            bool zh);
 
-// The text of a whole answer without its thinking; reasoning stands in for a missing one.
+// Returns the text of a whole answer without its thinking. When there is no text, returns the
+// reasoning.
 std::optional<std::string> reply_text(const json::value& answer);
 
-// What one event of a stream adds. Either may be empty.
+// The text and the reasoning that one event of a stream adds. Both may be empty.
 std::string extract_stream_delta(const json::value& event);
 std::string extract_stream_reasoning_delta(const json::value& event);
 

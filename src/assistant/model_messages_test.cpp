@@ -15,7 +15,7 @@ MeMessage message(std::string role, std::string content) {
     return {"", std::move(role), std::move(content), {}, {}, 0};
 }
 
-// "role: text" for each, with parts as JSON.
+// Returns "role: text" for each message. A list of parts is written as JSON.
 std::vector<std::string> shown(const json::array& messages) {
     std::vector<std::string> lines;
     for (const auto& each : messages) {
@@ -52,7 +52,7 @@ TEST(ModelMessages, HoldAsMuchHistoryAsFits) {
     std::vector<MeMessage> messages;
     for (int i = 0; i < 31; ++i) messages.push_back(message(i % 2 ? "assistant" : "user", "hi"));
     EXPECT_EQ(model_messages("p", messages, {}, {}, true).size(), 24u);
-    // The newest counts, however long it is.
+    // The newest message is always sent, however long it is.
     messages.back().content = std::string(60000, 'x');
     EXPECT_EQ(model_messages("p", messages, {}, {}, true).size(), 2u);
     messages.back().content = std::string(47990, 'x');

@@ -1,4 +1,5 @@
-// Where the assistant works, and what windows see of it: folders, projects, the chat.
+// The places in which the assistant works, and what windows show of them: folders, projects and the
+// chat.
 #pragma once
 
 #include "assistant/session.hpp"
@@ -29,7 +30,7 @@ struct MeView {
     };
 };
 
-// Chinese when the page or the user asks for it; "zh-CN" does.
+// Whether the language is Chinese, such as "zh-CN".
 bool is_zh(std::string_view language);
 inline std::string_view say(bool zh, std::string_view chinese, std::string_view english) {
     return zh ? chinese : english;
@@ -38,25 +39,26 @@ inline std::string_view say(bool zh, std::string_view chinese, std::string_view 
 std::filesystem::path projects_root(const std::filesystem::path& config_dir);
 std::filesystem::path resolve_work_dir(const std::filesystem::path& config_dir,
                                        const MePlace& place);
-// Also creates it.
+// Returns the folder of the place. Creates the folder if it is missing.
 core::Result<std::filesystem::path> ensure_work_dir(const std::filesystem::path& config_dir,
                                                     const MePlace& place);
 
-// "You are in ...", as the model is told.
+// Returns the name of the place for the system prompt, such as `project "demo"`.
 std::string place_line(bool zh, const MePlace& place);
 MeView view_of(const std::filesystem::path& config_dir, const MeSession& session);
 
-// Drops the command that waits. It stays readable in the answer that proposed it. Returns false
-// when nothing waited, or when the answer only explained the command.
+// Drops the command that waits for the user's nod. The answer that proposed the command still shows
+// it. Returns false when no command waited, or when the answer only explained the command.
 bool drop_pending(MeChat& chat);
-// Drops the command that waits and, if the model wanted to run it, tells the reason in the chat.
+// Drops the command that waits for the user's nod. If the model wanted to run the command, adds the
+// reason to the chat.
 void drop_pending_with_reason(MeChat& chat, std::string_view reason);
 
-// What users do with a session. Each answers the view that follows.
+// What users do with a session. Each function returns the view after the change.
 core::Result<MeView> me_status(const std::filesystem::path& config_dir);
 core::Result<MeView> me_clear(const std::filesystem::path& config_dir);
 core::Result<MeView> me_truncate_last_turn(const std::filesystem::path& config_dir);
-// A name that can't be one leaves the project as it is.
+// When the project name is invalid, the project stays the same.
 core::Result<MeView> me_set_place(const std::filesystem::path& config_dir, std::string_view mode,
                                   const std::optional<std::string>& project, bool zh);
 core::Result<MeView> me_create_project(const std::filesystem::path& config_dir,

@@ -44,7 +44,8 @@ TEST_F(Places, AChatKeepsItsNewestMessagesAndTheNewestPictures) {
     EXPECT_THAT(chat.messages[77].images, IsEmpty());
     EXPECT_EQ(chat.messages[78].images.size(), 1u);
 
-    // Cut short, a chat counts from the same number again.
+    // An id contains the number of messages in the chat. The chat has lost its oldest message, so
+    // the same number comes twice. The ids must differ all the same.
     push_message(chat, "user", "new");
     EXPECT_EQ(std::count_if(chat.messages.begin(), chat.messages.end(),
                             [&](const auto& each) { return each.id == chat.messages.back().id; }),
@@ -69,7 +70,8 @@ TEST_F(Places, TheOneFileOfEarlierVersionsIsTakenApart) {
     const std::string legacy =
         R"({"mode":"project","project":"a/b","messages":[{"id":"1","role":"user","content":"hi","created_at":1}]})";
     core::write_text(folder / "me-session.json", legacy);
-    // As long as its chat can't be written, nothing is taken for done.
+    // The old chat can't be saved, because a file stands in the place of its folder. The program
+    // must try again later.
     core::write_text(folder / "me-chats", "in the way");
     EXPECT_THAT(load_session(folder.path()).chat.messages, IsEmpty());
     EXPECT_FALSE(std::filesystem::exists(folder / "me-place.json"));
@@ -119,7 +121,7 @@ TEST_F(Places, EachPlaceHasItsOwnChat) {
     EXPECT_FALSE(view.pending);
     add("in config");
 
-    // A name that can't be one changes nothing but the kind of place.
+    // An invalid project name changes the mode, but not the project.
     view = me_set_place(directory, "Config", "a/b", true).value();
     EXPECT_EQ(view.project, "demo");
     EXPECT_THAT(texts(view.messages), ElementsAre("in demo", "换了地方，刚才那条先不执行。"));

@@ -1,4 +1,5 @@
-// What a turn tells while it works. Windows, terminals and tests each listen in their own way.
+// What a turn reports while it works. Windows, terminals and tests each receive the reports in
+// their own way.
 #pragma once
 
 #include "assistant/session.hpp"
@@ -24,13 +25,13 @@ struct LoopNotice {
     };
 };
 
-// The name under which pages hear of them.
+// The name of the event that brings these reports to the pages.
 inline constexpr std::string_view kProgressEvent = "ravo://me-step";
 
 class ProgressSink {
 public:
     virtual ~ProgressSink() = default;
-    // On the thread of the turn.
+    // The turn calls this function on its own thread.
     virtual void emit_step(const LoopNotice& notice) = 0;
 
     void thinking(std::string_view text) { emit_step({"thinking", std::string(text), {}, {}, {}}); }

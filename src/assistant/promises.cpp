@@ -11,7 +11,8 @@
 namespace ravo::assistant {
 namespace {
 
-// What follows "I'll", with as little as possible before it. The sentence is in lower case.
+// Returns the plan in a sentence such as "OK, I'll create the file", or nothing when the sentence
+// announces no plan. The sentence must be in lower case.
 std::optional<std::string_view> behind_intention(std::string_view sentence) {
     while (take_beginning(
         sentence,
@@ -20,7 +21,7 @@ std::optional<std::string_view> behind_intention(std::string_view sentence) {
          "现在",  "首先",   "先",        "那",     "稍等",  "ok",   "sure", "alright", "all right",
          "great", "got it", "of course", "now",    "first", "next", "then", "so "})) {
     }
-    // "我会写诗" tells what he can do.
+    // This list has no "我会" alone, because "我会写诗" means "I can write poems".
     if (take_beginning(sentence,
                        {"我先",   "我来",    "我这就",  "我马上",        "我现在",        "我会先",
                         "我会在", "我会把",  "我将",    "我去",          "我帮你",        "我给你",
@@ -32,15 +33,15 @@ std::optional<std::string_view> behind_intention(std::string_view sentence) {
     return looks ? std::optional(sentence) : std::nullopt;
 }
 
-// Where something is made, in Chinese or English.
+// Returns the place of the first word for making something, in Chinese or English.
 std::size_t find_making(std::string_view plan) {
     return find_first(plan,
                       {"创建", "新建", "写", "生成", "保存", "creat", "writ", "generat", "sav"});
 }
 
-// Whether something is to be done that takes a command.
+// Whether the plan needs a command, for example to read a file.
 bool is_work(std::string_view plan) {
-    std::string_view words = plan;  // English names it at once
+    std::string_view words = plan;  // in English, the verb comes first
     while (take_beginning(
         words, {"\n", " ", "- ", "1. ", "now ", "just ", "first ", "quickly ", "then ", "also ",
                 "go ahead and ", "start by ", "begin by ", "take a "})) {
@@ -57,12 +58,14 @@ bool is_work(std::string_view plan) {
         find_first(clause, {"看看", "看一", "看下", "查看", "查一", "查查", "查询", "检查", "读取",
                             "读一", "搜索", "搜一", "修改", "改一", "改成", "改掉", "删",   "安装",
                             "下载", "运行", "执行", "跑一", "打开", "启动", "搭建"}));
-    // "我先说说怎么安装" is talk, and "我给你写了三个版本" is done.
+    // "我先说说怎么安装" only announces an explanation. "我给你写了三个版本" tells what is already
+    // done.
     return work < find_first(clause, {"建议", "推荐", "解释", "介绍", "说", "讲"}) &&
            !core::contains(clause, "了");
 }
 
-// Names of files in a text. "Node.js" is a product, "example.com" a place.
+// Returns the names of files in a text. "Node.js" is a product and "example.com" a website, so they
+// don't count.
 std::vector<std::string> file_names(std::string_view text) {
     std::vector<std::string> names;
     const auto is_part = [](char c) {
@@ -80,7 +83,7 @@ std::vector<std::string> file_names(std::string_view text) {
         const std::string kind = core::ascii_lower(name.substr(dot + 1));
         const bool is_product = kind == "js" && std::isupper(static_cast<unsigned char>(name[0]));
         const bool is_place = kind == "com" || kind == "org" || kind == "net" || kind == "io";
-        // A Chinese name can't be told from the words around it.
+        // A Chinese file name can't be told from the words around it. It becomes an empty name.
         const bool is_cut = begin > 0 && static_cast<unsigned char>(text[begin - 1]) >= 0x80;
         if (!is_product && !is_place) names.emplace_back(dot == 0 && is_cut ? "" : name);
     }
@@ -92,7 +95,8 @@ bool is_offer(std::string_view sentence) {
            core::contains_any(sentence, {"如果", "的话", "告诉我", " if ", " once ", " when you"});
 }
 
-// Of "I'll do this:" the list below it. "I'll write a poem: ..." leaves nothing to do.
+// Returns the part of a plan that is still to be done. After "I'll do this:", that is the list
+// below. After "I'll write a poem: ...", nothing is left, because the poem is already there.
 std::string_view behind_colon(std::string_view plan) {
     const std::size_t colon = find_first(plan, {":", "："});
     if (colon == std::string_view::npos) return plan;
@@ -127,7 +131,7 @@ bool announces_work(std::string_view reply) {
 }
 
 std::vector<std::string> claimed_files(std::string_view reply) {
-    constexpr std::size_t kShort = 100;  // characters; a longer reply names what it has made
+    constexpr std::size_t kShort = 100;  // characters; a longer reply names its files
     std::vector<std::string> files;
     const std::string text = outside_code_blocks(reply);
     for (const std::string_view sentence : sentences(text)) {
@@ -165,14 +169,15 @@ std::vector<std::string> claimed_files(std::string_view reply) {
                                                      "page is ready",
                                                      "all done"});
         if (done == std::string_view::npos) continue;
-        // What happens when the user does something is no claim: "写好了 a.txt 后，运行它".
+        // A condition is no claim. "写好了 a.txt 后，运行它" means "run it once a.txt is written".
         const std::string_view behind = std::string_view(simple).substr(done);
         if (core::contains_any(simple.substr(0, done),
                                {"会", "后", "就", "如果", "是否", "你已", "when ", "after ",
                                 "once ", "if ", "until "}) ||
             behind.substr(0, behind.find("，")).ends_with("后"))
             continue;
-        // "The mail is written:", and here it is.
+        // After "The mail is written:", the next lines are the mail itself. File names in these
+        // lines count only when the first line speaks of files.
         const std::size_t line = sentence.find('\n');
         const bool lists_files = core::contains_any(sentence.substr(0, line), {"文件", "file"});
         const auto names = file_names(lists_files ? sentence : sentence.substr(0, line));

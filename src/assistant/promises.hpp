@@ -1,7 +1,7 @@
-// Work that a reply speaks of and doesn't do.
+// Finds work that a reply promises, and files that it says it has made.
 //
-// The model is asked again then. That costs a call, and an eager model may do what the user never
-// asked for. So a reply counts as an answer unless it clearly is none.
+// When the work isn't done, the model is asked again. That costs a call, and an eager model may do
+// what the user never asked for. So a reply counts as an answer unless it clearly is none.
 #pragma once
 
 #include <string>
@@ -10,11 +10,12 @@
 
 namespace ravo::assistant {
 
-// "I'll create the file now.", and nothing more. What has been told or written meanwhile is an
-// answer, and so are offers.
+// Whether a reply promises work and doesn't do it, such as "I'll create the file now." Offers don't
+// count, and neither does a promise that the rest of the reply keeps.
 bool announces_work(std::string_view reply);
 
-// The files that a reply says it has made. An empty name stands for one that it doesn't name.
+// Returns the files that a reply says it has made. A file whose name isn't known gets an empty
+// name.
 std::vector<std::string> claimed_files(std::string_view reply);
 
 // Whether the text has the word "file" or the name of a file.

@@ -52,7 +52,8 @@ Result<settings::ProviderConfig> chosen_provider(const settings::AppConfig& conf
     return Error{"所选模型不存在或未启用"};
 }
 
-// In the form of Chat Completions or of the Messages API; thoughts stand in for a missing answer.
+// Returns the text of an answer in the form of Chat Completions or of the Messages API. When there
+// is no text, returns the reasoning.
 std::string extract_reply_text(const json::value& answer) {
     const json::value* choice = protocol::first_choice(answer);
     const json::value* message = find(choice, "message");
@@ -66,7 +67,8 @@ std::string extract_reply_text(const json::value& answer) {
     return {};
 }
 
-// Says why a vendor refused: in the words of the overview, then in those of the vendor.
+// Returns why a vendor refused a request: a short reason, as the overview page shows it, and then
+// the vendor's own words.
 std::string refused(int status, std::string_view body) {
     const auto failure = policy::failure_in_brief(fmt::format("HTTP {} {}", status, body));
     const auto document = core::parse_json(body);
@@ -127,7 +129,7 @@ net::Task<Result<ChatReply>> quick_gateway_chat(std::shared_ptr<settings::Config
     ChatReply reply;
     reply.latency_ms = duration_cast<milliseconds>(clock.steady() - answer->asked).count();
 
-    // Some upstreams repeat the key that they refuse.
+    // Some upstreams repeat the refused key in their error message.
     const std::string text = core::mask_secret_in(answer->text, core::trim(provider->api_key));
     if (!answer->ok()) co_return Error{refused(answer->status, text)};
     const auto parsed = core::parse_json(text);

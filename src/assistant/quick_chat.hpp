@@ -1,5 +1,5 @@
-// The quick chat: one model, straight at its provider, without tools or memory. The conversation is
-// the page's; only its copy on disk is ours.
+// The quick chat sends a message straight to one provider, without tools or memory. The page keeps
+// the conversation and sends it with each message. These functions only save a copy to disk.
 #pragma once
 
 #include <cstdint>
@@ -75,7 +75,7 @@ struct HistoryMsg {
 
 struct QuickChat {
     std::string message;
-    std::optional<std::string> provider_id;  // blank: the active one
+    std::optional<std::string> provider_id;  // blank: the active provider
     std::vector<HistoryMsg> history;
 };
 

@@ -25,7 +25,7 @@ protected:
             settings::AppPaths(folder.path()), settings::FreeRoutes({}), std::move(config));
     }
 
-    // The answer as JSON, or what went wrong.
+    // Returns the answer as JSON, or the error message.
     std::string chat(std::string message, std::optional<std::string> provider = {},
                      std::vector<HistoryMsg> history = {}) {
         const QuickChat chat{std::move(message), std::move(provider), std::move(history)};
@@ -60,7 +60,7 @@ TEST_F(QuickChatTest, AsksTheProviderItself) {
 }
 
 TEST_F(QuickChatTest, AsksEveryUpstreamInItsOwnWay) {
-    // One that wants another member, and streams although it is asked not to.
+    // This upstream wants "max_completion_tokens", and it streams although it is asked not to.
     upstream.answers(
         {{.status = 400,
           .body = R"({"error":{"message":"Unsupported parameter: 'max_tokens'. Use )"

@@ -11,16 +11,17 @@
 namespace ravo::assistant {
 namespace {
 
-// Its value is known only to bash: a file may be called "-o".
+// Whether bash may turn the word into an option. A variable may hold "-o", and "*" may stand for a
+// file called "-o".
 bool may_be_option(const ShellWord& word) {
     return word.varies ||
            (word.pattern && (is_option(word) ||
                              std::string_view("*?[").find(word.text[0]) != std::string_view::npos));
 }
 
-// Whether arguments are free of options that write or run something: letters of short ones, which
-// may stand in a cluster, and names of long ones, which may be cut short. Some letters of arguments
-// are refused along with them.
+// Whether arguments are free of options that write or run something. `letters` are short options,
+// which may stand together as in "-ro". `names` are long options, which may be shortened. The value
+// of a short option is refused, too, when it has one of the letters.
 struct Without {
     std::string_view letters;
     std::vector<std::string_view> names;
@@ -55,7 +56,7 @@ bool is_read_only_awk(Arguments arguments) {
            });
 }
 
-// With a value of its own, `date` sets the clock.
+// `date` sets the clock when it gets a time without an option such as "-d".
 bool is_read_only_date(Arguments arguments) {
     bool takes_value = false;
     for (const ShellWord& word : arguments) {
@@ -75,7 +76,7 @@ bool is_read_only_date(Arguments arguments) {
 }
 
 bool is_read_only_git(Arguments arguments) {
-    // Options in front can name programs to run.
+    // Options before the subcommand are refused, because they can name programs to run.
     if (arguments.empty()) return false;
     const std::string_view subcommand = arguments[0].text;
     const Arguments rest = arguments.subspan(1);
@@ -94,7 +95,7 @@ bool is_read_only_git(Arguments arguments) {
     return is_one_of(subcommand, kLooking) && Without{"", {"output", "ext-diff"}}(rest);
 }
 
-// printf can set a variable, and the next command would find its program by it.
+// `printf` can set a variable such as PATH, which decides which program the next command runs.
 bool is_read_only_printf(Arguments arguments) {
     if (!arguments.empty() && arguments[0].text == "--") arguments = arguments.subspan(1);
     if (arguments.empty()) return true;
@@ -108,15 +109,17 @@ bool is_read_only_printf(Arguments arguments) {
     return true;
 }
 
-// A script of sed that prints, deletes lines from what it prints, or replaces in it. Anything
-// longer is not read.
+// Whether a script for `sed` only prints, deletes or replaces text in its output. All other scripts
+// are refused.
 bool is_harmless_sed_script(std::string_view script) {
     std::size_t at = 0;
     const auto here = [&] { return at < script.size() ? script[at] : '\0'; };
     const auto skip = [&](std::string_view characters) {
         at = std::min(script.find_first_not_of(characters, at), script.size());
     };
-    // Up to the next delimiter. Versions of sed disagree whether one in brackets counts.
+    // Skips the text up to the next delimiter, and the delimiter. Returns false when there is no
+    // delimiter, or when one stands in brackets: versions of `sed` disagree whether that one
+    // counts.
     const auto skip_part = [&](char delimiter) {
         bool in_brackets = false;
         for (; at < script.size(); ++at) {
@@ -181,7 +184,7 @@ bool is_read_only_sed(Arguments arguments) {
     return true;
 }
 
-// A second file is where the result goes.
+// `uniq` writes its result to the second file.
 bool is_read_only_uniq(Arguments arguments) {
     int files = 0;
     bool takes_value = false;
@@ -193,7 +196,8 @@ bool is_read_only_uniq(Arguments arguments) {
     return files <= 1;
 }
 
-// Folders, and files that are shown rather than started.
+// Whether the system shows the path when it is opened. It shows folders and documents, but it
+// starts programs.
 bool is_shown_when_opened(std::string_view path) {
     constexpr std::string_view kDocuments[] = {"html", "htm", "pdf",  "txt",  "md",   "csv", "json",
                                                "xml",  "png", "jpg",  "jpeg", "gif",  "svg", "webp",
@@ -205,14 +209,15 @@ bool is_shown_when_opened(std::string_view path) {
            is_one_of(std::string_view(name).substr(dot + 1), kDocuments);
 }
 
-// An address could carry away what the model has read.
+// Whether the text is an address, such as "https://example.com". An address could send what the
+// model has read to another machine.
 bool is_address(std::string_view text) {
     const std::size_t end = text.find_first_of(":/");
     return end != text.npos && text[end] == ':';
 }
 
-// Opening a file is what it is for; opening it with another program is not, and some files are
-// programs.
+// `open` may show documents and folders. Options are refused, because they can choose another
+// program.
 bool is_read_only_open(Arguments arguments) {
     return std::all_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
         return !is_option(word) && !may_be_option(word) && !is_address(word.text) &&
@@ -220,7 +225,7 @@ bool is_read_only_open(Arguments arguments) {
     });
 }
 
-// `cmd /c start FILE` opens a file, too.
+// On Windows, `cmd /c start FILE` opens a file.
 bool is_read_only_cmd(Arguments arguments) {
     return arguments.size() > 2 && core::equal_ignoring_case(arguments[0].text, "/c") &&
            core::equal_ignoring_case(arguments[1].text, "start") &&
@@ -265,7 +270,7 @@ const std::map<std::string_view, std::function<bool(Arguments)>>& commands() {
     return commands;
 }
 
-// A script in the project may be called "ls".
+// Whether the word names a program of the system. "./ls" may be a script in the project.
 bool names_system_program(const ShellWord& word) {
     if (word.varies || word.pattern) return false;
     const std::string_view base = command_base(word.text);
@@ -305,7 +310,7 @@ bool is_read_only(const ShellCommand& command) {
     const std::size_t name = effective_command_word(command);
     std::string_view wrapper;
     for (std::size_t i = 0; i < name; ++i) {
-        // A variable such as PATH decides what runs.
+        // An assignment is refused: variables such as PATH decide which program runs.
         if (is_assignment(words[i])) return false;
         if (wrapper == "env" && words[i].text == "-u") {
             ++i;

@@ -1,7 +1,7 @@
-// Which commands only look around.
+// Tells which commands only look around.
 //
-// A command is on the list only when nothing in its arguments can make it write, run something else
-// or become another command. What isn't certain counts as writing.
+// A command only looks around when none of its arguments can make it write a file or run another
+// command. A command counts as writing when that isn't certain.
 #pragma once
 
 #include <span>
@@ -14,7 +14,7 @@ using Arguments = std::span<const ShellWord>;
 
 bool is_read_only(const ShellCommand& command);
 
-// `find` with an action that deletes, writes or runs.
+// Whether `find` has an action that deletes, writes or runs something.
 bool find_acts(Arguments words);
 
 }  // namespace ravo::assistant
