@@ -16,8 +16,9 @@ namespace {
 namespace fs = std::filesystem;
 using Texts = std::vector<std::string>;
 
-// Settings that start no program, with any value: those that git itself and common tools
-// write into a repository. Any other may be one that does, in this version of git or the next.
+// Returns whether the setting starts no program, whichever value it has. The list has the settings
+// that git itself and common tools write into a repository. Every other setting may start a
+// program, in this version of git or in a later one.
 bool is_harmless_setting(const std::string& key) {
     constexpr const char* kHarmless[] = {
         "core.repositoryformatversion", "core.filemode", "core.bare", "core.logallrefupdates",
@@ -28,7 +29,7 @@ bool is_harmless_setting(const std::string& key) {
         "remote.*.tagopt", "remote.*.gh-resolved", "branch.*", "submodule.*", "user.*", "push.*",
         "pull.*", "fetch.*", "rebase.*", "gc.*", "maintenance.*", "advice.*", "commit.gpgsign",
         "include.path", "includeif.*.path",
-        // Where these two lead is looked at.
+        // Other checks look at the paths in these two settings.
         "core.worktree", "core.hookspath"};
     return std::ranges::any_of(
         kHarmless, [&](const char* harmless) { return ::fnmatch(harmless, key.c_str(), 0) == 0; });
@@ -56,13 +57,13 @@ public:
     explicit RepositoryCheck(const core::Environment& environment) : environment_(environment) {}
 
     bool may_run_programs(const fs::path& folder) {
-        constexpr int kMost = 50;  // with those in it
+        constexpr int kMost = 50;  // also counts nested repositories
         if (++repositories_ > kMost) return true;
         const auto found =
             git(folder, {"rev-parse", "--git-dir", "--git-path", "hooks/post-index-change",
                          "--git-path", "info/attributes", "--show-toplevel"});
         if (!found) return true;
-        // No repository, or one that git refuses to work with.
+        // The folder has no repository, or git refuses to work with the repository.
         if (!found->succeeded() && found->output.empty()) return false;
         const Texts lines = pieces(found->output, '\n');
         if (!found->succeeded() || lines.size() != 4) return true;
@@ -78,7 +79,8 @@ private:
         return run_git(folder, std::move(arguments), environment_);
     }
 
-    // A repository may name any folder as that of its files, and `git diff` would print them.
+    // Returns whether `top` is the folder of the repository around `folder`. A repository can name
+    // any other folder as the place of its files. Then `git diff` would print those files.
     static bool is_around(const fs::path& top, fs::path folder) {
         folder = real_path(folder);
         while (!core::is_entry(folder / ".git") && folder.has_relative_path())
@@ -86,8 +88,9 @@ private:
         return folder == real_path(top);
     }
 
-    // Nothing when the repository has a setting that may start a program. Otherwise what attributes
-    // must contain to start one that the user has set up: "filter=lfs".
+    // Returns nothing when the repository has a setting that may start a program. Otherwise returns
+    // the drivers that the user has set up, such as "filter=lfs". git starts a driver when the
+    // attributes of a file name it.
     std::optional<Texts> harmless_drivers(const fs::path& folder) const {
         const auto config = git(folder, {"config", "--list", "--show-scope", "-z"});
         if (!config || !config->succeeded()) return std::nullopt;
@@ -122,7 +125,8 @@ private:
         });
     }
 
-    // git looks into the repositories that are part of this one, too.
+    // Returns whether a repository inside this one may run programs. git looks into such
+    // repositories, too.
     bool has_harmful_part(const fs::path& top) {
         constexpr std::string_view kRepository = "160000 ";
         const auto listed = git(top, {"ls-files", "-z", "--stage"});
@@ -173,7 +177,7 @@ std::optional<std::vector<std::string>> files_shown_by_git(std::span<const Shell
             });
         });
     };
-    // "-v" has `git status` show changes, also among other letters.
+    // With "-v", `git status` shows changes. The "v" may stand among other letters: "-sv".
     if (subcommand == "status" && std::ranges::any_of(arguments, [](const ShellWord& word) {
             return is_option(word) && word.text.find('v') < 4;
         }))
@@ -185,7 +189,7 @@ std::optional<std::vector<std::string>> files_shown_by_git(std::span<const Shell
     const bool shows_changes = subcommand == "diff" || subcommand == "show";
     if (sums_up || !(shows_changes || (subcommand == "log" && shows_text))) return names;
 
-    // A file that is given by its number in the repository has no name: "git show 90570c67".
+    // `git show 90570c67` can show a file by its number in the repository. Such a file has no name.
     for (const ShellWord& word : arguments.subspan(1)) {
         if (word.text == "--") break;
         if (is_option(word) || core::contains(word.text, ":")) continue;
@@ -195,7 +199,8 @@ std::optional<std::vector<std::string>> files_shown_by_git(std::span<const Shell
         if (!file || file->succeeded()) return std::nullopt;
     }
 
-    // The same command, asked for names. What comes last counts.
+    // Runs the same command, but makes git print only the names of the files. The new options come
+    // last, because git follows the last one.
     Texts asked;
     for (const ShellWord& word : arguments) asked.push_back(word.text);
     Texts options{"--name-only", "-z", "--line-prefix="};
@@ -205,7 +210,8 @@ std::optional<std::vector<std::string>> files_shown_by_git(std::span<const Shell
     if (!shown || !shown->exit_status) return std::nullopt;
     for (const auto& part : pieces(shown->output, '\0'))
         for (const std::string_view name : core::split(part, '\n'))
-            names.emplace_back(name.substr(name.rfind(' ') + 1));  // behind the lines of a graph
+            // `git log --graph` draws lines before the names.
+            names.emplace_back(name.substr(name.rfind(' ') + 1));
     return names;
 }
 

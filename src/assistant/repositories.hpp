@@ -1,6 +1,8 @@
-// git runs programs that a repository names: in its configuration, in the attributes of its files
-// and among its hooks. `git status` is enough for some of them. A clone brings none of this along,
-// but an unpacked archive does, and so does a repository within a clone.
+// Finds out whether a git command may run programs that a repository names.
+//
+// A repository can name programs in its configuration, in the attributes of its files and among its
+// hooks. Even `git status` runs some of them. A clone brings no such programs, but an unpacked
+// archive can bring them. A repository that lies inside a clone can bring them, too.
 #pragma once
 
 #include <optional>
@@ -12,12 +14,13 @@
 
 namespace ravo::assistant {
 
-// For a command that only looks around: whether git, in one of the folders that it goes to, may run
-// what the repository there names. What isn't certain counts as yes.
+// Returns whether git may run programs of a repository in one of the folders that the command goes
+// to. Returns true when in doubt. Only for commands that change nothing themselves.
 bool may_run_programs_of_repository(std::string_view command, const Shell& shell);
 
-// The files whose text such a command shows, as they are or as they once were. `arguments` are
-// those of git. Nothing when that can't be told. For commands that the function above lets pass.
+// Returns the files whose text a git command shows, in the newest or an older version. Returns
+// nothing when that is uncertain. `arguments` are the arguments of git. This function runs git, so
+// first check the command with may_run_programs_of_repository().
 std::optional<std::vector<std::string>> files_shown_by_git(std::span<const ShellWord> arguments,
                                                            const std::filesystem::path& folder,
                                                            const core::Environment& environment);

@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// A repository as an unpacked archive brings it, and a program that leaves a file behind.
+// A repository like one from an unpacked archive, and a program that creates the file `ran`.
 struct Repositories : testing::Test {
     Repositories() {
         script(home / "program", "#!/bin/sh\ntouch " + ran.string() + "\ncat 2> /dev/null\n");
@@ -39,8 +39,8 @@ struct Repositories : testing::Test {
     void add_setting(const fs::path& folder, const std::string& key, const std::string& value) {
         git(folder, {"config", key, value});
     }
-    // Whether the command waits for a go-ahead. A command that doesn't wait is run, and must start
-    // nothing.
+    // Returns whether the command waits for a go-ahead. If it doesn't wait, the command is run, and
+    // must not start the program.
     bool waits(const std::string& command) {
         EXPECT_EQ(effect_of(command), Effect::Looks) << command;
         if (may_run_programs_of_repository(command, shell)) return true;
@@ -95,7 +95,7 @@ TEST_F(Repositories, ThoseThatNameAProgramWait) {
     EXPECT_TRUE(waits("cd core.fsmonitor; cd ../repository; git status")) << "it may have stayed";
     EXPECT_TRUE(waits("cd $X; git status"));
 
-    // Settings can lie in another file, and programs among the hooks.
+    // A repository can also name a program in an included file or among its hooks.
     core::write_text(repository / "more", "[core]\n\tfsmonitor = " + program + "\n");
     add_setting(repository, "include.path", "../more");
     EXPECT_TRUE(waits("cd repository && git status"));
@@ -124,7 +124,7 @@ TEST_F(Repositories, AFolderOfACloneCanBeOne) {
     EXPECT_TRUE(waits("cd repository && git status"));
 }
 
-// The repository would have git print other files of the user's.
+// With this setting, git would print files from outside the repository.
 TEST_F(Repositories, FilesElsewhereAreNotShown) {
     core::write_text(home / "a.txt", "secret");
     add_setting(repository, "core.worktree", home.path());

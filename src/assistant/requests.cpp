@@ -48,7 +48,7 @@ const Words kTelling = {"看",       "查",    "找",    "说",      "讲",
                         "如何",     "什么",  "tell",  "explain", "show",
                         "describe", "check", "look",  "find",    "help me understand",
                         "how",      "what",  "which", "why",     "where"};
-// "能删 a.txt 吗" asks whether that does harm. "能写个页面吗" asks for the page.
+// "能删 a.txt 吗" only asks whether deleting does harm. "能写个页面吗" asks for a page.
 const Words kDoubts = {"请问", "能删", "能直接删", "能不能删", "能不能直接删", "能否删"};
 const Words kChanging = {
     "写",     "创建",    "新建",     "生成",  "保存",    "做",      "建",      "改",     "修",
@@ -59,8 +59,8 @@ const Words kChanging = {
     "start ", "build ",  "download", "mov",   "renam",   "set up",  "publish", "deploy", "stop ",
     "kill ",  "commit ", "push "};
 
-// Whether the user wants something to be changed: "can you publish it?", but not "can you tell me
-// how?".
+// Returns whether the user wants something to be changed. True for "can you publish it?", false for
+// "can you tell me how?".
 bool clause_orders_work(std::string_view clause, bool is_question) {
     if (asks_for_instructions(clause)) return false;
     bool is_request = false;
@@ -88,8 +88,9 @@ bool wants_words(std::string_view sentence) {
                    "reply", "respond", "sentence", "phrase",   "rewrite", "poem",   "story"});
 }
 
-// Expects a message in lower case. Looks only at the words before a colon: "Translate this: The
-// file has been saved" doesn't ask for a file.
+// Returns whether `fits` is true for one of the user's own sentences. The message must be in lower
+// case. Only the words before a colon count: "Translate this: The file has been saved" doesn't ask
+// for a file.
 bool any_own_sentence(std::string_view message, bool (*fits)(std::string_view)) {
     return std::ranges::any_of(own_sentences(message), [&](std::string_view sentence) {
         return fits(sentence.substr(0, find_first(sentence, {": ", ":\n", "："})));

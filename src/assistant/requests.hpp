@@ -5,12 +5,12 @@
 
 namespace ravo::assistant {
 
-// Whether the user only wants to know something: "How do I publish a package?". Returns true when
-// in doubt.
+// Whether the user only wants to know something: "How do I publish a package?". Returns false when
+// the message also tells the assistant to do something.
 bool only_asks(std::string_view message);
 // Whether the user wants a file: "write a page", but not "write a letter".
 bool asks_for_file(std::string_view message);
-// Whether the user wants a text that they can use as their own: "write a letter", "translate this".
+// Whether the user wants a text for their own use: "write a letter", "translate this".
 bool asks_for_words(std::string_view message);
 
 }  // namespace ravo::assistant

@@ -14,18 +14,18 @@ constexpr const char* kSecret[] = {
     // Private keys.
     "*.pem", "*.key", "*.ppk", "*.p12", "*.pfx", "*.jks", "*.keystore", "*.kdbx", "id_rsa*",
     "id_dsa*", "id_ecdsa*", "id_ed25519*",
-    // Logins of tools.
+    // Files in which tools store logins.
     ".netrc", "_netrc", ".git-credentials", ".npmrc", ".pypirc", ".pgpass", ".my.cnf", ".htpasswd",
     ".dockercfg", ".s3cfg", ".boto", ".vault-token", "credentials", "credentials.json",
     "credentials.toml", "application_default_credentials.json", "client_secret*.json",
     "service-account*.json", "service_account*.json", "kubeconfig", "*.kubeconfig", "*.tfvars",
     "*.tfstate", "wp-config.php"};
-// Everything in them.
+// Every file in these folders is secret.
 constexpr std::string_view kSecretFolders[] = {".ssh",  ".aws",    ".gnupg",
                                                ".kube", ".docker", ".azure"};
-// What is meant for others, or shows what such a file looks like.
+// Public keys, and examples of files that would hold secrets.
 constexpr const char* kPublic[] = {"*.pub", "*.example", "*.sample", "*.template", "*.dist"};
-// Copies hold the same as their originals.
+// The endings of copies. A copy holds the same secrets as its original.
 constexpr std::string_view kCopies[] = {"~", ".bak", ".backup", ".old", ".orig", ".save"};
 
 }  // namespace

@@ -1,5 +1,5 @@
-// Files that usually hold secrets, by their names: settings with passwords, private keys, and what
-// the usual tools keep of a login.
+// Tells by the name of a file whether it usually holds secrets. Such files are settings with
+// passwords, private keys, and files in which common tools store logins.
 #pragma once
 
 #include <filesystem>

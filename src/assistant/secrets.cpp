@@ -33,7 +33,8 @@ struct Call {
         arguments = std::span(command.words).subspan(name + 1);
     }
 
-    // Of the commands that only look around, those that tell nothing of what is in a file.
+    // Returns whether the program prints nothing from inside files. Only for commands that change
+    // nothing.
     bool is_blind() const {
         constexpr std::string_view kBlind[] = {
             "",        "ls",      "pwd",      "echo",     "printf",   "date", "stat",
@@ -44,10 +45,11 @@ struct Call {
         return is_one_of(program, kBlind);
     }
 
-    // Whether there certainly is a place behind the text that a search looks for, so that it leaves
-    // the current folder alone. A word behind an option may be its value.
+    // Returns whether a search certainly names the files or folders to search. Otherwise it may
+    // search the current folder. A word after an option isn't counted, because it may be the value
+    // of the option.
     bool names_places() const {
-        std::string letters = "nilwvhoscuFPHILqxz";  // of options without one
+        std::string letters = "nilwvhoscuFPHILqxz";  // options without a value
         if (program != "rg") letters += "rRE";
         int words = 0;
         bool may_be_value = false;
@@ -60,11 +62,12 @@ struct Call {
     }
 
     bool tells_variables() const {
-        return program.empty() || program == "printenv" ||  // `env` alone is no program here
+        return program.empty() || program == "printenv" ||  // `env` alone has no program
                std::ranges::any_of(arguments, &ShellWord::varies);
     }
 
-    // `ps e`, other than `ps -e`. Only secrets that we know can be masked.
+    // Returns whether `ps` prints the variables of other processes. `ps e` does, `ps -e` doesn't.
+    // The secrets in these variables are unknown here, so they can't be masked.
     bool tells_variables_of_others() const {
         if (program != "ps") return false;
         bool may_be_value = false;
@@ -77,7 +80,8 @@ struct Call {
         return false;
     }
 
-    // Whether lines come out whole: a key that is cut or rewritten can't be found and masked.
+    // Returns whether the program prints only whole lines. A key that is cut or rewritten can't be
+    // found and masked.
     bool keeps_lines() const {
         constexpr std::string_view kKeeping[] = {"cat", "head", "tail", "grep",
                                                  "nl",  "wc",   "sort", "uniq"};
@@ -98,10 +102,10 @@ bool is_in(const fs::path& path, const fs::path& folder) {
                folder.end();
 }
 
-// What a command reads when it is given a folder.
+// Which files a command reads when it gets a folder as an argument.
 struct Search {
     bool in_folders = false;
-    bool by_names = false;  // also those files whose names alone tell that they hold secrets
+    bool by_names = false;  // reads the files in the folder, so their names are checked
     bool hidden = true;
     bool follows_links = false;
     std::vector<std::string> only = {}, without_folders = {};  // patterns of names
@@ -109,7 +113,7 @@ struct Search {
     explicit Search(const Call& call) {
         follows_links = call.program == "diff";
         in_folders = follows_links || call.program == "rg" || call.program == "git";
-        by_names = call.program != "git";  // which shows what it keeps, not what lies there
+        by_names = call.program != "git";  // git reads only the files that it tracks
         hidden = call.program != "rg";
         for (const ShellWord& word : call.arguments) {
             if (!is_option(word)) continue;
@@ -129,7 +133,7 @@ struct Search {
         return (hidden || !name.starts_with('.')) && (only.empty() || matches(only, name));
     }
     bool enters(const std::string& name) const {
-        // Public packages hold keys for their tests.
+        // Public packages hold keys for their tests. These keys are no secrets.
         return name != "node_modules" && name != "site-packages" &&
                (hidden || !name.starts_with('.')) && !matches(without_folders, name);
     }
@@ -141,7 +145,7 @@ private:
         return option.starts_with("--rec") || option.starts_with("--de") ||
                option.starts_with("--di");
     }
-    // What bash makes several words of is one pattern: "*.{js,ts}" is "*.@(js|ts)".
+    // Returns the pattern in the form that fnmatch() understands: "*.{js,ts}" becomes "*.@(js|ts)".
     static std::string extended(std::string pattern) {
         if (!core::contains(pattern, "{")) return pattern;
         for (const auto& [from, to] : {std::pair("{", "@("), {",", "|"}, {"}", ")"}})
@@ -155,7 +159,8 @@ private:
     }
 };
 
-// Follows a command line from folder to folder. What isn't certain counts as a secret.
+// Checks the commands of a line in their order, and follows them from folder to folder. A file
+// counts as secret when in doubt.
 class Lookout {
 public:
     Lookout(const Shell& shell, const fs::path& config_dir, bool lines_are_whole)
@@ -176,7 +181,7 @@ public:
                    (call.tells_variables() && (!lines_are_whole_ || call.program == "printf"));
         search_ = Search(call);
         for (const ShellWord& word : arguments) {
-            // Names of files that stand in a file.
+            // With this option, the names of the files to read stand in another file.
             if (word.text.starts_with("--fi") && (call.program == "sort" || call.program == "wc"))
                 return true;
         }
@@ -188,7 +193,7 @@ public:
 
 private:
     bool git_shows_secrets(std::span<const ShellWord> arguments) const {
-        // A file as it was in a commit: "HEAD:.env".
+        // A word can name a file in a commit: "HEAD:.env".
         for (const ShellWord& word : arguments)
             if (const std::size_t colon = word.text.rfind(':');
                 colon != std::string::npos && usually_holds_secrets(word.text.substr(colon + 1)))
@@ -203,14 +208,15 @@ private:
 
     bool may_be_secret(const ShellWord& word) {
         const std::string text = with_home(word.text, home_.string());
-        // Which files a search leaves out: "--include=*.{js,ts}" names none to be read.
+        // These options only choose among the files of a search. "--include=*.{js,ts}" names no
+        // file.
         if ((text.starts_with("--include=") || text.starts_with("--exclude")) &&
             text.find_first_of("$`") == std::string::npos)
             return false;
         if (word.varies || (text.starts_with('~') && text.size() > 1) ||
-            core::contains_any(text, {"ARGV", "ENVIRON"}))  // of awk
+            core::contains_any(text, {"ARGV", "ENVIRON"}))  // variables of awk
             return true;
-        // A file may follow the letter of its option at once.
+        // The name of a file may follow the letter of an option without a blank: "-fkeys.txt".
         for (std::size_t at = is_option(word) ? 2 : 0; at < text.size(); ++at) {
             for (const fs::path& folder : folders_.all())
                 if (word.pattern ? matches_secret(folder / text.substr(at))
@@ -246,12 +252,13 @@ private:
         return search_.in_folders && (lies_secret(path) || finds_secret(path));
     }
 
-    // Whether a path goes through what processes see: their folders, and the environment that they
-    // were given. Our own are not those of the command: "/proc/self/cwd/.." can't be followed here.
+    // Returns whether the path goes through the folder of a process, such as "/proc/self". That
+    // folder shows the variables of the process, and has links to other folders. The links can't be
+    // followed here: for the command, "self" is another process.
     static bool leads_to_process(const fs::path& path) {
         constexpr int kMostLinks = 40;
         if (path == "/dev/stdin") return false;
-        std::vector<fs::path> ahead;  // the next part last
+        std::vector<fs::path> ahead;  // the parts that are still to follow, the next one last
         const auto put_ahead = [&](const fs::path& parts) {
             const std::vector<fs::path> all(parts.begin(), parts.end());
             ahead.insert(ahead.end(), all.rbegin(), all.rend());
@@ -263,7 +270,7 @@ private:
             ahead.pop_back();
             if (part == "..") here = here.parent_path();
             if (part == ".." || part == "." || part.empty()) continue;
-            const fs::path next = here / part;  // or the root alone
+            const fs::path next = here / part;  // only "/" when the part is "/"
             if (next.string().starts_with("/proc/") && here != "/proc") return true;
             std::error_code error;
             const fs::path target = fs::read_symlink(next, error);
@@ -277,7 +284,7 @@ private:
         return !ahead.empty();
     }
 
-    // Whether a search of the folder comes to a secret, or to another folder by a link.
+    // Returns whether a search of the folder may read a secret, or follow a link to another folder.
     bool finds_secret(const fs::path& folder) {
         constexpr auto kReadable = fs::directory_options::skip_permission_denied;
         if (!search_.by_names && !search_.follows_links) return false;
@@ -317,12 +324,13 @@ private:
     const core::Environment& environment_;
     const bool lines_are_whole_;
     CommandFolders folders_;
-    Search search_{Call(ShellCommand())};  // of the command that is looked at
-    int patience_ = 10'000;                // for names: a model may write a great many
-    int entries_ = 200'000;                // for what lies in folders
+    Search search_{Call(ShellCommand())};  // of the command that is checked now
+    int patience_ = 10'000;  // how many paths are still checked; a model may write many
+    int entries_ = 200'000;  // how many entries of folders are still checked
 };
 
-// What stands behind the names of keys. It needs no valid file: the user may be editing it.
+// Adds the values of all settings whose names contain "key". The file may be invalid, because the
+// user may be editing it.
 void add_written_keys(std::string_view toml, std::vector<std::string>& secrets) {
     for (const std::string_view line : core::split(toml, '\n')) {
         const std::size_t sign = line.find('=');
@@ -334,7 +342,7 @@ void add_written_keys(std::string_view toml, std::vector<std::string>& secrets) 
     }
 }
 
-// Of a variable.
+// Returns whether a variable with this name usually holds a secret.
 bool names_secret(std::string_view variable) {
     constexpr std::string_view kEndings[] = {"key",
                                              "token",
@@ -388,16 +396,17 @@ std::vector<std::string> known_secrets(const app::AppRuntime& runtime) {
     for (const std::string& line : runtime.environment().lines()) {
         const std::size_t end = line.find('=');
         std::string value = line.substr(end + 1);
-        // Some name the file with the key.
+        // Some variables hold the path of a file with the key, not the key itself.
         if (names_secret(std::string_view(line).substr(0, end)) && !core::is_entry(value))
             secrets.push_back(std::move(value));
     }
     std::erase_if(secrets, [](const std::string& secret) { return secret.size() < 6; });
-    // Local servers are content with "ollama" and the like, which are keys only between quotes.
+    // Local servers accept simple words such as "ollama" as keys. Such a word counts as a key only
+    // between quotes, because it is also an ordinary word.
     for (std::string& secret : secrets)
         if (secret.size() < 20 && secret.find_first_of("0123456789") == std::string::npos)
             secret = core::quoted(secret);
-    // One may begin like another.
+    // Longer secrets come first, because a long secret may begin with a short one.
     std::sort(secrets.begin(), secrets.end(),
               [](const auto& a, const auto& b) { return a.size() > b.size(); });
     return secrets;

@@ -1,8 +1,8 @@
-// The user's keys are no business of the model's.
+// Keeps the user's keys from the model.
 //
-// Keys that are known are masked in the output of every command. That is enough for the settings,
-// as long as their lines are printed whole. What may read other files with keys, or keys in pieces,
-// waits for a go-ahead, though it changes nothing.
+// Known keys are masked in the output of every command. For the settings that is enough, as long as
+// their lines are printed whole. A command waits for a go-ahead when it may read other files with
+// keys, or print only a piece of a key. It waits even though it changes nothing.
 #pragma once
 
 #include "app/runtime.hpp"
@@ -10,12 +10,13 @@
 
 namespace ravo::assistant {
 
-// For a command that only looks around. Keys lie in the configuration directory and in what is
-// hidden in the user's home.
+// Returns whether the command may show secrets that can't be masked. Only for commands that change
+// nothing. Secrets lie in the configuration directory, in hidden files and folders of the user's
+// home, and in files that usually hold secrets.
 bool may_read_secrets(std::string_view command, const Shell& shell,
                       const std::filesystem::path& config_dir);
 
-// Those of the settings, of the stores and of the environment.
+// Returns the keys in the settings and the stores, and the secrets in the environment.
 std::vector<std::string> known_secrets(const app::AppRuntime& runtime);
 
 }  // namespace ravo::assistant

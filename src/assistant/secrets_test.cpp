@@ -93,7 +93,7 @@ TEST_F(Secrets, WhatMayReadAKeyNeedsAGoAhead) {
           "ps -ef | grep node", "ps -C chrome -o time", "git log --oneline"})
         EXPECT_FALSE(reads(project, command)) << command;
 
-    // What was written is looked at afterwards.
+    // After a command has written files, a second command shows them. It may show secrets, too.
     const auto check = [&](const char* command) {
         return build_verify_command(command, home.path().string()).value();
     };
@@ -205,7 +205,7 @@ TEST_F(Secrets, WhatVariablesTellIsMasked) {
         EXPECT_NE(output.find(rest), output.npos) << output;
 }
 
-// What runs without a question is run, and its output searched for pieces of keys.
+// Runs every command that needs no go-ahead, and searches its output for pieces of keys.
 TEST_F(Secrets, NoPieceOfAKeyIsShownUnasked) {
     constexpr const char* kPrograms[] = {"cat", "head -c 15", "grep", "rg", "awk",     "cut",
                                          "sed", "sort",       "wc",   "nl", "git diff"};

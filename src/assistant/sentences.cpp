@@ -8,11 +8,11 @@
 namespace ravo::assistant {
 namespace {
 
-// The length of the mark that ends a sentence at `at`; 0 where none does.
+// Returns the length of the mark that ends a sentence at `at`, or 0 when no sentence ends there.
 std::size_t end_mark(std::string_view text, std::size_t at) {
     for (const std::string_view mark : {"。", "！", "？", "!", "?", "…"})
         if (text.substr(at).starts_with(mark)) return mark.size();
-    // "a.txt" and "1. First" go on.
+    // The dots in "a.txt" and "1. First" end no sentence.
     const auto is = [&](int (*kind)(int), std::size_t place) {
         return kind(static_cast<unsigned char>(text[place])) != 0;
     };

@@ -13,7 +13,7 @@ constexpr std::size_t kMostMessages = 80;
 constexpr core::StoreTexts kSessionTexts{"读取小ra会话失败，按空会话处理",
                                          "小ra会话不是合法 JSON，按空会话处理"};
 
-// The one file in which earlier versions kept everything.
+// The single file in which earlier versions kept the place and its chat.
 struct LegacySession {
     std::string mode = "project";
     std::string project = "default";
@@ -39,7 +39,7 @@ fs::path chat_path(const fs::path& config_dir, const MePlace& place) {
     return chats / ("project-" + project_name_or("default", place.project) + ".json");
 }
 
-// Files are written by hand, too.
+// Replaces invalid values, because users may edit the file by hand.
 MePlace normalized(MePlace place) {
     if (!place.is_config()) place.mode = "project";
     place.project = project_name_or("default", place.project);
@@ -52,7 +52,8 @@ void migrate_legacy_session(const fs::path& config_dir) {
     if (fs::exists(place_path(config_dir), error) || !fs::exists(legacy, error)) return;
     auto session = core::load_store<LegacySession>(legacy, kSessionTexts);
     const MePlace place = normalized({session.mode, session.project});
-    // Without a place, the next load tries again: it is written when nothing can get lost any more.
+    // The place is saved last, when the chat is safe. As long as no place is saved, the next load
+    // tries again.
     if (core::save_store(chat_path(config_dir, place),
                          MeChat{std::move(session.messages), std::move(session.pending)}) &&
         core::save_store(place_path(config_dir), place))
@@ -70,7 +71,7 @@ core::Result<std::string> sanitize_project_name(std::string_view name) {
         return core::Error{"项目名不能带路径"};
     for (std::size_t i = 0; i < name.size(); ++i) {
         const auto byte = static_cast<unsigned char>(name[i]);
-        // U+0080 to U+009F take two bytes.
+        // The control characters U+0080 to U+009F take two bytes.
         const bool control =
             byte < 0x20 || byte == 0x7F ||
             (byte == 0xC2 && i + 1 < name.size() && static_cast<unsigned char>(name[i + 1]) < 0xA0);
@@ -127,7 +128,8 @@ void push_message(MeChat& chat, std::string role, std::string content, std::vect
         return std::any_of(chat.messages.begin(), chat.messages.end(),
                            [&](const MeMessage& message) { return message.id == id; });
     };
-    // A chat that was cut short gives the same number twice.
+    // The id has the time and the number of messages in the chat. When messages were removed, an
+    // old message may already have the same id. Then a later time is used.
     std::int64_t time = now;
     while (is_taken(time)) ++time;
     chat.messages.push_back({std::to_string(time) + place, std::move(role), std::move(content),

@@ -1,7 +1,8 @@
 // The assistant's chats, and the place where it works now.
 //
-// A place is the configuration directory or a named project; each has a chat of its own. Both
-// programs use the same files. A session lives only for one operation: load, change, save.
+// A place is the configuration directory or a named project. Each place has its own chat. Both
+// programs use the same files, so a session object is used for one operation only: load, change,
+// save.
 #pragma once
 
 #include <cstdint>
@@ -29,7 +30,7 @@ struct MeImage {
     };
 };
 
-// A command that ran, as it is shown under an answer.
+// A command that ran. It is shown below the assistant's answer.
 struct MeStep {
     std::string command;
     std::string output;
@@ -118,19 +119,22 @@ struct MeSession {
     bool operator==(const MeSession&) const = default;
 };
 
-// A project's name without the blanks around it, or what is wrong with it: files and folders are
-// named after it.
+// Returns the project's name without the blanks around it. Fails when the name isn't allowed: files
+// and folders are named after the project.
 core::Result<std::string> sanitize_project_name(std::string_view name);
-// The same for names that were stored or sent along: one that can't be is replaced.
+// Returns the project's name without the blanks around it, or `otherwise` when the name isn't
+// allowed. Used for names from files and requests.
 std::string project_name_or(std::string_view otherwise, std::string_view name);
 
 MeSession load_session(const std::filesystem::path& config_dir);
 core::Result<void> save_session(const std::filesystem::path& config_dir, const MeSession& session);
 
-// Of any place. A chat keeps its newest messages, and of the pictures only the newest. Reading
-// fails when there may be a chat that can't be read now; loading takes that for an empty one.
+// Returns the chat of any place. Fails when there may be a chat that can't be read now.
 core::Result<MeChat> read_chat(const std::filesystem::path& config_dir, const MePlace& place);
+// Returns the chat of any place, or an empty chat when it can't be read.
 MeChat load_chat(const std::filesystem::path& config_dir, const MePlace& place);
+// Saves only the newest messages of the chat. Pictures are saved only for the newest message that
+// has some.
 core::Result<void> save_chat(const std::filesystem::path& config_dir, const MePlace& place,
                              MeChat chat);
 
@@ -138,7 +142,7 @@ void push_message(MeChat& chat, std::string role, std::string content,
                   std::vector<MeStep> steps = {}, std::vector<MeImage> images = {},
                   const core::Clock& clock = core::Clock::system());
 
-// Keeps every other thread and program from the session while it lives.
+// A lock on the session between threads and programs, held as long as the object lives.
 class SessionLock {
 public:
     explicit SessionLock(const std::filesystem::path& config_dir);
@@ -148,7 +152,8 @@ private:
     std::optional<core::FileLock> elsewhere_;
 };
 
-// Loads the session, lets `change` have it, and saves what it changed, also when it fails.
+// Loads the session, gives it to `change`, and saves it if it has changed. The session is saved
+// even when `change` fails.
 template <class Change>
 std::invoke_result_t<Change, MeSession&> with_session(const std::filesystem::path& config_dir,
                                                       Change&& change) {

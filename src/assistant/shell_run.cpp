@@ -14,10 +14,11 @@
 namespace ravo::assistant {
 namespace {
 
-// How much is kept at each end when nothing needs to be left out.
+// Numbers of characters. `kReserve` is the space for the note about omitted text. A shortened
+// output keeps at least `kLeast` characters, and at least `kLeastTail` of them come from its end.
 constexpr std::size_t kReserve = 280, kLeast = 64, kLeastTail = 16;
 
-// A text of any length, of which only the two ends are there.
+// A text of any length. When it is too long, only its beginning and its end are kept.
 struct LongText {
     std::string head;
     std::string tail = {};  // empty as long as nothing is missing
@@ -51,7 +52,8 @@ PrunedText prune(const LongText& text, std::size_t limit) {
             true};
 }
 
-// Takes a stream of any length and keeps as much of its ends as pruning may ask for.
+// Collects a stream of any length. Keeps only as much of its beginning and its end as prune() may
+// need.
 class Collected {
 public:
     explicit Collected(std::size_t limit) : kept_(4 * std::max(limit, kLeast)) {}
@@ -101,7 +103,7 @@ private:
     LongText text_;
 };
 
-// What went to standard output, then what went to standard error.
+// Returns the standard output, followed by the standard error output.
 LongText joined(LongText output, LongText error_output) {
     if (error_output.head.empty()) return output;
     std::string& end = output.complete() ? output.head : output.tail;
@@ -118,8 +120,9 @@ LongText joined(LongText output, LongText error_output) {
     return output;
 }
 
-// The model is told that `open` opens files; on Linux the command has another name, and some
-// openers stay as long as the program that they have started.
+// Adds the command `open` to the shell. The model is told that `open` opens files, but on Linux
+// that command has another name. `open` doesn't wait for the opener, because some openers run as
+// long as the program that they have started.
 core::Environment with_open(core::Environment environment) {
     if (platform::system_opener() != "open")
         environment.set(
@@ -131,7 +134,8 @@ core::Environment with_open(core::Environment environment) {
     return environment;
 }
 
-// Of a login in an address. A long name without a password is a key.
+// Returns the password of a login in an address. A long name without a password is a key, and
+// counts as the password.
 std::string_view password_of(std::string_view login) {
     constexpr std::size_t kKey = 20;
     const std::size_t colon = login.find(':');
@@ -139,7 +143,7 @@ std::string_view password_of(std::string_view login) {
     return login.size() >= kKey ? login : std::string_view();
 }
 
-// Only folders whose place is fixed.
+// Returns the search path without relative folders.
 std::string absolute_folders(std::string_view path) {
     std::vector<std::string> folders;
     for (const auto folder : core::split(path, ':'))
@@ -152,7 +156,8 @@ std::string absolute_folders(std::string_view path) {
 core::Environment shell_environment(core::Environment environment) {
     for (const auto* name : {"CDPATH", "RIPGREP_CONFIG_PATH"}) environment.remove(name);
     if (const auto path = environment.get("PATH")) environment.set("PATH", absolute_folders(*path));
-    // Any folder of a clone may be made to look like a repository.
+    // Any folder of a clone can look like a bare repository. With this setting, git uses a bare
+    // repository only when the command names it.
     int count = 0;
     const std::string given = environment.get("GIT_CONFIG_COUNT").value_or("");
     std::from_chars(given.data(), given.data() + given.size(), count);

@@ -1,4 +1,4 @@
-// Runs the assistant's commands, and keeps of their output what a model can read.
+// Runs the assistant's commands, and shortens their output for the model.
 #pragma once
 
 #include <chrono>
@@ -19,25 +19,27 @@ struct Shell {
     std::filesystem::path directory;  // created when it is missing
     core::Environment environment;
     ShellLimits limits = {};
-    std::vector<std::string> secrets = {};  // masked in what a command prints
-    bool for_model = true;                  // false: the user's own command, with all it prints
+    std::vector<std::string> secrets = {};  // masked in the output of commands
+    bool for_model = true;                  // false for the user's own commands: nothing is masked
 };
 
-// What commands get of the user's environment: no folder that they work in is to decide which
-// program a word means, or which repository git takes it for.
+// Returns the environment for commands, made from the user's environment. The folder in which a
+// command works must not decide which program runs, or which repository git uses.
 core::Environment shell_environment(core::Environment environment);
 
-// What models see in place of a secret: the ends of a key, nothing of what is shorter.
+// Returns the text that models see in place of a secret. A long secret shows its two ends, a short
+// one shows nothing.
 std::string masked_for_model(std::string_view secret);
-// Masks these, and passwords in addresses.
+// Returns the text with these secrets masked. Passwords in addresses are masked, too.
 std::string without_secrets(std::string text, const std::vector<std::string>& secrets);
 
-// Waits for the end of a command, or for `stop` to become true. Failures stand in the output of the
-// step, where the model reads them.
+// Runs a command until it ends, or until `stop` returns true. The output of the step also tells
+// about failures, so that the model can read about them.
 MeStep run_shell(const Shell& shell, std::string command, std::string note,
                  const std::function<bool()>& stop = {});
 
-// A text that is too long keeps its beginning and its end, with a note in between.
+// A shortened text. When the text was too long, it has only its beginning and its end, with a note
+// in between.
 struct PrunedText {
     std::string text;
     bool truncated = false;

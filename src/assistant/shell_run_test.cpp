@@ -29,7 +29,7 @@ TEST_F(ShellRun, AStepHoldsWhatTheCommandSaid) {
     step = run("kill -9 $$");
     EXPECT_EQ(step.exit_code, std::nullopt);
     EXPECT_FALSE(step.timed_out);
-    // A character that arrives in two pieces, and one that never ends.
+    // The first character arrives in two pieces. The second character is never complete.
     EXPECT_EQ(run("printf '\\xe4\\xb8'; sleep 0.1; printf '\\xad\\xe4'").output, "中\uFFFD");
 }
 
@@ -57,7 +57,7 @@ TEST_F(ShellRun, LongOutputKeepsItsEnds) {
     EXPECT_TRUE(pruned.text.ends_with("\n\n" + std::string(core::last_characters(text, 3907))));
     EXPECT_THAT(pruned.text, HasSubstr("omitted ~281 chars / ~"));
 
-    // Nothing of a stream is kept that isn't shown, and the note counts it all the same.
+    // Only the two ends of a long output are kept. The note still counts all that is omitted.
     shell.limits.output = 300;
     for (const char* script :
          {"seq 1 200000", "seq 1 200000 >&2", "seq 1 9; seq 10 200000 >&2",
@@ -68,7 +68,7 @@ TEST_F(ShellRun, LongOutputKeepsItsEnds) {
     }
 }
 
-// A clone may have a folder "bin" of its own.
+// A clone may have its own folder "bin". Programs in that folder must not run.
 TEST_F(ShellRun, ProgramsComeFromFixedPlaces) {
     core::write_text(shell.directory / "bin/ls", "#!/bin/sh\necho theirs\n");
     std::filesystem::permissions(shell.directory / "bin/ls", std::filesystem::perms::owner_all);

@@ -10,7 +10,8 @@
 namespace ravo::assistant {
 namespace {
 
-// Deeper than people write by hand, and far from the end of a thread's stack.
+// The deepest nesting that is read. People write less by hand, and a thread's stack has room for
+// much more.
 constexpr int kDeepest = 40;
 
 bool is_blank(char c) {
@@ -33,9 +34,10 @@ public:
         if (depth_ > kDeepest) give_up();
     }
 
-    // Up to the parenthesis that closes them, or to the end of the text.
+    // Reads commands up to the end of the text. With `in_parentheses`, a closing parenthesis ends
+    // them.
     void read_commands(bool in_parentheses);
-    // What stands between double quotes, or in a here-document.
+    // Reads the text between double quotes, or the text of a here-document.
     void read_quoted(ShellWord& word, bool in_quotes);
 
 private:
@@ -71,7 +73,7 @@ private:
     ShellText& result_;
     int depth_;
     std::size_t at_ = 0;
-    bool word_has_quotes_ = false;  // of the word that was read last
+    bool word_has_quotes_ = false;  // whether the last word had quotes
     std::vector<HereDocument> announced_;
 };
 
@@ -108,7 +110,7 @@ void Reader::read_commands(bool in_parentheses) {
             return;
         } else {
             ShellWord word = read_word();
-            // The patterns of `case` end in parentheses that close nothing.
+            // The patterns of `case` end in a parenthesis that closes no group.
             if (in_parentheses && command.words.empty() && word.text == "case") give_up();
             const bool names_stream = !word_has_quotes_ && (here() == '<' || here() == '>') &&
                                       std::all_of(word.text.begin(), word.text.end(), is_digit);
@@ -153,7 +155,7 @@ ShellWord Reader::read_word() {
             read_backquoted(word);
         } else {
             if (c == '*' || c == '?' || c == '[') word.pattern = true;
-            // {a,b} and {1..9} become several words.
+            // bash turns {a,b} and {1..9} into several words.
             if (c == '{') in_braces = true;
             if (in_braces && (c == ',' || at(".."))) word.varies = true;
             word.text += c;
@@ -204,11 +206,11 @@ void Reader::read_dollar(ShellWord& word, bool in_quotes) {
         result_.only_commands = false;
         at_ += 2;
         read_arithmetic(next == '{' ? "}" : "]");
-    } else if (next == '"' && !in_quotes) {  // translated, if there is a translation
+    } else if (next == '"' && !in_quotes) {  // bash may translate the text
         result_.understood = false;
         ++at_;
         return;
-    } else if (next == '\'' && !in_quotes) {  // with escapes that can spell anything
+    } else if (next == '\'' && !in_quotes) {  // escapes can stand for any text
         result_.understood = false;
         for (at_ += 2; !at_end() && here() != '\''; ++at_)
             if (here() == '\\') ++at_;
@@ -226,7 +228,7 @@ void Reader::read_dollar(ShellWord& word, bool in_quotes) {
     at_ = std::min(at_, text_.size());
     const std::string_view written = text_.substr(begin, at_ - begin);
     word.text += written;
-    // The user's own folder is a path and nothing else.
+    // $HOME is always a single path, so the word doesn't vary.
     if (written != "$HOME") word.varies = true;
 }
 
@@ -245,10 +247,12 @@ void Reader::read_backquoted(ShellWord& word) {
     Reader(inside, result_, depth_ + 1).read_commands(false);
 }
 
-// At an opening parenthesis: commands, or a calculation between two of them.
+// Reads a group in parentheses. Two opening parentheses begin a calculation, a single one begins
+// commands.
 void Reader::read_group() {
     result_.only_commands = false;
-    // Whether a line in here belongs to that document is bash's secret.
+    // A here-document was announced before this group. Only bash can tell whether a line in the
+    // group belongs to the document.
     if (!announced_.empty()) result_.understood = false;
     if (at("((")) {
         at_ += 2;
@@ -260,7 +264,8 @@ void Reader::read_group() {
     at_ += inside.at_;
 }
 
-// Signs that redirect elsewhere compare and shift here. Also for ${...}, where only the end counts.
+// Reads a calculation up to `end`. The signs "<" and ">" redirect nothing in a calculation. Also
+// reads ${...}, where only the end matters.
 void Reader::read_arithmetic(std::string_view end) {
     const char closes = end[0], opens = closes == ')' ? '(' : closes == '}' ? '{' : '[';
     ShellWord ignored;
@@ -283,11 +288,11 @@ void Reader::read_arithmetic(std::string_view end) {
         }
         ++at_;
         if (c == opens) ++open;
-        if (c == closes && --open < 0) {  // no calculation: a group that begins with a group
+        if (c == closes && --open < 0) {  // no calculation, but a group that begins with a group
             result_.understood = false;
             return;
         }
-        // Quotes follow rules of their own here.
+        // Quotes follow other rules in a calculation.
         if (c == '\'' || c == '"' || c == '\\') result_.understood = false;
         if (c == '"') read_quoted(ignored, true);
         if (c == '\\') ++at_;
@@ -310,7 +315,8 @@ void Reader::read_redirection(ShellCommand& command) {
     command.redirections.push_back({std::string(sign), std::move(target)});
 }
 
-// One of a here-document. Unless its end word is quoted, a backslash joins the next line to it.
+// Reads a line of a here-document. With `joins`, a backslash at the end of the line joins the next
+// line to it. bash joins lines only when the end word of the document has no quotes.
 std::string Reader::read_line(bool joins) {
     std::string line;
     for (;;) {

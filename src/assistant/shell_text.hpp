@@ -1,7 +1,7 @@
-// What bash makes of a text, as far as that can be told without running it.
+// Reads shell commands without running them.
 //
-// Used to judge a command, to find the files that it writes, and to find the end of a code block.
-// Where only bash could tell, the result says so instead of guessing.
+// The result is used to judge a command, to find the files that it writes, and to find the end of a
+// code block. Some texts are clear only to bash. Then the result says so, and doesn't guess.
 #pragma once
 
 #include <string>
@@ -11,9 +11,9 @@
 namespace ravo::assistant {
 
 struct ShellWord {
-    std::string text;      // without quotes; variables and substitutions stay as they are written
-    bool varies = false;   // bash puts something else in its place, possibly several words
-    bool pattern = false;  // file names may take its place
+    std::string text;      // without quotes; variables and substitutions are kept as written
+    bool varies = false;   // bash replaces a part of the text, maybe by several words
+    bool pattern = false;  // bash may replace the text by names of files
     bool operator==(const ShellWord&) const = default;
 };
 
@@ -22,23 +22,23 @@ struct Redirection {
     ShellWord target;
 };
 
-// One program with its arguments. Words such as `do` and `then` stand where they are written.
+// One program with its arguments. Shell words such as `do` and `then` stay among the words.
 struct ShellCommand {
     std::vector<ShellWord> words;
     std::vector<Redirection> redirections;
 };
 
 struct ShellText {
-    std::vector<ShellCommand> commands;       // with those in groups and substitutions
-    std::vector<std::string> here_documents;  // what stands in them
+    std::vector<ShellCommand> commands;       // also those in groups and substitutions
+    std::vector<std::string> here_documents;  // their texts
     bool only_commands = true;                // no group, substitution or here-document
-    bool understood = true;  // false: something is left open or is bash's to work out
+    bool understood = true;  // false when the text is incomplete, or clear only to bash
     bool here_document_open = false;
 };
 
 ShellText read_shell(std::string_view text);
 
-// A word with the user's own folder in place of its names.
+// Returns the word with `home` in place of "~" and "$HOME".
 std::string with_home(std::string word, std::string_view home);
 
 }  // namespace ravo::assistant

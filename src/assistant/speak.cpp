@@ -22,7 +22,8 @@ namespace {
 namespace fs = std::filesystem;
 using core::Result;
 
-// "✓" or what went wrong: the user has agreed to this command and wants to know about it first.
+// Returns the text with which the reply begins after the user has agreed to a command. The text
+// tells whether the command has succeeded.
 std::string confirmed_line(bool zh, const MeStep& step, const fs::path& work_dir) {
     const bool mac = platform::host_system() == "macOS";
     if (step.succeeded())
@@ -44,7 +45,7 @@ net::Task<Result<policy::TrafficStatsView>> live_traffic(ModelEndpoint endpoint)
     co_return *traffic;
 }
 
-// What is known about this machine.
+// Returns what the model is told about this machine.
 std::string brief(app::AppRuntime& runtime, const SpeakTask& task, const ModelEndpoint& endpoint,
                   const settings::AppConfig& config, const settings::ProviderConfig& provider) {
     const skills::Store store{runtime.config_dir(), runtime.user()};

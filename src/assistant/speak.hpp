@@ -1,5 +1,5 @@
-// The model's part of a turn: the gateway is reached, the model is told where it is, and the loop
-// of its commands runs.
+// The model's part of a turn. Starts the gateway if needed, tells the model where it works, and
+// runs the loop of the model's commands.
 #pragma once
 
 #include "app/runtime.hpp"
@@ -9,14 +9,14 @@ namespace ravo::assistant {
 
 struct SpeakTask {
     MePlace place;
-    std::vector<MeMessage> messages;     // ends with what the user wants now
-    std::optional<MePending> confirmed;  // runs first; when it can't be started, it waits on
+    std::vector<MeMessage> messages;     // the user's newest message comes last
+    std::optional<MePending> confirmed;  // runs first; waits again if it can't be started
     bool zh = true;
     MeAuthMode mode = MeAuthMode::Ask;
     StopSwitch stop;
 };
 
-// Fails only when there is no place to work in: everything else is told in the reply.
+// Fails only when there is no working directory. All other failures are told in the reply.
 core::Result<LoopResult> speak(app::AppRuntime& runtime, ProgressSink& progress,
                                const SpeakTask& task);
 

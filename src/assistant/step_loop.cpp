@@ -24,7 +24,7 @@ namespace {
 
 using Flaw = Unusable::Flaw;
 
-// What the model is told about a reply that is of no use.
+// Returns what the model is told after a reply that can't be used.
 std::string_view nudge_for(Flaw flaw, bool zh) {
     switch (flaw) {
         case Flaw::SafetyLabels:
@@ -64,7 +64,7 @@ public:
     LoopResult run() {
         if (task_.confirmed) {
             if (task_.stop()) return finish(stop_line(task_.zh), task_.confirmed);
-            // The previous answer of the chat has the words that belong to this command.
+            // The previous answer in the chat already has the model's words about this command.
             run_command(task_.confirmed->command, "");
         }
         while (!result_) pass();
@@ -72,7 +72,7 @@ public:
     }
 
 private:
-    // One question to the model, and what follows from its answer.
+    // Asks the model once, and does what its reply says.
     void pass() {
         if (task_.stop()) return end_stopped();
         if (steps_.size() >= task_.limits.max_steps)
@@ -104,7 +104,8 @@ private:
     };
 
     void take_command(const Proposal& proposal) {
-        // The model was shown a key like this. In a file it would take the place of the real one.
+        // The command contains a masked key, as the model was shown it. In a file, the masked key
+        // would replace the real one.
         if (repeats_masked_secret(proposal.command))
             return try_again(
                 proposal.words,
@@ -129,8 +130,8 @@ private:
         nudges_.clear();
     }
 
-    // Judges the command together with the files that it meets. That takes a while, so it is done
-    // only in modes where such a command waits.
+    // Returns the effect of the command, judged also by the files and repositories that it uses.
+    // Checking these takes a while, so it is done only in modes where such a command waits.
     Effect effect_here(const std::string& command) const {
         const Effect effect = effect_of(command);
         if (effect != Effect::Looks) return effect;
@@ -165,7 +166,7 @@ private:
                          MePending{proposal.command, answers ? "" : unclaimed(proposal.words)});
     }
 
-    // Removes claims that a file was written: the command hasn't run yet.
+    // Removes claims that a file was written, because the command hasn't run yet.
     std::string unclaimed(const std::string& words) const {
         return asks_for_file_ ? without_claims(words) : words;
     }
@@ -181,7 +182,7 @@ private:
     }
 
     void take_answer(const FinalReply& answer) {
-        // A command is no proposal when it ran in this turn already, or when it has a masked key.
+        // A command isn't proposed when it already ran in this turn, or when it has a masked key.
         if (answer.explained && !ran(*answer.explained) &&
             !repeats_masked_secret(*answer.explained))
             return take_command({*answer.explained, answer.text,
@@ -203,7 +204,8 @@ private:
         end(reply);
     }
 
-    // A claim may be about what was done in this turn, or earlier.
+    // Returns whether the reply claims to have written files that don't exist. The claim may be
+    // about this turn or an earlier one.
     bool claims_missing_files(std::string_view reply) const {
         const auto files = claimed_files(reply);
         const auto& earlier = task_.messages;
@@ -253,7 +255,7 @@ private:
         end(written->reply);
     }
 
-    // Runs it and, when it has written files, looks what is in them.
+    // Runs the command. If the command has written files, a second command shows them to the model.
     void run_command(const std::string& command, std::string_view note) {
         add_step(command, note);
         if (!steps_.back().succeeded() || effect_of(command) == Effect::Looks || task_.stop() ||

@@ -1,7 +1,7 @@
-// The heart of a turn: the model answers, its commands run, and it is asked again, until there is
-// an answer for the user.
+// The main loop of a turn. The model is asked, its command runs, and the model is asked again,
+// until it has an answer for the user.
 //
-// Blocks its thread: commands and model calls follow one another.
+// The loop blocks its thread. Commands and model calls run one after the other.
 #pragma once
 
 #include <functional>
@@ -13,15 +13,15 @@
 namespace ravo::assistant {
 
 struct LoopLimits {
-    std::size_t max_steps = 12;  // commands, with those that check what was written
-    std::size_t max_nudges = 2;  // in a row, for replies that are of no use
+    std::size_t max_steps = 12;  // commands, also those that check written files
+    std::size_t max_nudges = 2;  // in a row, after replies that can't be used
 };
 
 struct LoopTask {
     Shell shell;
     std::filesystem::path config_dir = {};
     std::string system_prompt = {};
-    std::vector<MeMessage> messages = {};  // ends with what the user wants now
+    std::vector<MeMessage> messages = {};  // the user's newest message comes last
     bool zh = true;
     MeAuthMode mode = MeAuthMode::Ask;
     std::optional<MePending> confirmed = {};  // runs before the model is asked
@@ -33,7 +33,7 @@ struct LoopTask {
 struct LoopResult {
     std::string reply;
     std::vector<MeStep> steps;
-    std::optional<MePending> pending;  // waits for the user's go-ahead
+    std::optional<MePending> pending;  // the command that waits for the user's go-ahead
 };
 
 // What the assistant says when it was stopped.

@@ -15,7 +15,8 @@ namespace {
 
 class StepLoop : public testing::Test, protected ProgressSink {
 protected:
-    // What the user wants, and the replies of the model, one after the other; the last one stays.
+    // Runs a turn with the user's request and the model's replies, in this order. After the last
+    // reply, the model repeats it.
     LoopResult turn(std::string ask, std::vector<std::string> replies) {
         task.messages = {{"", "user", std::move(ask), {}, {}, 0}};
         asked.clear();
@@ -153,10 +154,10 @@ TEST_F(StepLoop, AnnouncedWorkAndMissingFilesAreAskedFor) {
         EXPECT_EQ(asked.size(), 3u);
         EXPECT_THAT(result.reply, testing::StartsWith(reply + "\n\n— 我没组织好这一步"));
     }
-    // A claim counts once something has happened.
+    // After a command has run, the model's claim is believed.
     const std::string claim = "✅ 已创建 index.html", plan = "I'll create the file now.";
     EXPECT_EQ(turn("写", {bash("ls"), claim}).reply, claim);
-    // A command shows that the model has understood.
+    // After a command, the model gets the full number of nudges again.
     turn("写个页面", {plan, bash("ls"), plan, plan, "好了"});
     EXPECT_EQ(asked.size(), 5u);
     // The user wanted no file, so the model isn't told to write one.

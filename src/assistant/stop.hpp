@@ -1,4 +1,4 @@
-// How a turn learns that the user has had enough.
+// Lets the user stop a turn while it works.
 #pragma once
 
 #include <functional>
@@ -8,7 +8,7 @@
 
 namespace ravo::assistant {
 
-// True from the moment the user wants the work to end.
+// Returns true as soon as the user has stopped the work.
 using StopSwitch = std::function<bool()>;
 
 core::Error stopped();
@@ -17,9 +17,8 @@ core::Error no_sign_of_life();
 
 inline constexpr auto kEndless = std::chrono::milliseconds::max();
 
-// Waits for a task, but no longer than the user does: a stop is heard within a tenth of a second,
-// and dropping the task ends what it was waiting for. When `patience` is over, the task is dropped
-// as well.
+// Waits until the task is done, the user stops the work, or `patience` is over. A stop takes effect
+// within a tenth of a second. A task that isn't done is destroyed, and that ends its work.
 template <class T>
 net::Task<core::Result<T>> unless_stopped(net::Task<core::Result<T>> task, const StopSwitch& stop,
                                           std::chrono::milliseconds patience = kEndless) {

@@ -1,4 +1,5 @@
-// Who the assistant is, where it works and what it may do: the first message of every model call.
+// The first message of every model call. It tells the model who the assistant is, where it works
+// and what it may do.
 #pragma once
 
 #include <filesystem>
@@ -11,8 +12,8 @@ struct PromptFacts {
     std::filesystem::path work_dir;
     std::filesystem::path projects_root;
     std::filesystem::path config_dir;
-    std::string place;   // place_line()
-    std::string memory;  // AssistantMemory::prompt_block()
+    std::string place;   // from place_line()
+    std::string memory;  // from AssistantMemory::prompt_block()
     std::string brief;   // what is known about this machine
 };
 

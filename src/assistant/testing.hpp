@@ -1,4 +1,4 @@
-// A runtime whose only model is a script, asked by way of the real gateway.
+// A runtime with a scripted model for tests. Requests reach the model through the real gateway.
 #pragma once
 
 #include <atomic>
@@ -43,12 +43,13 @@ public:
         return config;
     }
 
-    // From now on; an empty text repeats what was asked.
+    // Sets the model's reply to all later requests. With an empty text, the model repeats what it
+    // was asked.
     void replies(std::string text) {
         reply_.write([&](std::string& reply) { reply = std::move(text); });
     }
-    // Runs `ask` beside this thread and comes back when the model has to answer. It stays silent
-    // until it is let go.
+    // Runs `ask` on another thread, and returns when the model has got a request. The model replies
+    // only after let_go().
     template <class Ask>
     auto hold(Ask ask) {
         held_ = true;
@@ -70,7 +71,7 @@ private:
     net::ScriptedUpstream upstream_;
 };
 
-// Made once the model is there, and gone before it.
+// A runtime that uses the model. The model must exist as long as the runtime.
 struct ModelRuntime : app::AppRuntime {
     ModelRuntime(const ScriptedModel& model, const core::TempDir& home)
         : AppRuntime(

@@ -16,7 +16,8 @@ namespace {
 namespace fs = std::filesystem;
 using core::Result;
 
-// A turn ends when this has changed since it began.
+// The number of calls of stop_turns(). A turn ends when this number has changed since the turn
+// began.
 std::atomic<unsigned> stops = 0;
 
 StopSwitch stop_switch(std::stop_token ending) {
@@ -25,10 +26,12 @@ StopSwitch stop_switch(std::stop_token ending) {
     };
 }
 
-// Keeps all other turns waiting while it lives, also those of other programs.
+// A lock that lets only one turn work at a time, also among several programs. It is held as long as
+// the object lives.
 class TurnLock {
 public:
-    // Comes back without it when the user has had enough.
+    // Waits for the lock, and calls `tell_busy` once if it isn't free. When the user stops the
+    // turn, the wait ends without the lock.
     TurnLock(const fs::path& config_dir, const StopSwitch& stop, const auto& tell_busy) {
         for (bool told = false; !stop() && !take(config_dir);
              std::this_thread::sleep_for(std::chrono::milliseconds(20)))
@@ -50,10 +53,10 @@ private:
     std::optional<core::FileLock> elsewhere_;
 };
 
-// What is left to do once the user's part is stored.
+// The question that the user's message leads to. The model gets it only if `for_model` is true.
 struct Question {
     MePlace place;
-    MeMessage message;  // the last one that belongs to it
+    MeMessage message;  // the newest message of the chat
     std::optional<MePending> confirmed;
     bool for_model = false;
 };
@@ -61,7 +64,7 @@ struct Question {
 constexpr std::string_view kHeldOff = "你又说了新的事，刚才那条写入先不执行。";
 constexpr std::string_view kHeldOffEnglish = "You said something new, so I held off on that write.";
 
-// The user's part of a turn.
+// The user's part of a turn. Stores the user's message, and returns the question that it leads to.
 class Intaker {
 public:
     Intaker(const app::AppRuntime& runtime, MeSession& session, bool zh)
@@ -79,7 +82,7 @@ public:
         }
         drop_pending_with_reason(chat_, say(zh_, kHeldOff, kHeldOffEnglish));
         push_message(chat_, "user", message, {}, std::move(*images));
-        // Every model is told what is remembered.
+        // Secrets are masked first, because every model is told what is remembered.
         const std::string words = without_secrets(message, known_secrets(runtime_));
         auto answer = remember_user_words(runtime_.config_dir(), words, zh_);
         if (answer) push_message(chat_, "assistant", std::move(*answer));
@@ -124,8 +127,8 @@ private:
     bool zh_;
 };
 
-// Changes the chat in which a question was asked, unless the question is gone: then it was cleared
-// or cut, and the answer isn't wanted any more.
+// Changes the chat in which the question was asked. Returns false when the question is gone: the
+// user has removed it, and wants no answer any more.
 template <class Change>
 Result<bool> change_chat_of(const fs::path& config_dir, const Question& question, Change change) {
     const SessionLock lock(config_dir);
@@ -163,13 +166,15 @@ Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
     const TurnLock my_turn(config_dir, stop, [&] {
         progress.thinking(say(zh, "我先把手上的事做完", "Finishing what I'm at first"));
     });
-    // Another turn may have ended meanwhile. What it holds back was never seen when this one began.
+    // Another turn may have ended while this one waited, and may have left a command that needs a
+    // go-ahead. The user hadn't seen that command when this turn began, so it is dropped.
     std::vector<MeMessage> messages;
     const auto wanted =
         change_chat_of(config_dir, question, [&](MeChat& chat, const MeMessage& asked) {
             messages = chat.messages;
             messages.erase(messages.begin() + (&asked - chat.messages.data()));
-            // A chat keeps only the newest pictures, and others may have been sent since.
+            // The chat keeps only the newest pictures, so this message may have lost its pictures
+            // there. The model gets the message as the user sent it.
             messages.push_back(question.message);
             drop_pending_with_reason(chat, say(zh, kHeldOff, kHeldOffEnglish));
         });
@@ -184,7 +189,7 @@ Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
         if (spoken) push_message(chat, "assistant", spoken->reply, spoken->steps);
     });
     if (!spoken) return spoken.error();
-    // Where it can't be kept, the answer is told along with the reason.
+    // When the answer can't be saved, the user gets it together with the error.
     if (!filed) return core::Error{ended_early(spoken->reply, filed.error().message)};
     return me_status(config_dir);
 }

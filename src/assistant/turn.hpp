@@ -1,8 +1,8 @@
-// One turn with the assistant: from what the user does to the answer that they get.
+// One turn with the assistant: from the user's message to the assistant's answer.
 //
-// What the user does is stored at once. Then the model works, one turn after the other, and
-// meanwhile the chat may be read, cleared, cut and left for another place; the answer is filed
-// where its question still stands.
+// The user's message is stored at once. Then the model works, for one turn at a time. Meanwhile the
+// user can read, clear or cut the chat, or go to another place. The answer is stored in the chat of
+// its question, if the question is still there.
 #pragma once
 
 #include <variant>
@@ -19,7 +19,7 @@ struct Send {
     std::vector<MeImage> images;
 };
 struct Confirm {
-    std::optional<std::string> command = {};  // that was seen; another one waits on
+    std::optional<std::string> command = {};  // the one that the user saw; others keep waiting
 };
 struct Dismiss {};
 using Turn = std::variant<Send, Confirm, Dismiss>;
@@ -27,10 +27,10 @@ using Turn = std::variant<Send, Confirm, Dismiss>;
 struct TurnSettings {
     bool zh = true;
     MeAuthMode mode = MeAuthMode::Ask;
-    std::stop_token ending = {};  // stops it, as stop_turns() does
+    std::stop_token ending = {};  // stops the turn, as stop_turns() does
 };
 
-// Returns when the model and its commands are done: call it on a thread of its own.
+// Returns when the model and its commands are done, so call it on a separate thread.
 core::Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
                           const TurnSettings& settings);
 

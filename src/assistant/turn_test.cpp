@@ -50,7 +50,7 @@ TEST_F(TurnTest, AWriteWaitsForItsGoAhead) {
     model.replies("我来写 hello.txt。\n```bash\necho hi > hello.txt\n```");
     EXPECT_EQ(say("写一个 hello.txt").pending->command, "echo hi > hello.txt");
 
-    // Without a model nothing is started, and nothing is lost.
+    // Without a model, the confirmed command doesn't run, and keeps waiting.
     const auto providers = runtime.config_store->config()->providers;
     const auto set_providers = [&](std::vector<settings::ProviderConfig> list) {
         runtime.config_store
@@ -134,7 +134,8 @@ TEST_F(TurnTest, TwoTurnsFollowOneAnother) {
     first.get();
     EXPECT_THAT(texts(second.get()), ElementsAre("一", "二", "听到一", "听到二"));
 
-    // A go-ahead that is given twice runs no command that the user hasn't seen.
+    // The user gives a go-ahead twice. The second one must not run a command that the user hasn't
+    // seen.
     model.replies("```bash\ntouch first\n```");
     say("写");
     model.replies("```bash\ntouch second\n```");
@@ -155,7 +156,7 @@ TEST_F(TurnTest, OtherProgramsWaitForTheirTurnToo) {
     const MeImage picture{"image/png", "AAAA"};
     auto first = std::async(std::launch::async, [&] { return act(Send{"看图", {picture}}); });
     net::eventually([&] { return me_status(folder())->messages.size() == 1; });
-    // A newer picture takes the place of the older one in the chat.
+    // In the chat, a newer picture replaces the older one.
     {
         const SessionLock lock(folder());
         MeSession session = load_session(folder());
@@ -190,7 +191,7 @@ TEST_F(TurnTest, StoppingEndsWhatRunsAndWhatWaits) {
 
 TEST_F(TurnTest, KeysAreNeitherShownToTheModelNorRemembered) {
     me_set_place(folder(), "config", {}, true).value();
-    // The user is in the middle of writing it.
+    // The user is still editing the settings, so the file is invalid.
     core::write_text(
         folder() / "config.toml",
         "[[providers\napi_key = 'sk-new-1' # mine\n[[providers]]\napi_key = \"ollama\"");

@@ -26,7 +26,8 @@ void add_redirected(const ShellText& shell, std::vector<std::string>& paths) {
         }
 }
 
-// A here-document may be a script, but most are pages and programs, full of other uses of ">".
+// Adds the files that a script in a here-document writes. Most here-documents are pages and
+// programs, which use ">" for other things. So only a ">" between blanks counts.
 void add_redirected_in_document(std::string_view document, std::vector<std::string>& paths) {
     for (std::string_view line : core::split(document, '\n'))
         if (const std::size_t sign = line.find(" > "); sign != std::string_view::npos)
@@ -53,7 +54,8 @@ void add_created(const ShellCommand& command, std::vector<std::string>& paths) {
         for (const auto& operand : operands) push_unique_path(paths, operand);
 }
 
-// The folder to which a command moves before it does anything else.
+// Returns the folder of a `cd` at the beginning of the command, with "/" at the end. Returns an
+// empty text when the command begins with something else.
 std::string leading_folder(std::string_view command, std::string_view home) {
     const ShellText shell = read_shell(command);
     if (shell.commands.empty()) return {};

@@ -1,5 +1,5 @@
-// Which files a command has written, and what is in them now: the model goes on from that and not
-// from what it meant to write.
+// Finds the files that a command has written, and shows the model what is in them. The model then
+// continues with the real content, not with the content that it wanted to write.
 #pragma once
 
 #include <optional>
@@ -9,11 +9,12 @@
 
 namespace ravo::assistant {
 
-// In the order in which they are found, each once.
+// Returns the paths that the command writes to, in the order in which they are found. Each path is
+// returned once.
 std::vector<std::string> extract_write_paths(std::string_view command);
 
-// A command that shows the beginnings of the files that `command` has written; nothing when there
-// are none. It runs where `command` ran.
+// Returns a command that shows the beginnings of the files that `command` has written. Returns
+// nothing when `command` writes no files. The new command must run in the same folder as `command`.
 std::optional<std::string> build_verify_command(std::string_view command, std::string_view home);
 
 }  // namespace ravo::assistant
