@@ -1,7 +1,7 @@
-// The coding agents and editors that the program knows, and how each of them is pointed at the
-// gateway. Everything else about taking over an agent starts from its entry here.
+// The coding agents and editors that the program knows. The entry of an agent tells how to find the
+// agent, how to point it at the gateway, and where its skills are.
 //
-// Paths beginning with "~/" lie in the user's home directory; expand_home makes them real ones.
+// Paths that begin with "~/" lie in the user's home directory. expand_home() returns the full path.
 #pragma once
 
 #include <filesystem>
@@ -19,7 +19,7 @@ namespace ravo::takeover {
 
 struct TakeoverPreview;
 
-// What a takeover does with an agent's own files. Most agents have none that it writes: variables
+// How a takeover changes an agent's own files. It leaves the files of most agents alone: variables
 // in the shell's start-up file are enough for them.
 struct AgentConfig {
     using Operation = core::Result<void> (*)(const Situation&);
@@ -32,16 +32,19 @@ struct AgentConfig {
 
     std::string_view kind = "user_env";
     std::string_view path{};
-    Operation check = nothing;  // whether `apply` could write the files as they are now
+    Operation check = nothing;  // fails when `apply` could not change the files
     Operation apply = nothing;
     Operation clear = nothing;
     Probe drift = no_drift;
-    // Whether the files themselves show a takeover, by any configuration.
+    // Whether the files are taken over, by this or another configuration.
     bool (*is_taken_over)(const Situation&) = never;
-    bool names_model = false;  // so `apply` is due whenever the user chooses another one
-    // For the command that starts the agent, so that it finds the gateway without these files.
+    // Whether the files name the user's model. If they do, `apply` must run again when the user
+    // chooses another model.
+    bool names_model = false;
+    // Returns options for the command that starts the agent. They lead the agent to the gateway
+    // without any change to its files.
     std::vector<std::string> (*launch_options)(const Situation&) = no_options;
-    // Adds the keys that are written and what there is to know about them.
+    // Adds the keys that `apply` writes, and warnings for the user.
     void (*preview)(const Situation&, TakeoverPreview&) = no_preview;
 };
 
@@ -52,41 +55,44 @@ struct AgentAdapter {
     std::string_view id;
     std::string_view name;
     std::string_view vendor;
-    std::string_view client{};             // its name for `env install` and in launch scripts
+    std::string_view client{};             // the agent's name in "env install" and launch scripts
     std::string_view protocol = "openai";  // or "anthropic"
-    std::string_view profile{};            // describes the built-in profile of agents that have one
-    Texts binaries{};                      // the commands that start it, the preferred one first
-    Texts settings_dirs{};                 // one of these shows that it is installed
-    Texts skill_dirs{};                    // skills are installed into the first
-    Texts skill_collections{};             // skills of its plug-ins and clones; "*": any folder
-    Texts project_skill_dirs{};            // relative to a project
-    Variables env_vars{};                  // what a takeover sets, as resolve_env takes it
-    Texts clear_vars{};                    // variables that would outdo those of the gateway
+    std::string_view profile{};            // describes the built-in profile, if there is one
+    Texts binaries{};                      // the commands that start the agent, the best one first
+    Texts settings_dirs{};                 // the agent is installed when one of these exists
+    Texts skill_dirs{};                    // new skills are installed into the first one
+    Texts skill_collections{};             // skills in plug-ins and repositories; "*": any name
+    Texts project_skill_dirs{};            // relative to the project's folder
+    Variables env_vars{};                  // what a takeover sets; resolve_env() fills in values
+    Texts clear_vars{};                    // what a takeover unsets, as it would win over env_vars
     AgentConfig config{};
     Texts writable_fields = {"OPENAI_API_KEY", "OPENAI_BASE_URL"};
     std::string_view note{};
-    // What people look for when they mean it, and variables that its users have; "_" at the end
-    // stands for all that begin so. Agents without them are found by their names.
+    // Search words that find the agent. An agent without search words is found by its name, maker
+    // or command.
     Texts keywords{};
+    // Variables that users of the agent often have. A name that ends in "_" stands for all
+    // variables that begin with it.
     Texts env_markers{};
-    bool editor = false;  // its command alone doesn't show that it is used as an agent
+    bool editor = false;  // the command alone doesn't show that an agent is installed
 };
 
 const std::vector<AgentAdapter>& agent_adapters();
-// Null for an unknown agent. Letter case and blanks around the id don't matter.
+// Returns null for an unknown agent. Upper and lower case and spaces around the id make no
+// difference.
 const AgentAdapter* by_id(std::string_view id);
 
-// How the files of an agent are written. One that is not in the table has those of Codex when it is
-// started by "codex".
+// Returns how the agent's own files are written. An unknown agent that is started by the command
+// "codex" has the files of Codex.
 const AgentConfig& config_of(std::string_view id, const std::optional<std::string>& launch_command);
 
-// Nothing for a blank path, or when the home directory is needed and unknown (empty). Relative
-// paths start at home too.
+// Returns the full path. A relative path starts in the home directory, too. Returns nothing for a
+// blank path, and when the home directory is needed but unknown (empty).
 std::optional<std::filesystem::path> expand_home(std::string_view path,
                                                  const std::filesystem::path& home);
 
-// Where skills for an agent are installed: for an unknown one, where agents share theirs. The
-// folder need not exist.
+// Returns the folder into which skills for an agent are installed. The folder may not exist yet.
+// For an unknown agent, it is the folder that agents share.
 core::Result<std::filesystem::path> canonical_skill_dir(std::string_view id,
                                                         const std::filesystem::path& home);
 

@@ -13,7 +13,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Commands have names without their extension here: "codex.js" is "codex".
+// Returns the name in lower case and without its extension: "codex" for "codex.js".
 std::string command_name(const fs::path& path) {
     const std::string name = path.stem().string();
     return core::is_utf8(name) ? core::ascii_lower(name) : "";
@@ -23,7 +23,7 @@ std::string display(const fs::path& path) {
     return core::to_utf8(path.string());
 }
 
-// The programs on PATH with this text in their names, in the order in which they are found.
+// Returns the programs on PATH that have this text in their names, in the order of PATH.
 std::vector<fs::path> programs_on_path(const User& user, std::string_view text = {}) {
     std::vector<fs::path> programs;
     const std::string path = user.environment.get("PATH").value_or("");
@@ -53,7 +53,7 @@ std::map<std::string, std::string> variables_of(const AgentAdapter& agent) {
     return {variables.begin(), variables.end()};
 }
 
-// A folder that several agents read is no sign of any of them.
+// Whether several agents read this folder. Such a folder doesn't show which agent is installed.
 bool is_shared(std::string_view skill_dir) {
     return std::ranges::count_if(agent_adapters(), [&](const AgentAdapter& agent) {
                return std::ranges::find(agent.skill_dirs, skill_dir) != agent.skill_dirs.end();
@@ -66,7 +66,7 @@ public:
         for (const auto& profile : all_profiles(config_dir)) profiles_.push_back(profile.id);
     }
 
-    // An agent of the table as it is listed without being looked for.
+    // Describes a known agent that was not found by its keywords.
     DiscoveredAgent listed(const AgentAdapter& agent, const std::vector<fs::path>& programs) const {
         DiscoveredAgent found = describe(agent, programs);
         for (const auto folder : agent.skill_dirs)
@@ -80,7 +80,7 @@ public:
         return found;
     }
 
-    // One that was found by its keywords.
+    // Describes a known agent that was found by its keywords.
     DiscoveredAgent meant(const AgentAdapter& agent, const std::vector<fs::path>& programs) const {
         DiscoveredAgent found = describe(agent, programs);
         bool has_folder = found.settings_path.has_value();
@@ -120,7 +120,8 @@ public:
     }
 
 private:
-    // Everything but skill folders and the judgement. Reasons are what is on this machine.
+    // Describes an agent without its skill folders, confidence and warning. `hit_reasons` gets only
+    // what was found on this machine.
     DiscoveredAgent describe(const AgentAdapter& agent,
                              const std::vector<fs::path>& programs) const {
         DiscoveredAgent found;
@@ -263,7 +264,7 @@ TakeoverProfile discovered_to_profile(const DiscoveredAgent& agent,
 
     const std::string chosen(core::trim(folder.value_or("")));
     if (auto root = expand_home(chosen, user.home)) {
-        if (!root->has_filename()) root = root->parent_path();  // "folder/"
+        if (!root->has_filename()) root = root->parent_path();  // the user wrote "folder/"
         const bool is_skills = core::ascii_lower(root->filename().string()) == "skills";
         profile.settings_path = (is_skills ? root->parent_path() : *root).string();
         profile.skill_dirs.push_back((is_skills ? *root : *root / "skills").string());

@@ -1,8 +1,8 @@
-// Which coding agents are on this machine: those that the program knows, and commands that look
-// like one.
+// Finds the coding agents on this machine: agents that the program knows, and commands that look
+// like an agent.
 //
-// Each is found together with what it takes to take it over, so that it becomes a profile with one
-// click. Nothing here writes anything.
+// Each result holds all that a takeover needs, so that one click makes a profile from it. Nothing
+// here writes files.
 #pragma once
 
 #include <filesystem>
@@ -28,10 +28,10 @@ struct DiscoveredAgent {
     std::vector<std::string> skill_dirs;
     std::optional<std::string> launch_command;
     std::vector<std::string> hit_reasons;
-    std::map<std::string, std::string> env_vars;  // as in a profile
+    std::map<std::string, std::string> env_vars;  // with placeholders, as in a profile
     std::vector<std::string> clear_vars;
     std::optional<std::string> warning;
-    bool requires_path = false;  // the user has to name a folder of the agent to add it
+    bool requires_path = false;  // the user must name the agent's folder to add the agent
     std::vector<std::string> writable_fields;
     std::string config_note;
 
@@ -57,15 +57,16 @@ struct DiscoveredAgent {
     };
 };
 
-// All agents of the table, those that were found first.
+// Returns all agents that the program knows. Those that are on this machine come first.
 std::vector<DiscoveredAgent> known_agents(const std::filesystem::path& config_dir,
                                           const User& user);
-// Those that a search text means, and commands with this text in their name. Less than two bytes
-// mean all known agents.
+// Returns the known agents that match a search text, and other commands that have the text in their
+// names. A text of less than two bytes matches all known agents.
 std::vector<DiscoveredAgent> discover_agents(const std::filesystem::path& config_dir,
                                              std::string_view query, const User& user);
 
-// `folder` is the agent's settings folder or its skill folder, when the user named one.
+// Makes a profile from a found agent. `folder` is the agent's settings folder or skill folder, if
+// the user named one.
 TakeoverProfile discovered_to_profile(const DiscoveredAgent& agent,
                                       const std::optional<std::string>& folder, const User& user);
 

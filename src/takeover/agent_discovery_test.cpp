@@ -84,7 +84,7 @@ TEST_F(AgentDiscovery, TellsWhyAndHowSure) {
     EXPECT_THAT(found("aider", "aider").hit_reasons, ElementsAre("环境变量: AIDER"));
     EXPECT_EQ(found("codex", "codex").cli_path, (home / "bin/codex.js").string());
 
-    fs::create_directories(home / ".agents/skills");  // for all agents
+    fs::create_directories(home / ".agents/skills");  // agents share this folder
     const auto cursor = found("cursor", "cursor");
     EXPECT_TRUE(cursor.requires_path);
     EXPECT_EQ(cursor.warning, "未识别为 Agent，请补充目录");

@@ -21,9 +21,10 @@ struct Present {
     const BorrowedFile& file;
     fs::path path;
     FileText text;
-    std::optional<Replaced> replaced;  // by the takeover that is on record
+    std::optional<Replaced> replaced;  // the texts in the record of the takeover
 
-    // "config.toml" is "config" in the record and among the copies.
+    // Returns the name without its extension and with this suffix: "config_before" for
+    // "config.toml".
     std::string name(std::string_view suffix) const { return path.stem().string() += suffix; }
 };
 
@@ -57,7 +58,7 @@ Result<Folder> look_into(const BorrowedFiles& files) {
     return folder;
 }
 
-// What a release at this moment would leave of a file.
+// Returns the text that the file would have if it were released now.
 Result<FileText> text_without_takeover(const Present& now, const Situation& situation) {
     const auto& replaced = now.replaced;
     if (replaced && (now.text == replaced->after || now.text == replaced->before))
@@ -66,7 +67,7 @@ Result<FileText> text_without_takeover(const Present& now, const Situation& situ
     return now.file.give_back(*now.text, replaced ? &*replaced : nullptr, situation);
 }
 
-// Steps that change one file after the other, each from the text that the last one left.
+// Collects steps. When a file changes twice, the second step starts from the text of the first.
 class Plan {
 public:
     void change(const fs::path& path, FileText& now, const FileText& next,
@@ -81,8 +82,8 @@ private:
     std::vector<FileStep> steps_;
 };
 
-// The agent may write its files at any time. As a plan can be cut off anywhere, a new one is made
-// then.
+// Makes a plan and carries it out. If the agent changes one of the files meanwhile, the plan stops
+// and a new one is made. A plan may stop after any step.
 template <class MakePlan>
 Result<void> follow(std::string_view agent, MakePlan make_plan) {
     for (int attempt = 0; attempt < 5; ++attempt) {
@@ -95,10 +96,11 @@ Result<void> follow(std::string_view agent, MakePlan make_plan) {
     return Error{fmt::format("{} 配置正被其他程序修改，请稍后重试", agent)};
 }
 
-// Backups that say no more than the files, and folders that a takeover made.
+// Removes backups with the same text as one of the files. Then removes the folders that a takeover
+// made, if they are empty.
 void remove_what_is_left(const BorrowedFiles& files) {
     const fs::path backups = files.folder / kBackups;
-    if (!core::is_entry(backups)) return;  // every takeover has one
+    if (!core::is_entry(backups)) return;  // every takeover makes this folder
     std::error_code error, ignored;
     std::vector<std::string> texts;
     for (const auto& file : files.files)
@@ -109,7 +111,7 @@ void remove_what_is_left(const BorrowedFiles& files) {
         if (const auto text = core::read_file(entry->path());
             text && std::ranges::find(texts, *text) != texts.end())
             fs::remove(entry->path(), ignored);
-    // Only when they are empty.
+    // These calls remove only empty folders.
     fs::remove(backups, ignored);
     fs::remove(files.folder, ignored);
 }
@@ -151,8 +153,9 @@ Result<std::vector<FileStep>> plan_takeover(const BorrowedFiles& files,
     }
     if (files.complete_record) files.complete_record(record);
 
-    // Files that will change are given back first, and the record changes while nothing is taken
-    // over. So the record tells what in the files is the gateway's, also after a step that failed.
+    // Each file that will change first gets back its text from before the takeover. Then the record
+    // is written, and after it the new texts. So the record always tells which values in the files
+    // are the gateway's, even when a step fails.
     for (auto& now : folder->files)
         if (now.text != now.replaced->after)
             plan.change(now.path, now.text, now.replaced->before, now.file.access);
@@ -212,7 +215,8 @@ Result<Outcome> carry_out(const std::vector<FileStep>& steps) {
                 return done.error();
             continue;
         }
-        // A link goes with what it leads to: alone it would be a file that can't be read.
+        // A link is removed together with its target. Without the target, it would be a file that
+        // can't be read.
         std::error_code error, ignored;
         fs::remove(fs::canonical(step.path, error), error);
         if (error)

@@ -1,12 +1,12 @@
-// Files of an agent that a takeover changes and a release gives back.
+// Changes an agent's own files for a takeover, and gives them back at its release.
 //
-// A record beside them keeps the text of each file before and after the takeover. A release
-// restores an unchanged file byte for byte. When the user or the agent has edited a file since, the
-// agent's own code takes out only what the gateway needs. A new takeover first works out what a
-// release would leave now, so it keeps such edits.
+// A record beside the files keeps the text of each file before and after the takeover. A release
+// restores an unchanged file byte for byte. If the user or the agent has edited a file since the
+// takeover, a release only removes the gateway's values. A new takeover keeps such edits, too: it
+// first works out which text a release would leave.
 //
-// An operation plans all of its steps before it takes the first. If the program dies in between,
-// the next operation continues from there.
+// An operation plans all its steps before it changes any file. If the program is killed halfway,
+// the next operation continues from the files as they are.
 #pragma once
 
 #include <filesystem>
@@ -22,7 +22,7 @@
 
 namespace ravo::takeover {
 
-// The texts of one file around a takeover.
+// The texts of a file before and after a takeover.
 struct Replaced {
     FileText before;
     std::string after;
@@ -32,26 +32,27 @@ struct BorrowedFile {
     std::string_view name;
     core::Access access;
     core::Result<std::string> (*take_over)(const FileText& now, const Situation& situation);
-    // For an edited text, and for one without a record (null).
+    // Returns the text without the gateway's values. This function is called for files that were
+    // edited after the takeover, and for files without a record (`replaced` is null).
     core::Result<FileText> (*give_back)(const std::string& now, const Replaced* replaced,
                                         const Situation& situation);
 };
 
 struct BorrowedFiles {
-    std::string_view agent;  // its name, for messages
+    std::string_view agent;  // the agent's name, for messages
     std::filesystem::path folder;
     std::vector<BorrowedFile> files;
-    // Adds to the record what other versions of this program look for.
+    // Adds to the record what earlier versions of this program expect there.
     void (*complete_record)(json::object& record) = nullptr;
 };
 
-// Files that the agent's code refuses are never written, nor is any file beside them.
+// When one of the files is invalid, both functions leave all files as they are.
 core::Result<void> take_over(const BorrowedFiles& files, const Situation& situation);
 core::Result<void> give_back(const BorrowedFiles& files, const Situation& situation);
-// Whether a takeover of these files is on record beside them.
+// Whether there is a record of a takeover beside these files.
 bool is_on_record(const BorrowedFiles& files);
 
-// What the two operations do, step by step.
+// One change of a file. Takeovers and releases consist of such steps.
 struct FileStep {
     std::filesystem::path path;
     FileText before;
@@ -65,7 +66,7 @@ core::Result<std::vector<FileStep>> plan_release(const BorrowedFiles& files,
 
 enum class Outcome {
     Done,
-    Overtaken  // another program has changed a file since then: make a new plan
+    Overtaken  // another program has changed a file since the plan was made: make a new one
 };
 core::Result<Outcome> carry_out(const std::vector<FileStep>& steps);
 

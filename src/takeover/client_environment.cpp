@@ -37,7 +37,8 @@ Variables codex_vars(const settings::AppConfig& config) {
     return variables;
 }
 
-// Claude Code warns when one of these is set beside ANTHROPIC_AUTH_TOKEN.
+// Returns the variables that hold other keys for Claude Code. Claude Code warns when one of them is
+// set together with ANTHROPIC_AUTH_TOKEN.
 std::vector<std::string> other_claude_keys() {
     const auto& names = by_id(kClaude)->clear_vars;
     return {names.begin(), names.end()};
@@ -50,7 +51,7 @@ std::vector<std::string> client_variables(const settings::AppConfig& config) {
     return names;
 }
 
-// Some agent that is taken over relies on the OPENAI_* variables.
+// Whether an agent that is taken over needs the OPENAI_* variables.
 bool openai_takeover_active(const Situation& situation) {
     if (situation.config.is_taken_over(kCodex)) return true;
     const Variables wanted = codex_vars(situation.config);
@@ -64,7 +65,7 @@ bool openai_takeover_active(const Situation& situation) {
     });
 }
 
-// What a program started now would see, as far as we know.
+// Returns the value that a new program would see, as far as this program can tell.
 std::string effective_env_value(const User& user, const std::string& name) {
     const auto value = user.environment.get(name);
     if (value && !value->empty() && core::is_utf8(*value)) return *value;
@@ -90,7 +91,8 @@ std::vector<std::string> missing_from(const Variables& wanted, const User& user)
     return missing;
 }
 
-// What Claude Code's own settings say counts more than any variable of a terminal.
+// Returns the variables that have other values in Claude Code's own settings. These settings win
+// over the variables of a terminal.
 std::vector<std::string> outdone_by_claude_settings(const Situation& situation) {
     const auto text = core::read_file(situation.user.home / ".claude/settings.json");
     const auto settings = core::parse_json(text ? *text : "{}");
@@ -173,15 +175,16 @@ ClientEnvStatus codex_status(const Situation& situation) {
                 status.issues.push_back(fmt::format(
                     "检测到残留 {} 指向本机网关，可能影响 OpenCode；可点「修复」清理", name));
     status.note = codex_note(file, openai, enabled);
-    // The variables only stand in for a configuration that is not there.
+    // Codex only needs the variables when its own configuration is incomplete.
     if (enabled && !(file.configured && file.auth_exists))
         status.missing = missing_from(wanted, situation.user);
     status.configured = enabled && openai && file.configured && status.missing.empty();
     return status;
 }
 
-// Lines that lead to the gateway and no takeover wrote, as of "env print". The gateway's key goes
-// with its address: alone it would be sent to the vendor.
+// Turns the user's own lines into comments if they lead to the gateway and no takeover needs them.
+// Such lines may come from "env print". This includes lines with the gateway's key: without the
+// address, the key would be sent to the vendor.
 void put_users_lines_out_of_force(Situation& situation) {
     const TerminalNeeds needs = needs_of(living_takeovers(situation.config_dir, situation.user));
     std::vector<std::string> names = client_variables(situation.config);
@@ -249,7 +252,8 @@ Result<void> uninstall_for(Situation& situation, std::string_view client) {
         for (const auto& agent : more)
             if (!core::lists_ignoring_case(agents, agent)) agents.push_back(agent);
     }
-    // The others may be taken over by another configuration.
+    // Agents that this configuration has not taken over may belong to another one. They are left
+    // alone.
     std::erase_if(agents, [&](const auto& agent) {
         return !situation.config.is_taken_over(agent) && !given.to(agent);
     });

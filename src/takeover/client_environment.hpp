@@ -1,7 +1,9 @@
-// Claude Code and Codex pointed at the gateway by the variables of new terminals: setting them up,
-// giving them back, repairing them, and telling what is wrong with them.
+// Points Claude Code and Codex at the gateway, gives them back, repairs them, and tells what is
+// wrong with them.
 //
-// For Codex the variables are only a fallback; its own configuration counts and is written too.
+// New terminals get variables that lead both agents to the gateway. Codex also has its own
+// configuration, which a takeover changes, too. Codex only needs the variables when this
+// configuration is missing.
 #pragma once
 
 #include <map>
@@ -18,8 +20,8 @@ namespace ravo::takeover {
 struct ClientEnvStatus {
     std::string client;  // "Claude Code" or "Codex"
     bool configured = false;
-    std::map<std::string, std::string> variables;  // what a new terminal has, keys masked
-    std::vector<std::string> missing;              // variables that don't point at the gateway
+    std::map<std::string, std::string> variables;  // the values in a new terminal, with masked keys
+    std::vector<std::string> missing;              // variables that lack the gateway's values
     std::vector<std::string> issues;
     std::string note;
 
@@ -36,7 +38,7 @@ struct ClientEnvStatus {
 
 struct ClientsEnvStatus {
     std::string listen_url;
-    bool gateway_reachable = false;  // filled in by callers that ask the gateway
+    bool gateway_reachable = false;  // set by callers that ask the gateway
     ClientEnvStatus claude;
     ClientEnvStatus codex;
     bool has_issues = false;
@@ -53,28 +55,31 @@ struct ClientsEnvStatus {
 
 ClientsEnvStatus status(const Situation& situation);
 
-// The ids of the agents that `client` means: "claude", "codex" or "all".
+// Returns the ids of the agents that a client name stands for. The names are "claude", "codex" and
+// "all".
 std::vector<std::string> agents_of_client(std::string_view client);
-// Takes them over without the skill, and brings back profiles that the user deleted. With "all",
-// Codex has its own files alone: the variables would lead other programs to the gateway, too.
+// Takes over the agents of a client name, without the skill. Profiles that the user deleted come
+// back. With "all", Codex gets only its own files: its variables would lead other programs to the
+// gateway, too.
 core::Result<void> install_for(Situation& situation, std::string_view client);
-// Gives these agents back; with "all" every agent. Then it cleans up after settings that no longer
-// exist. It goes on after a failure and returns the first one. In the settings of `situation`,
-// agents that were given back are no longer taken over.
+// Gives back the agents of a client name. Here "all" means every agent. Also gives back what was
+// taken over with settings that no longer exist. After a failure, the function goes on with the
+// other agents and returns the first failure. In `situation.config`, agents that were given back
+// are no longer taken over.
 core::Result<void> uninstall_for(Situation& situation, std::string_view client);
 
-// Writes every takeover again.
+// Writes the variables, files and skills of all takeovers again.
 void take_over_again(Situation& situation);
-// Does the same for a user who asks for a repair. It also turns lines of the user's own into
-// comments when they lead to the gateway and no takeover needs them.
+// Writes all takeovers again, and turns some of the user's own lines into comments: lines that lead
+// to the gateway although no takeover needs them. Call this only when the user asks for a repair.
 void repair(Situation& situation);
 
-// Gives back everything while the program is not running.
+// Gives all agents back. The program calls this when it ends.
 void clear_active_env_writes(Situation& situation);
 
-// Gives the gateway's present address and key to the launch scripts and to all agents that are
-// taken over and lack them; what an agent has is left alone. Goes on after a failure and answers
-// the first.
+// Gives the gateway's present address and key to the launch scripts, and to all agents that are
+// taken over. Agents that already have both are left alone. Files that name the user's model get
+// the present one. After a failure, the function goes on and returns the first failure.
 core::Result<void> follow_gateway(Situation& situation);
 
 }  // namespace ravo::takeover

@@ -89,7 +89,7 @@ TEST_F(ClientEnvironmentTest, UnknownClientsChangeNothing) {
     EXPECT_FALSE(fs::exists(home / ".bashrc"));
 }
 
-// Another host or key does not look like ours.
+// The files hold an old host and key, which the settings no longer name.
 TEST_F(ClientEnvironmentTest, AChangedAddressAndKeyAreStillOurs) {
     situation.config.host = "192.168.1.20";
     situation.config.active_takeover_ids = {"claude-code", "codex"};
@@ -98,7 +98,7 @@ TEST_F(ClientEnvironmentTest, AChangedAddressAndKeyAreStillOurs) {
     situation.config.host = "192.168.1.21";
     situation.config.gateway_client_api_key = "another-key";
 
-    // Codex can't follow now, and does so as soon as it can.
+    // Codex can't get the new values while its file is broken. It gets them once the file is valid.
     const std::string codex = read_text(home / ".codex/config.toml");
     write_text(home / ".codex/config.toml", "broken = ");
     EXPECT_FALSE(follow_gateway(situation));
@@ -117,7 +117,7 @@ TEST_F(ClientEnvironmentTest, AChangedAddressAndKeyAreStillOurs) {
     EXPECT_THAT(situation.config.active_takeover_ids, IsEmpty());
 }
 
-// Also those that lead to the gateway: the user may have set it up himself.
+// Values that lead to the gateway stay, too: the user may have written them by hand.
 TEST_F(ClientEnvironmentTest, UninstallLeavesTheUsersOwnValues) {
     const std::string mine =
         "export ANTHROPIC_BASE_URL=https://vendor.example\n"
@@ -134,8 +134,8 @@ TEST_F(ClientEnvironmentTest, UninstallLeavesTheUsersOwnValues) {
     EXPECT_EQ(situation.user.environment.get("OPENAI_API_KEY"), "vendor-key");
 }
 
-// They have the same built-in key and the same list of ports. What stands in the files is what the
-// newest living takeover needs.
+// Both configurations have the same built-in key and the same list of ports. The files always hold
+// what the newest living takeover needs.
 TEST_F(ClientEnvironmentTest, OfTwoConfigurationsEachGivesBackItsOwn) {
     const fs::path codex = home / ".codex/config.toml", models = home / ".workbuddy/models.json";
     const std::string original = "# mine\nexport ANTHROPIC_API_KEY=vendor\n",
@@ -187,7 +187,7 @@ TEST_F(ClientEnvironmentTest, OfTwoConfigurationsEachGivesBackItsOwn) {
     EXPECT_EQ(shell_file(), original);
 }
 
-// A reset, or a trial in a folder of its own that was deleted afterwards.
+// The configuration is gone after a reset, or when the user has deleted the folder of a trial.
 TEST_F(ClientEnvironmentTest, WithoutItsConfigurationATakeoverIsGivenBack) {
     const std::string original = "export ANTHROPIC_API_KEY=vendor\n",
                       model = "# fast\nmodel = 'o3'\n", list = "[ {\"id\": \"mine\"} ]";
@@ -257,7 +257,8 @@ TEST_F(ClientEnvironmentTest, StatusNamesWhatIsLeftOver) {
     }
 }
 
-// As "env print" prints them. Alone, the gateway's key would go to the vendor.
+// The user has pasted lines from "env print". The line with the gateway's key must not stay:
+// without the address, the key would be sent to the vendor.
 TEST_F(ClientEnvironmentTest, RepairPutsOutOfForceWhatStatusComplainsOf) {
     const std::string off = ": # out of force since \"ravo-cli env repair\": ";
     const std::string pasted[] = {"export ANTHROPIC_BASE_URL=http://127.0.0.1:8787\n",
@@ -273,7 +274,7 @@ TEST_F(ClientEnvironmentTest, RepairPutsOutOfForceWhatStatusComplainsOf) {
     EXPECT_EQ(shell_file(), off + pasted[0] + off + pasted[1] + off + pasted[2] + foreign);
 }
 
-// Claude Code would take the other key and pass the gateway by.
+// With one of the other keys, Claude Code would not use the gateway.
 TEST_F(ClientEnvironmentTest, RepairTakesOtherKeysOfClaudeOutOfForce) {
     ASSERT_TRUE(install_for(situation, "claude"));
     situation.config.set_taken_over("claude-code", true);

@@ -19,17 +19,17 @@ namespace fs = std::filesystem;
 using core::Error, core::Result, core::TomlEdit, core::TomlPath;
 
 constexpr std::string_view kModelPrefix = "ravo-";
-const std::string kLogin = "auth.json.";  // before its keys in a list of all
+const std::string kLogin = "auth.json.";  // written_keys() puts this before the keys in auth.json
 const TomlPath kProviders{"model_providers"};
 const TomlPath kProvider{"model_providers", "ravo"};
 const TomlPath kWebSearch{"web_search"};
 
-// What the takeover writes, apart from fixed texts.
+// The values that a takeover writes, without the fixed texts.
 struct Written {
     std::string base_url;
     std::string selected_model;
-    // Codex presents its key only where it is asked to. Programs on this machine need none, unless
-    // the gateway is shared with the network.
+    // Whether Codex must send its key. Programs on this machine need no key, unless the gateway is
+    // open to the network.
     bool key_needed;
 };
 
@@ -41,7 +41,8 @@ Written written_values(const settings::AppConfig& config) {
             provider ? settings::public_model_id(*provider) : "gpt-4", config.binds_non_loopback()};
 }
 
-// Codex treats models that it knows by name in ways of its own; the prefix keeps it from that.
+// Returns the model's name for Codex. Codex treats some models in a special way when it knows their
+// names. The prefix "ravo-" prevents this.
 std::string codex_model(const std::string& selected, const User& user) {
     const std::string alias =
         core::ascii_lower(user.environment.get("RAVO_CODEX_MODEL_ALIAS").value_or(""));
@@ -63,7 +64,7 @@ TomlEdit open_or_empty(const FileText& text) {
     return config ? std::move(*config) : *TomlEdit::open("");
 }
 
-// Version 1.1.7 recorded nothing and wrote less.
+// Whether version 1.1.7 took Codex over. This version kept no record and wrote fewer keys.
 bool is_legacy_takeover(const TomlEdit& config) {
     const auto model = core::as_text(config.find({"model"})).value_or("");
     const auto* provider = config.find(kProvider);
@@ -74,7 +75,8 @@ bool is_legacy_takeover(const TomlEdit& config) {
            !core::find(provider, "requires_openai_auth") && !core::find(provider, "capabilities");
 }
 
-// The user may have a provider "ravo" of his own: it has another name and is on another machine.
+// Whether the provider "ravo" is the user's own. Such a provider has another name than ours, and
+// its address is on another machine.
 bool is_foreign_provider(const json::value* provider, const Written& ours) {
     const auto base_url = core::as_text(core::find(provider, "base_url"));
     return base_url && base_url != ours.base_url &&
@@ -82,7 +84,7 @@ bool is_foreign_provider(const json::value* provider, const Written& ours) {
            core::as_text(core::find(provider, "name")) != "RAVO";
 }
 
-// config.toml as it was edited, without what the takeover wrote.
+// Returns the text of config.toml without the takeover's values. Later edits stay.
 Result<FileText> config_without_takeover(const std::string& text, const Replaced* replaced,
                                          const Situation& situation) {
     const settings::AppConfig& settings = situation.config;
@@ -121,7 +123,8 @@ Result<FileText> config_without_takeover(const std::string& text, const Replaced
     }
     if (config.find(kProvider))
         if (auto done = config.copy(kProvider, before); !done) return done.error();
-    // A table that only the takeover needed, or that took the place of something else.
+    // The table of providers is removed if only the takeover needed it. If the table took the place
+    // of another value, that value comes back.
     const auto* providers = core::as_object(config.find(kProviders));
     if (config.text() != text && (!providers || providers->empty()) &&
         !core::as_object(before.find(kProviders)))
@@ -183,7 +186,7 @@ void copy_member(json::object& to, const json::object& from, std::string_view ke
         core::erase_member(to, key);
 }
 
-// auth.json as it was edited, without what the takeover wrote.
+// Returns the text of auth.json without the takeover's values. Later edits stay.
 Result<FileText> auth_without_takeover(const std::string& text, const Replaced* replaced,
                                        const Situation& situation) {
     auto opened = open_login(text);
@@ -216,7 +219,7 @@ Result<std::string> auth_with_takeover(const FileText& text, const Situation& si
     return core::write_foreign_json(*login);
 }
 
-// Nothing here asks for it, but earlier versions do.
+// Records whether the takeover added "web_search". Only earlier versions of this program read this.
 void note_web_search(json::object& record) {
     const FileText before(core::as_text(record.if_contains("config_before")));
     record["web_search_injected"] = !open_or_empty(before).find({"web_search"});

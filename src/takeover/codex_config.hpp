@@ -1,7 +1,8 @@
-// Points the Codex agent at the gateway and gives its files back.
+// Points the Codex agent at the gateway, and gives its files back.
 //
-// Codex reads `config.toml` and `auth.json` from its home directory. A takeover changes single keys
-// in both. In a file that was edited since, a release gives only these keys their earlier values.
+// Codex reads `config.toml` and `auth.json` from its home directory. A takeover changes a few keys
+// in both files. If a file was edited after the takeover, a release only gives these keys their
+// earlier values.
 #pragma once
 
 #include "takeover/borrowed_files.hpp"
@@ -13,23 +14,23 @@ struct TakeoverPreview;
 
 namespace ravo::takeover::codex {
 
-// CODEX_HOME, or ".codex" in the user's home directory.
+// Returns CODEX_HOME, or ".codex" in the user's home directory.
 core::Result<std::filesystem::path> home_dir(const User& user);
 
-// Whether a takeover could write the files as they are now. It never writes any that are not valid.
+// Fails when a takeover could not change the files. Invalid files are never changed.
 core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
-// Whether the files are taken over, by any configuration.
+// Whether the files are taken over, by this or another configuration.
 bool is_taken_over(const Situation& situation);
 
-// The same on Codex's command line. The key is not among them: the command has it in
-// OPENAI_API_KEY.
+// Returns options for Codex's command line that lead Codex to the gateway. The key is not among
+// them: Codex reads it from the variable OPENAI_API_KEY.
 std::vector<std::string> launch_options(const Situation& situation);
 
 struct ConfigStatus {
     std::string config_path;
-    std::optional<std::string> openai_base_url;  // what Codex would use
+    std::optional<std::string> openai_base_url;  // the address that Codex uses now
     std::optional<std::string> model;
     std::optional<std::string> model_provider;
     std::optional<std::string> wire_api;
@@ -38,11 +39,11 @@ struct ConfigStatus {
 };
 ConfigStatus status(const settings::AppConfig& config, const User& user);
 
-// The keys that a takeover writes, "auth.json." before those of that file.
+// Returns the keys that a takeover writes. Those in `auth.json` begin with "auth.json.".
 const std::vector<std::string>& written_keys();
 void preview(const Situation& situation, TakeoverPreview& preview);
 
-// The files as the operations above treat them.
+// Returns the files of Codex, with the functions that change them.
 core::Result<BorrowedFiles> borrowed_files(const User& user);
 
 }  // namespace ravo::takeover::codex

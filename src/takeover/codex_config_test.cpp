@@ -181,7 +181,8 @@ TEST_F(CodexConfig, BrokenFilesStayAsTheyAre) {
     EXPECT_EQ(release(), "无法解析用户目录");
 }
 
-// Only a file that doesn't exist is none: what is taken over must not be forgotten.
+// A file that can't be read must not count as a missing file. Otherwise a release would forget the
+// takeover.
 TEST_F(CodexConfig, WhatCantBeReadStaysOnRecord) {
     put("auth.json", R"({"OPENAI_API_KEY":"sk-mine"})");
     ASSERT_EQ(apply(), "");
@@ -192,7 +193,7 @@ TEST_F(CodexConfig, WhatCantBeReadStaysOnRecord) {
     EXPECT_EQ(text_of("auth.json"), "{\n  \"OPENAI_API_KEY\": \"sk-mine\",\n  \"new\": 1\n}");
 
     fs::rename(home, dir / "elsewhere");
-    fs::create_symlink(home.filename(), home);  // leads round in a circle
+    fs::create_symlink(home.filename(), home);  // a link to itself
     EXPECT_EQ(apply().substr(0, 12), "无法创建");
     EXPECT_EQ(release(), "无法读取 " + (home / "config.toml").string());
     EXPECT_FALSE(status(gateway, user).configured);
@@ -233,7 +234,7 @@ TEST_F(CodexConfig, ATakeoverWithoutARecordIsUndoneByWhatItWrote) {
         EXPECT_FALSE(text_of("auth.json")) << c.name;
         EXPECT_EQ(log.has("检测到 1.1.7 遗留 Codex 接管态"), c.legacy) << c.name;
 
-        // What is left of it never counts as the owner's text.
+        // A new takeover must not treat the old takeover's values as the user's own.
         put("config.toml", c.before);
         ASSERT_EQ(apply(), "") << c.name;
         ASSERT_EQ(release(), "") << c.name;
@@ -271,8 +272,8 @@ TEST_F(CodexConfig, TheModelPrefixCanBeSwitchedOff) {
     EXPECT_EQ(status(gateway, user).model, "gpt-4");
 }
 
-// Everything that can happen between the first takeover and the last release, in any order. Each
-// edit is also made to a copy that no takeover ever touches, and in the end the two must agree.
+// Tries takeovers, releases, edits and crashes in a random order. Each edit is also made to a copy
+// that no takeover changes. After the last release, the file and the copy must agree.
 class CodexHistory : public CodexConfig {
 protected:
     std::mt19937 random{20260105};
@@ -351,7 +352,7 @@ protected:
                 EXPECT_EQ(apply(), "") << history;
                 EXPECT_TRUE(status(gateway, user).configured) << history;
                 break;
-            case 3:  // killed while it takes over
+            case 3:  // the program is killed during a takeover
                 gateway = gateway_on(one_of(8787, 9878), one_of("kotai", "fast"),
                                      one_of("client-1", "client-2"));
                 carry_out_some(plan_takeover(borrowed_files(user).value(), situation()));

@@ -39,7 +39,8 @@ json::value provider_value(const std::vector<RavoModelSpec>& models, const std::
             {"models", std::move(list)}};
 }
 
-// The mapping under a key, made when there is nothing yet. Null when there is something else.
+// Returns the mapping under a key, and creates it when the key has no value. Returns null when the
+// key has a value of another type.
 json::object* mapping_under(json::object* parent, std::string_view key) {
     if (!parent) return nullptr;
     json::value& there = (*parent)[key];
@@ -74,7 +75,8 @@ const json::value* our_provider(json::value& patch) {
     return core::find(find_plugin(patch), "config", "providers", "ravo");
 }
 
-// What DSH may read although we can't would be lost.
+// Fails when this program can't read the whole text. Writing the file would then lose content that
+// DSH may be able to read.
 Result<json::value> open_patch(const fs::path& path, const std::string& text) {
     auto patch = parse_foreign_yaml(text);
     if (!patch && patch.error().is(std::errc::not_supported))
@@ -86,7 +88,7 @@ Result<json::value> open_patch(const fs::path& path, const std::string& text) {
     return patch ? core::Error{message} : core::wrap(message, patch.error());
 }
 
-// The text with this provider as ours.
+// Returns the text with this value for the provider "ravo".
 Result<std::string> with_provider(const fs::path& path, const std::string& text,
                                   const json::value& provider) {
     auto patch = open_patch(path, text);
@@ -97,11 +99,11 @@ Result<std::string> with_provider(const fs::path& path, const std::string& text,
         return core::Error{fmt::format("{} 中 llm-pi-ai 的 config 不是映射，无法写入 ravo provider",
                                        path.string())};
     auto after = write_foreign_yaml(*patch);
-    // The layout stays when there is nothing to change.
+    // The text keeps its layout when no value changes.
     return before && after && *before == *after ? text : after;
 }
 
-// Whether the user wrote the first text, and a takeover made the second one of it.
+// Whether the first text is the user's own, and a takeover made the second text from it.
 bool is_takeover_of(const std::string& before, const std::string& after) {
     auto patch = parse_foreign_yaml(after);
     const json::value* ours = patch ? our_provider(*patch) : nullptr;
@@ -110,8 +112,8 @@ bool is_takeover_of(const std::string& before, const std::string& after) {
     return again && *again == after;
 }
 
-// The text without our provider, with the user's comments unless it was edited since. Unset when
-// there was no file before the takeover.
+// Returns the text without the provider "ravo". The user's comments come back, unless the file was
+// edited after the takeover. Returns nothing when there was no file before the takeover.
 Result<FileText> text_before_takeover(const fs::path& path, const std::string& now,
                                       json::value patch) {
     const auto before =
@@ -123,7 +125,8 @@ Result<FileText> text_before_takeover(const fs::path& path, const std::string& n
     return text ? Result<FileText>(std::move(*text)) : text.error();
 }
 
-// Whether the file had to be written.
+// Writes the provider into a file, or removes it when `provider` is empty. Returns whether the file
+// had to be written.
 Result<bool> render_file(const fs::path& path, const std::optional<json::value>& provider,
                          const core::Clock& clock) {
     const auto old = read_owned_text(path);
@@ -135,7 +138,8 @@ Result<bool> render_file(const fs::path& path, const std::optional<json::value>&
         const auto done = replace_and_keep(path, *old, *next, clock);
         return done ? Result<bool>(true) : done.error();
     }
-    // Agents are released at any time, also while the user edits the file.
+    // A file without "ravo" needs no change. It may be invalid now, because the user may be editing
+    // it.
     if (!core::contains(old->value_or(""), "ravo")) return false;
     auto patch = open_patch(path, **old);
     if (!patch) return patch.error();
@@ -146,7 +150,8 @@ Result<bool> render_file(const fs::path& path, const std::optional<json::value>&
     return done ? Result<bool>(true) : done.error();
 }
 
-// A profile that can't be written holds up no other.
+// Changes the files of all profiles. After a failure, the function goes on and returns the first
+// failure.
 Result<std::size_t> render_all(const fs::path& home, const std::optional<json::value>& provider,
                                const core::Clock& clock) {
     Result<std::size_t> outcome = std::size_t{0};

@@ -1,8 +1,9 @@
 // Adds the gateway as a model provider to every profile of DSH.
 //
-// A profile reads `cordis.patch.yml`: a list of entries, each of which changes one plug-in. In the
-// entry of the plug-in for models the provider "ravo" is ours; everything else keeps its value. A
-// file is only written when there is something to add or to take away, and a copy stays beside it.
+// Each profile has a file `cordis.patch.yml`. It holds a list of entries, and each entry changes
+// one plug-in. A takeover adds the provider "ravo" to the entry of the plug-in for models. All
+// other values stay. A file is only written when its values change, and a copy of the old text is
+// kept beside it.
 #pragma once
 
 #include "core/clock.hpp"
@@ -11,20 +12,21 @@
 
 namespace ravo::takeover::dsh {
 
-// Whether a takeover could write the files. A file that can't be understood is never written.
+// Fails when a takeover could not change the files. A file that can't be understood is never
+// changed.
 core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
 core::Result<Drift> drift(const Situation& situation);
-// Whether a file holds the provider of a takeover, by any configuration.
+// Whether a file has the provider of a takeover, by this or another configuration.
 bool is_taken_over(const Situation& situation);
 
-// DSH_HOME, or ".dsh" in the user's home directory.
+// Returns DSH_HOME, or ".dsh" in the user's home directory.
 std::filesystem::path locate_dsh_home(const User& user);
-// One for each profile, whether it exists or not, in order of their paths.
+// Returns the path of each profile's `cordis.patch.yml`, sorted. The files may not exist yet.
 std::vector<std::filesystem::path> list_patch_files(const std::filesystem::path& home);
 
-// Both tell how many files they wrote.
+// Both functions return the number of files that they wrote.
 core::Result<std::size_t> sync_all(const std::filesystem::path& home,
                                    const std::vector<RavoModelSpec>& models,
                                    const std::string& openai_base, const std::string& client_key,

@@ -14,11 +14,12 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Stands between what a line still does and the line as the user wrote it.
+// Earlier versions put this mark into the user's lines. The part before the mark still runs. The
+// part after it is the line as the user wrote it.
 constexpr std::string_view kMark = " # ravo #";
 
-// Whether the user has changed what a command still does. Otherwise that is what the command was,
-// with parts left out and ":" in the place of some.
+// Whether the user has edited the part that still runs. If not, this part is the original command,
+// in which some pieces are missing or replaced by ":".
 bool was_edited(std::string_view still_done, std::string_view original) {
     std::size_t at = 0;
     return std::ranges::any_of(still_done, [&](char c) {
@@ -30,7 +31,7 @@ bool was_edited(std::string_view still_done, std::string_view original) {
 
 std::vector<std::string> original_lines(std::string_view text) {
     std::vector<std::string> lines;
-    std::string original;  // the command that the present line is a part of
+    std::string original;  // the user's command, which may have several lines
     for (std::string_view line : core::split(text, '\n')) {
         const std::size_t mark = line.find(kMark);
         if (mark == line.npos) {
@@ -64,8 +65,8 @@ std::optional<fs::path> written_folder(std::string_view line, ShellSyntax syntax
     return fs::path(*folder).parent_path();
 }
 
-// Whether the variables are those that a takeover of this agent sets: all of them, with one address
-// and one key.
+// Whether these variables look like a takeover of this agent. A takeover sets all variables of the
+// agent, with one address and one key.
 bool are_of(const AgentAdapter& agent, const std::map<std::string, std::string>& variables) {
     std::string address, key;
     for (const auto& [name, form] : agent.env_vars) {
@@ -110,8 +111,9 @@ public:
     }
 
 private:
-    // Whether a takeover wrote this PATH line, with which its lines end. When the settings in
-    // `config_dir` are gone, the lines before it can only be told by their look.
+    // Whether a takeover wrote this PATH line. Takeovers wrote their variables first and this line
+    // last. If the folder `config_dir` is gone, the variables can only be recognized by their form.
+    // The function then also marks them for removal.
     bool ends(std::size_t last, const fs::path& config_dir) {
         if (core::is_entry(config_dir))
             return core::is_entry(config_dir / "config.toml") ||
@@ -130,7 +132,7 @@ private:
             found = true;
             for (const auto& [name, form] : agent.env_vars) goes_[places[std::string(name)]] = true;
         }
-        // Users of fish write such a line by hand, too.
+        // In fish, users write such a line by hand, too.
         return found || syntax_ == ShellSyntax::Posix;
     }
 

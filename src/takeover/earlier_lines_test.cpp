@@ -8,7 +8,7 @@
 namespace ravo::takeover {
 namespace {
 
-// The configuration has gone, so only its lines tell what it wrote.
+// The configuration is gone, so only the form of the lines tells that a takeover wrote them.
 TEST(EarlierLines, AreKnownWithoutAnyRecord) {
     const std::string claude =
         "export ANTHROPIC_AUTH_TOKEN='key'\nexport ANTHROPIC_BASE_URL='http://127.0.0.1:8787'\n";

@@ -71,7 +71,7 @@ core::Result<void> give_back_file(const fs::path& path, const std::string& now,
         if (const auto text = core::read_file(copy);
             text && (*text == left || is_takeover_of(left, *text)))
             fs::remove(copy, ignored);
-    if (!before) fs::remove(path.parent_path(), ignored);  // only when it is empty
+    if (!before) fs::remove(path.parent_path(), ignored);  // removes only an empty folder
     return {};
 }
 

@@ -1,5 +1,5 @@
-// Files of other programs: reading one, and replacing one while the old text stays beside it, in
-// "NAME.ravo-MILLISECONDS.bak".
+// Reads and replaces files of other programs. When a file is replaced, its old text is kept beside
+// it in "NAME.ravo-MILLISECONDS.bak".
 #pragma once
 
 #include <filesystem>
@@ -16,13 +16,13 @@ namespace ravo::takeover {
 
 using FileText = std::optional<std::string>;  // unset when there is no file
 
-// Reads a file. It fails when there is one that can't be read as text, because such a file must not
-// be written over.
+// Returns the text of a file, or nothing when there is no file. Fails when the file can't be read
+// as text: such a file must not be replaced.
 core::Result<FileText> read_owned_text(const std::filesystem::path& path);
 
-// The copies beside a file, the oldest first.
+// Returns the copies beside a file, the oldest first.
 std::vector<std::filesystem::path> copies_of(const std::filesystem::path& path);
-// The newest of them that `is_it` picks by its text.
+// Returns the text of the newest copy for which `is_it` returns true.
 std::optional<std::string> find_copy(const std::filesystem::path& path,
                                      const std::function<bool(const std::string&)>& is_it);
 
@@ -30,9 +30,9 @@ core::Result<void> replace_and_keep(const std::filesystem::path& path, const Fil
                                     std::string_view text, const core::Clock& clock,
                                     const core::ReplaceTexts& texts = {});
 
-// Ends a takeover: writes the text from before it, or removes the file when there was none. Then it
-// removes the copies that hold nothing else. `is_takeover_of` tells whether a takeover turns the
-// first text into the second.
+// Gives a file its text from before the takeover. Removes the file if it did not exist before. Also
+// removes the copies that hold only this text, or this text with the changes of a takeover.
+// `is_takeover_of` returns whether a takeover made the text `after` from the text `before`.
 core::Result<void> give_back_file(const std::filesystem::path& path, const std::string& now,
                                   const FileText& before,
                                   bool (*is_takeover_of)(const std::string& before,

@@ -61,14 +61,14 @@ core::Result<void> HandedOutValues::forget(std::string_view agent) {
 
 core::Result<void> HandedOutValues::save() const {
     if (!agents_.empty()) return core::save_store(file_, agents_);
-    // Also possible when the disk is full.
+    // An empty record is removed, because this works even when the disk is full.
     std::error_code error;
     fs::remove(file_, error);
     return error ? core::system_error(error.value()) : core::Result<void>();
 }
 
 std::vector<LivingTakeover> living_takeovers(const fs::path& config_dir, const User& user) {
-    // The lines of start-up files name the configurations that wrote them.
+    // Lines in start-up files name the folders of the configurations that wrote them.
     std::vector<fs::path> known;
     for (const auto& folder : folders_put_on_path(user)) known.push_back(folder.parent_path());
     known.push_back(settings::standard_config_dir(user.home));

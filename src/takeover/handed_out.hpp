@@ -1,9 +1,9 @@
 // The record of takeovers: which agents got the gateway's address and key, and in which variables.
 //
-// It is "handed-out.json" in the folder with the settings. A takeover lives as long as it is on
-// record. A user may have several such folders, each with its own gateway. The files of terminals
-// and agents always hold what all living takeovers need. When two of them want the same agent, the
-// newer one gets it. Hold lock_agent_files() while you change the record.
+// The record is "handed-out.json" in the folder with the settings. A takeover lives as long as it
+// is on record. A user may have several such folders, each with its own gateway. The files of
+// terminals and agents always hold what all living takeovers need. When two takeovers want the same
+// agent, the newer one gets it. Hold lock_agent_files() while you change the record.
 #pragma once
 
 #include <filesystem>
@@ -23,8 +23,8 @@ struct HandedOut {
     std::string address;
     std::string client_key;
     std::map<std::string, std::string> variables;
-    std::vector<std::string> cleared;            // variables that it must not see
-    std::uint64_t turn = 0;                      // the newest takeover of all has the highest
+    std::vector<std::string> cleared;            // variables that the agent must not see
+    std::uint64_t turn = 0;                      // a newer takeover has a higher number
     std::vector<std::string> earlier_addresses;  // only earlier versions write them
 
     bool sets_variables() const { return !variables.empty() || !cleared.empty(); }
@@ -50,7 +50,8 @@ public:
     const HandedOut* to(std::string_view agent) const;
     // Whether the agent has the address and key that the gateway has now.
     bool is_current(std::string_view agent, const settings::AppConfig& config) const;
-    // Whether some agent was given this value, or one with the same address in it.
+    // Whether an agent got this value from a takeover. A value also counts if it contains an
+    // address from the record.
     bool include(const std::string& name, std::string_view value) const;
 
     core::Result<void> remember(HandedOut given);
@@ -68,10 +69,10 @@ struct LivingTakeover {
     HandedOut given;
 };
 
-// Returns the takeovers of this configuration and of the user's others, the newest last.
+// Returns the takeovers of all configurations that the user has, the newest last.
 std::vector<LivingTakeover> living_takeovers(const std::filesystem::path& config_dir,
                                              const User& user);
-// Returns what these takeovers need of new terminals.
+// Returns what new terminals need for these takeovers.
 TerminalNeeds needs_of(const std::vector<LivingTakeover>& takeovers);
 
 }  // namespace ravo::takeover

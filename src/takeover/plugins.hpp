@@ -1,7 +1,7 @@
 // Finds the plug-ins that a coding agent has.
 //
-// Claude Code has a folder for plug-ins, and in it a file that lists the installed ones. The folder
-// also holds caches and copies of marketplaces, which are no plug-ins.
+// Claude Code has a folder for plug-ins. A file in this folder lists the installed plug-ins. The
+// folder also holds caches and copies of marketplaces, which are not plug-ins.
 #pragma once
 
 #include <filesystem>

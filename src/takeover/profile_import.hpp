@@ -7,8 +7,8 @@
 
 namespace ravo::takeover {
 
-// The words in the file tell which variables the agent may read. Only the profile is made; it is
-// for the caller to store it.
+// Guesses from the words in the file which variables the agent reads. The caller must store the
+// profile.
 core::Result<TakeoverProfile> parse_config_file_heuristic(const std::filesystem::path& file);
 
 }  // namespace ravo::takeover
