@@ -18,7 +18,7 @@ namespace {
 using core::read_text, core::write_text;
 using testing::HasSubstr;
 
-// Another program has the port in the settings, so the gateway must use the next one.
+// Another program uses the port from the settings, so the gateway must use the next one.
 class EnvTest : public testing::Test {
 protected:
     EnvTest() {
@@ -82,7 +82,8 @@ TEST_F(EnvTest, WithoutAShellInItsEnvironmentItFindsTheUsers) {
     EXPECT_THAT(read_text(file), HasSubstr(address));
 }
 
-// The agents themselves wait for minutes before they tell that no gateway answers.
+// Without a gateway, agents wait for minutes before they show an error. So the gateway must warn
+// the user when it ends.
 TEST_F(EnvTest, AGatewayThatEndsNamesTheAgentsThatNeedIt) {
     ASSERT_EQ(cli.run({"env", "install", "--start-gateway"}).exit_status, 0);
     app::stop_detached(cli.config_dir);

@@ -10,7 +10,7 @@ using testing::StartsWith;
 
 namespace {
 
-// The assistant in a terminal, its model behind the real gateway.
+// Runs the assistant from the command line. It reaches a scripted model through the real gateway.
 class Me : public testing::Test {
 protected:
     Me() {
@@ -18,7 +18,7 @@ protected:
         std::string config = core::read_text(cli.config_file);
         const auto port = config.find("port = 8787");
         config.replace(port, 11, "port = " + std::to_string(net::free_port()));
-        // A gateway of yours may be running on the usual ports.
+        // The developer's own gateway may be running on the usual ports.
         config = core::replace_all(std::move(config), "port_fallback_enabled = true",
                                    "port_fallback_enabled = false");
         core::write_text(cli.config_file, config);

@@ -1,5 +1,5 @@
-// A profile as the user sees it: what is stored, and what this machine and the settings say about
-// it at this moment.
+// A takeover profile as the user sees it: its stored fields, and what is true on this machine now.
+// For example, it tells whether the agent is installed.
 #pragma once
 
 #include <filesystem>
@@ -20,14 +20,14 @@ struct TakeoverProfileView {
     std::string description;
     std::string protocol;
     bool configured = false;         // the agent is taken over
-    bool cli_detected = false;       // its command is installed
-    bool settings_detected = false;  // its settings folder is there
-    bool discovered = false;         // either of them
-    bool skills_detected = false;    // it has a skill folder
+    bool cli_detected = false;       // the agent's command is installed
+    bool settings_detected = false;  // the agent's settings folder exists
+    bool discovered = false;         // the command or the settings folder was found
+    bool skills_detected = false;    // the agent has a skill folder
     std::optional<std::string> settings_path;
     std::optional<std::string> cli_path;
     std::map<std::string, std::string> env_preview;  // the variables that a takeover would set
-    std::map<std::string, std::string> env_vars;     // the same as they are stored
+    std::map<std::string, std::string> env_vars;     // the stored values, with placeholders
     std::vector<std::string> clear_vars;
     std::vector<std::string> settings_dirs;
     std::vector<std::string> skill_dirs;
@@ -64,7 +64,7 @@ struct TakeoverProfileView {
     };
 };
 
-// Walks the agent's skill folders, so it takes its time.
+// Slow, because it reads all skill folders of the agent.
 TakeoverProfileView profile_view(const TakeoverProfile& profile, const settings::AppConfig& config,
                                  const User& user);
 std::vector<TakeoverProfileView> list_profile_views(const std::filesystem::path& config_dir,

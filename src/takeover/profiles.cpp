@@ -37,7 +37,7 @@ struct ProfileStore : StoredProfiles {
 }  // namespace
 }  // namespace ravo::takeover
 
-// Earlier versions stored the list of profiles alone.
+// Earlier versions stored only a list of profiles, without an object around it.
 template <>
 struct ravo::core::Codec<ravo::takeover::ProfileStore> {
     using ProfileStore = takeover::ProfileStore;
@@ -100,7 +100,8 @@ TakeoverProfile profile_of(const AgentAdapter& agent) {
     return profile;
 }
 
-// The user's changes; what they left empty stays as it was built in.
+// Returns a built-in profile with the user's changes. Fields that the user left empty keep their
+// built-in values.
 TakeoverProfile changed(TakeoverProfile profile, const TakeoverProfile& changes) {
     const auto take_text = [](std::string& to, const std::string& from) {
         if (!core::trim(from).empty()) to = from;
@@ -121,7 +122,7 @@ TakeoverProfile changed(TakeoverProfile profile, const TakeoverProfile& changes)
     return profile;
 }
 
-// The chosen settings folder, unless it is blank.
+// Returns the settings folder that the user chose. The text is empty when there is none.
 std::string_view chosen_settings(const TakeoverProfile& profile) {
     return profile.settings_path ? core::trim(*profile.settings_path) : std::string_view();
 }
@@ -198,7 +199,8 @@ void choose_settings(TakeoverProfile& profile, std::string_view folder) {
     }
     const auto before = std::exchange(profile.settings_path, std::nullopt);
     if (!before || profile.settings_dirs != std::vector{*before}) return;
-    // Only the choice is known of them any more.
+    // The user's choice had replaced the agent's own folders, so they come from the table of
+    // agents.
     profile.settings_dirs.clear();
     if (const auto* agent = by_id(profile.id))
         profile.settings_dirs.assign(agent->settings_dirs.begin(), agent->settings_dirs.end());

@@ -1,9 +1,10 @@
-// How each coding agent is taken over, as far as the user can decide it: the variables to set and
-// to clear, its settings and skill folders, the command that starts it.
+// Takeover profiles: what the user can decide about the takeover of a coding agent. A profile names
+// the variables to set and to clear, the agent's settings and skill folders, and the command that
+// starts the agent.
 //
-// Four profiles are built in. The user can change one (the change is stored and laid over it),
-// delete one, or add others. They are kept in "takeover-profiles.json" in the configuration
-// directory, which both programs edit, so it is read afresh for every question.
+// Four profiles are built in. The user can change them, delete them and add others. The file
+// "takeover-profiles.json" in the configuration directory holds the user's changes. Both programs
+// edit this file, so the functions here read it again in each call.
 #pragma once
 
 #include <filesystem>
@@ -20,15 +21,15 @@
 namespace ravo::takeover {
 
 struct TakeoverProfile {
-    std::string id;  // letter case doesn't matter
+    std::string id;  // upper and lower case are the same
     std::string name;
     std::string vendor;
     std::string description;
     std::string protocol;                         // "anthropic", "openai" or the user's own word
-    std::map<std::string, std::string> env_vars;  // values as resolve_env takes them
+    std::map<std::string, std::string> env_vars;  // resolve_env() fills in the placeholders
     std::vector<std::string> clear_vars;
-    std::vector<std::string> settings_dirs;    // the first that exists is in use,
-    std::optional<std::string> settings_path;  // unless the user chose one
+    std::vector<std::string> settings_dirs;    // the first one that exists is used
+    std::optional<std::string> settings_path;  // the user's choice, used instead
     std::vector<std::string> skill_dirs;
     std::optional<std::string> launch_command;
     bool builtin = false;
@@ -52,40 +53,43 @@ struct TakeoverProfile {
 
 std::vector<TakeoverProfile> builtin_profiles();
 
-// The built-in ones that are left, with the user's changes, then the user's own.
+// Returns the built-in profiles that the user has not deleted, with the user's changes. The user's
+// own profiles follow.
 std::vector<TakeoverProfile> all_profiles(const std::filesystem::path& config_dir);
 std::optional<TakeoverProfile> find_profile(const std::filesystem::path& config_dir,
                                             std::string_view id);
 
-// Adds a profile or replaces the one with its id, and brings back a deleted built-in one.
+// Stores a profile. It replaces the stored profile with the same id. A built-in profile with this
+// id no longer counts as deleted.
 core::Result<void> upsert_profile(const std::filesystem::path& config_dir,
                                   const TakeoverProfile& profile);
 core::Result<void> delete_profile(const std::filesystem::path& config_dir, std::string_view id);
-// Brings back a built-in one that was deleted.
+// Brings back a built-in profile that the user deleted.
 core::Result<void> restore_builtin_profile(const std::filesystem::path& config_dir,
                                            std::string_view id);
 
-// Chooses the settings folder, or leaves the choice to the program when the text is blank.
+// Stores the user's choice of a settings folder in the profile. A blank text removes the choice.
 void choose_settings(TakeoverProfile& profile, std::string_view folder);
-// The same in a stored profile. Answers the changed one.
+// Does the same as choose_settings(), but in a stored profile. Returns the changed profile.
 core::Result<TakeoverProfile> set_settings_path(const std::filesystem::path& config_dir,
                                                 std::string_view id,
                                                 const std::optional<std::string>& path);
 
-// Names of variables end up in shell files and those of agents in names of files, so only plain
-// ones are accepted.
+// Refuses ids that can't be part of a file name. Also refuses names of variables that are not safe
+// in a shell file.
 core::Result<void> check_names(const TakeoverProfile& profile);
 
-// The variables that a takeover removes, in the order of their names: those of the profile and
-// those that would outdo the gateway's in any case.
+// Returns the variables that a takeover removes, sorted by name. Besides those of the profile,
+// these are variables that the agent would use instead of the gateway's.
 std::vector<std::string> cleared_vars(const TakeoverProfile& profile);
 
-// The settings folder in use, if there is one.
+// Returns the agent's settings folder, if it is known.
 std::optional<std::filesystem::path> resolved_settings_path(const TakeoverProfile& profile,
                                                             const User& user);
-// The same for display: a chosen one as the user wrote it.
+// Returns the settings folder as a text for the user. A folder that the user chose is shown as the
+// user wrote it.
 std::optional<std::string> display_settings_path(const TakeoverProfile& profile, const User& user);
-// Where the command that starts the agent is installed.
+// Returns the path of the command that starts the agent, if it is installed.
 std::optional<std::filesystem::path> resolve_cli_path(const TakeoverProfile& profile,
                                                       const User& user);
 

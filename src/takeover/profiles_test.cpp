@@ -24,7 +24,7 @@ protected:
         return ids;
     }
 
-    // The built-in ones but `deleted`, then others.
+    // Returns the ids of the built-in profiles without `deleted`, followed by `more`.
     static std::vector<std::string> builtins_and(const std::vector<std::string>& more = {},
                                                  const std::string& deleted = "") {
         std::vector<std::string> ids;

@@ -112,7 +112,8 @@ ravo-cli skill suggest
 - 网关未运行时，部分命令会返回错误；可让用户先用 `ravo-cli status` 检查
 )skill";
 
-// Says how many folders around the skill were made for it.
+// The name of a file in the skill's folder. It holds the number of parent folders that were created
+// for the skill.
 constexpr std::string_view kMadeFolders = ".made-folders";
 
 bool is_ours(const fs::path& skill) {
@@ -163,7 +164,8 @@ Result<std::vector<fs::path>> remove_ravo_skill(const std::vector<fs::path>& tar
         if (error)
             return core::wrap(fmt::format("移除 RAVO skill 失败：{}", skill.string()),
                               core::system_error(error.value()));
-        // Folders that are not empty stay.
+        // Removes the skill's folder and the parent folders that were created for it. Folders that
+        // are not empty stay.
         fs::path folder = skill;
         for (std::size_t left = made ? std::strtoul(made->c_str(), nullptr, 10) + 1 : 1;
              left > 0 && fs::remove(folder, ignored); --left)

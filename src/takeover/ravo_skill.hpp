@@ -1,7 +1,8 @@
-// Teaches agents that are taken over to use `ravo-cli`: a skill "ravo" in their skill folders.
+// Adds the skill "ravo" to the skill folders of agents that are taken over. The skill teaches them
+// to use `ravo-cli`.
 //
-// Only what was written here and not changed since is removed. A folder "ravo" of the user's own is
-// left alone.
+// The skill is only removed when its text is unchanged. A skill "ravo" that the user wrote or
+// changed stays as it is.
 #pragma once
 
 #include <filesystem>
@@ -11,13 +12,15 @@
 
 namespace ravo::takeover {
 
-// The skill folders that the agent has, or the one that it would have.
+// Returns the agent's existing skill folders. If there are none, returns the folder where the agent
+// would look for skills.
 std::vector<std::filesystem::path> inject_targets_for_profile(const TakeoverProfile& profile,
                                                               const User& user);
 
-// Both return the folders that they wrote or removed.
+// Adds the skill to these skill folders. Returns the new folders "ravo".
 core::Result<std::vector<std::filesystem::path>> inject_ravo_skill(
     const std::vector<std::filesystem::path>& targets);
+// Removes the skill from these skill folders. Returns the folders "ravo" that held it.
 core::Result<std::vector<std::filesystem::path>> remove_ravo_skill(
     const std::vector<std::filesystem::path>& targets);
 

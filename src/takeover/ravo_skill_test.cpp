@@ -25,7 +25,7 @@ TEST(RavoSkill, GoesWhereTheAgentLooksForSkills) {
     EXPECT_TRUE(inject_targets_for_profile(profile, User()).empty());
 }
 
-// Every file below a folder with its text, and every empty folder.
+// Returns the paths of all files and folders in a folder, with the text of each file.
 std::map<std::string, std::string> content_of(const fs::path& folder) {
     std::map<std::string, std::string> content;
     for (const auto& entry : fs::recursive_directory_iterator(folder))
@@ -51,7 +51,7 @@ TEST(RavoSkill, ComesAndGoesWithoutHarmToOthers) {
     EXPECT_EQ(*remove_ravo_skill(targets), written);
     EXPECT_EQ(content_of(dir.path()), before);
 
-    // What the user adds to our skill, or makes of it, is his.
+    // A file that the user added to our skill stays. So does a skill that the user changed.
     ASSERT_TRUE(inject_ravo_skill(targets));
     core::write_text(dir / "fresh/skills/ravo/notes", "x");
     const std::string changed = core::read_text(dir / "there/ravo/SKILL.md") + "and this";

@@ -13,7 +13,7 @@ namespace fs = std::filesystem;
 using core::Error, core::Result;
 using Folders = std::vector<std::string>;
 
-// Addresses, keys and models of agents.
+// Whether a variable holds an address, a key or a model of an agent.
 bool is_agent_variable(std::string_view name) {
     constexpr std::string_view kModels[] = {"ANTHROPIC_MODEL",
                                             "ANTHROPIC_SMALL_FAST_MODEL",
@@ -26,7 +26,7 @@ bool is_agent_variable(std::string_view name) {
     const auto lists = [&](const auto& names) {
         return std::ranges::find(names, name) != std::end(names);
     };
-    // A marker that ends in "_" stands for variables of all kinds.
+    // A marker that ends in "_" is the beginning of many names, and not itself a variable.
     return lists(kModels) ||
            (!name.ends_with('_') && std::ranges::any_of(agent_adapters(), [&](const auto& agent) {
                return lists(agent.clear_vars) || lists(agent.env_markers) ||
@@ -36,7 +36,7 @@ bool is_agent_variable(std::string_view name) {
            }));
 }
 
-// Without what makes no difference: "~/a//b/../c/" is "/home/me/a/c".
+// Returns the same path for all spellings of a folder. For "~/a//b/../c/" it is "/home/me/a/c".
 fs::path settled(std::string_view folder, const User& user) {
     const auto path = expand_home(folder, user.home);
     const fs::path normal = path ? path->lexically_normal() : fs::path();
@@ -74,7 +74,7 @@ Result<void> check_remote_change(const TakeoverProfile& wanted,
             }))
             return refused("技能目录", folder);
 
-    // Skills go into the settings folder, too.
+    // RAVO also writes skills into the settings folder, so this folder is checked, too.
     Folders settings = wanted.settings_dirs;
     if (wanted.settings_path) settings.push_back(*wanted.settings_path);
     for (const auto& folder : settings)

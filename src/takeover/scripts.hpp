@@ -1,8 +1,8 @@
-// Scripts in the configuration directory, for terminals.
+// Writes scripts for terminals into the configuration directory.
 //
-// "claude-ravo.sh" and "codex-ravo.sh" start either client at the gateway, taken over or not. While
-// any agent is taken over, new terminals have "bin" on their PATH, and "ravo-cli" in it starts the
-// program with this configuration.
+// "claude-ravo.sh" and "codex-ravo.sh" start Claude Code and Codex with the gateway, even when
+// these agents are not taken over. "bin/ravo-cli" starts `ravo-cli` with this configuration. While
+// any agent is taken over, the folder "bin" is on the PATH of new terminals.
 #pragma once
 
 #include <filesystem>

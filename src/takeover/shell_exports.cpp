@@ -18,7 +18,7 @@ struct ExportCommand {
 };
 
 std::string quote(std::string value, ShellSyntax syntax) {
-    // Between single quotes fish, and only fish, reads a backslash as an escape.
+    // In single quotes, only fish reads a backslash as an escape.
     if (syntax == ShellSyntax::Fish) value = core::replace_all(std::move(value), "\\", "\\\\");
     return platform::shell_quoted(value);
 }
@@ -58,12 +58,12 @@ std::size_t end_of_line(std::string_view text, std::size_t at) {
     return std::min(text.find('\n', at), text.size());
 }
 
-// Where something ends that begins at `start`: before one of `ends`, a comment or a line break. In
-// quotes, in "$(...)" and behind a backslash none of them counts.
+// Returns where a word or command that begins at `start` ends. This is before a character of
+// `ends`, a comment or a line break. These don't count in quotes, in "$(...)" or after a backslash.
 std::size_t end_of(std::string_view text, std::size_t start, ShellSyntax syntax,
                    std::string_view ends) {
-    constexpr char kQuoteWithEscapes = '$';  // $'...' and every '...' of fish
-    std::string open;  // what closes the quotes and brackets around the present character
+    constexpr char kQuoteWithEscapes = '$';  // for $'...', and for '...' in fish
+    std::string open;  // the ends of all quotes and brackets that are open here
     for (std::size_t i = start; i < text.size(); ++i) {
         const char c = text[i];
         const char before = i == 0 ? ' ' : text[i - 1];

@@ -1,7 +1,7 @@
-// Commands of a shell's start-up file that set variables for the programs it starts: reading and
-// writing them.
+// Reads and writes the commands that set environment variables in a shell's start-up file.
 //
-// Only commands at the beginning of a line count, in a row with ";" between them.
+// Commands are only found at the beginning of a line. Several can stand there, with ";" between
+// them.
 #pragma once
 
 #include <optional>
@@ -15,24 +15,24 @@ enum class ShellSyntax { Posix, Fish };
 
 struct ExportedVariable {
     std::string name;
-    std::optional<std::string> value;  // unset: "export NAME" alone
+    std::optional<std::string> value;  // unset for "export NAME" without a value
 };
 
 std::vector<ExportedVariable> read_exports(std::string_view command, ShellSyntax syntax);
 
-// The length of the command at the beginning of a text, up to a line break or the text's end. Its
-// last value may go on behind the first line.
+// Returns the length of the first command in a text, without the line break at its end. The command
+// has several lines when a value in quotes contains line breaks.
 std::size_t command_length(std::string_view text, ShellSyntax syntax);
 
 std::string export_line(std::string_view name, const std::string& value, ShellSyntax syntax);
 // Returns a command that unsets a variable. In fish it makes the variable empty instead, because to
 // unset it could delete one that the user has set for all shells.
 std::string clear_line(std::string_view name, ShellSyntax syntax);
-// Returns the variable that such a command unsets.
+// Returns the variable that a command from clear_line() unsets.
 std::optional<std::string> read_clear_line(std::string_view line, ShellSyntax syntax);
 // Returns a command that adds a folder to the end of PATH.
 std::string export_path_line(const std::string& folder, ShellSyntax syntax);
-// Returns the folder that such a command adds.
+// Returns the folder that a command from export_path_line() adds.
 std::optional<std::string> read_path_line(std::string_view line, ShellSyntax syntax);
 
 }  // namespace ravo::takeover

@@ -19,13 +19,14 @@ namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using Variables = std::map<std::string, std::string>;
 
-// Ends each line of a takeover, together with a number that is calculated from the line. When the
-// number doesn't fit, the user has changed the line, and it stays.
+// Each line that a takeover writes ends with this mark and a checksum of the line. If the checksum
+// is wrong, the user has changed the line, and the line stays.
 constexpr std::string_view kMark = " # ravo ";
-// Stands before the lines of takeovers, once for each line break that was added to the user's text.
+// This line stands before the lines of takeovers, once for each line break that a takeover added to
+// the end of the user's text.
 constexpr std::string_view kNoLineBreak = "# ravo: the file ended here, without a line break";
 
-// Behind the name of the file: a text that only the shell looks at.
+// The ending of a temporary file that the shell checks but never runs.
 constexpr char kTrial[] = ".ravo-trial";
 
 std::string mark_of(std::string_view line) {
@@ -34,7 +35,7 @@ std::string mark_of(std::string_view line) {
     return fmt::format("{}{:08x}", kMark, sum.checksum());
 }
 
-// A line of a start-up file without our mark.
+// A line of a start-up file. `text` doesn't contain the mark.
 struct Line {
     std::string_view text;
     bool is_ours = false;
@@ -51,8 +52,8 @@ Line read_line(std::string_view line) {
     return {text, mark == mark_of(text)};
 }
 
-// Shells, loaders and interpreters learn from these variables what to run. A name with "_" at its
-// end stands for all names that begin with it.
+// Whether a variable can decide which programs a shell, a loader or an interpreter runs. In the
+// list, a name that ends in "_" stands for all names that begin with it.
 bool decides_what_runs(std::string_view name) {
     static constexpr std::string_view kNames[] = {
         "PATH",        "HOME",         "SHELL",         "ENV",
@@ -83,7 +84,7 @@ core::Result<void> check(const TerminalNeeds& needs) {
     return {};
 }
 
-// False only when the user's shell says so.
+// Returns false only when the user's shell reports an error in the file.
 bool can_be_read_by_shell(const fs::path& path, const core::Environment& environment) {
     const auto shell = environment.get("SHELL");
     if (!shell || shell->empty()) return true;
@@ -106,9 +107,10 @@ public:
         return {};
     }
 
-    // Returns what the user wrote. `in_its_place` takes the place of each line of a takeover.
+    // Returns the text of the file without the lines of takeovers. `in_its_place` replaces each of
+    // these lines.
     std::string users_text(const KnownValue& earlier, std::string_view in_its_place = {}) const {
-        // A text with marks has no lines of earlier versions any more.
+        // Earlier versions wrote lines without marks. A file with marks has no such lines any more.
         const bool has_marks = std::ranges::any_of(
             core::split(text_, '\n'), [](auto line) { return read_line(line).is_ours; });
         const std::string all =
@@ -129,7 +131,8 @@ public:
                 text.append(read.text).append(whole.empty() ? "" : "\n");
             }
         }
-        // The user may have written more behind the lines of takeovers.
+        // The line breaks that a takeover added are removed, unless the user has written more text
+        // after them.
         if (end == text.size()) text.resize(end - std::min(added_breaks, end));
         return text;
     }
@@ -143,7 +146,8 @@ public:
         for (const auto& name : needs.cleared) add(clear_line(name, syntax_));
         for (const auto& folder : needs.programs) add(export_path_line(folder, syntax_));
         if (added.empty()) return text;
-        // Behind a backslash a line goes on, up to one that is empty.
+        // After a backslash at the end of a line, the next line belongs to the same command. So an
+        // empty line must end the user's command.
         const std::size_t missing =
             !text.ends_with('\n') + (text.ends_with('\\') || text.ends_with("\\\n"));
         const bool was_empty = exists_ && (text_.empty() || core::contains(text_, kNoLineBreak));
@@ -153,8 +157,8 @@ public:
         return text + added;
     }
 
-    // Returns the variables of a new terminal when this is the text of the file. When several lines
-    // set a variable, the last one counts.
+    // Returns the variables that a new terminal gets from a start-up file with this text. When
+    // several lines set a variable, the last one counts.
     Variables variables_in(std::string_view text) const {
         Variables variables;
         for_each_command(text, [&](std::string_view command) {
@@ -188,17 +192,18 @@ public:
                               std::ranges::all_of(sets, [&](const auto& variable) {
                                   return variable.value && unwanted(variable.name, *variable.value);
                               });
-            // The ":" keeps a block of the shell from being empty.
+            // The command ":" does nothing. It is there because an "if" without any command is an
+            // error.
             if (goes) text += ": # out of force since \"ravo-cli env repair\": ";
             text += command;
         });
         return text;
     }
 
-    // Whether the shell understands the user's text without our lines, if it did with them. What a
-    // line means can't be told for certain without being that shell.
+    // Whether the shell can read the user's text without our lines. Only the shell itself can tell
+    // this for certain. Also returns true when the shell can't read the present file.
     bool is_sound(const std::string& text, const core::Environment& environment) const {
-        if (text_.starts_with(text)) return true;  // ours were all behind it
+        if (text_.starts_with(text)) return true;  // all our lines were at the end
         const fs::path trial = path_.string() + kTrial;
         const bool sound = !can_be_read_by_shell(path_, environment) ||
                            !core::replace_file(trial, text) ||
@@ -225,7 +230,7 @@ public:
     const fs::path& path() const { return path_; }
 
 private:
-    // Calls `use` with each command, which may take several lines, and its line break.
+    // Calls `use` with each command and its line break. A command may have several lines.
     template <class Use>
     void for_each_command(std::string_view text, Use use) const {
         while (!text.empty()) {
@@ -247,7 +252,7 @@ StartUpFile file_of_shell(const User& user) {
     return StartUpFile(platform::shell_rc_path(user.environment, user.home));
 }
 
-// The user may have had another shell before.
+// Returns the start-up files of the shells that the user may have used before.
 std::vector<StartUpFile> files_of_other_shells(const User& user) {
     const fs::path present = platform::shell_rc_path(user.environment, user.home);
     std::vector<StartUpFile> files;
@@ -267,14 +272,14 @@ std::optional<std::string> find(const Variables& variables, const std::string& n
 
 core::Result<std::string> users_text(const StartUpFile& file, const KnownValue& earlier,
                                      const core::Environment& environment) {
-    // The line of a takeover may be all that an "if" of the user's holds.
+    // An "if" in the user's text may contain only lines of a takeover. Then ":" must replace them.
     for (const std::string_view in_its_place : {"", ":\n"})
         if (auto text = file.users_text(earlier, in_its_place); file.is_sound(text, environment))
             return text;
     return core::Error{fmt::format("{} 中的赋值无法安全改写，已中止写入", file.path().string())};
 }
 
-// Removes the variables that new terminals no longer have.
+// Removes variables from `user.environment` when new terminals no longer get them.
 void drop_from_environment(User& user, const Variables& before, const Variables& after) {
     for (const auto& [name, value] : before)
         if (find(after, name) != value && user.environment.get(name) == value)
@@ -312,7 +317,7 @@ core::Result<void> write_user_env(User& user, const TerminalNeeds& needs,
 }
 
 bool can_write_user_env(const User& user) {
-    // The file is replaced where it really is: a link may lead elsewhere.
+    // When the start-up file is a link, the target of the link is replaced.
     std::error_code error;
     const fs::path file = platform::shell_rc_path(user.environment, user.home);
     fs::path folder = fs::weakly_canonical(file, error).parent_path();

@@ -23,9 +23,10 @@ protected:
         file = home / (name == "fish" ? ".config/fish/config.fish" : "." + name + "rc");
     }
 
-    // The variables that a new shell hands to the programs it starts.
+    // Returns the variables that a new shell passes to the programs it starts.
     Variables in_new_shell(const std::string& shell) {
-        // In a session of its own, because an interactive shell would take over our terminal.
+        // The shell gets a session of its own. Otherwise an interactive shell would take over our
+        // terminal.
         const auto finished =
             ravo::platform::run_hidden({"setsid",
                                         {"-w", shell, shell == "fish" ? "-c" : "-ic", "env -0"},
@@ -39,7 +40,7 @@ protected:
         return variables;
     }
 
-    // A takeover that needs these variables, and its end.
+    // take() writes the lines of a takeover that needs these variables. give_back() removes them.
     auto take(const Variables& variables, const std::vector<std::string>& cleared = {}) {
         return write_user_env(user, {variables, cleared, {programs}}, no_earlier);
     }
@@ -99,7 +100,7 @@ TEST_F(ShellFilesTest, NewShellsHaveTheValuesAndAfterwardsTheirOldFile) {
     }
 }
 
-// Wherever the user's own KEY comes from, a new shell has ours or none.
+// However the user sets KEY, a new shell gets the value of the takeover, or none.
 TEST_F(ShellFilesTest, OursCountsAndTheUsersFileComesBackByteForByte) {
     write_text(home / ".secrets", "export KEY=1\n");
     const std::pair<std::string, std::vector<std::string>> files[] = {
@@ -141,7 +142,7 @@ TEST_F(ShellFilesTest, OursCountsAndTheUsersFileComesBackByteForByte) {
     }
 }
 
-// No shell tells here whether a file makes sense, so any text counts as one.
+// No shell checks the file in this test, so any text can be a start-up file.
 TEST_F(ShellFilesTest, AnyTextComesBack) {
     const std::string_view pieces[] = {"export KEY=", "export OTHER=",
                                        "KEY=1",       "set ",
@@ -193,7 +194,8 @@ TEST_F(ShellFilesTest, WhatTheUserEditedMeanwhileStays) {
         ASSERT_TRUE(give_back());
         EXPECT_EQ(read_text(file), c.after);
     }
-    // An "if" without a command would make the whole file useless.
+    // An "if" without a command is an error, and the shell could not read the file. So ":" replaces
+    // our lines.
     fs::remove(file);
     ASSERT_TRUE(take({{"KEY", "ours"}}));
     write_text(file, "if true; then\n" + read_text(file) + "fi\n");

@@ -1,4 +1,5 @@
-// What everything about agents works with: who the user is, and what the gateway is like now.
+// What the functions for agents need to know: the user, the gateway's settings and its present
+// state.
 #pragma once
 
 #include <filesystem>
@@ -13,11 +14,11 @@ namespace ravo::takeover {
 
 struct Situation {
     std::filesystem::path config_dir;
-    settings::AppConfig config;                    // its port is the one that answers
-    User user;                                     // its environment follows what is written
-    std::vector<settings::FreeModelProbe> probes;  // what is known of the free models
+    settings::AppConfig config;                    // its port is the one that the gateway uses now
+    User user;                                     // its environment changes with the start-up file
+    std::vector<settings::FreeModelProbe> probes;  // the latest probes of the free models
     const core::Clock& clock;
-    std::filesystem::path cli{};  // the program that agents know as "ravo-cli"
+    std::filesystem::path cli{};  // the program that the command "ravo-cli" starts
 };
 
 }  // namespace ravo::takeover

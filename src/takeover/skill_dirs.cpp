@@ -12,7 +12,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// The folders in a folder, in the order of the file system. What can't be read has none.
+// Returns the folders in a folder, in the order of the file system. If the folder can't be read,
+// there are none.
 std::vector<fs::path> folders_in(const fs::path& folder) {
     std::vector<fs::path> folders;
     std::error_code error;
@@ -24,7 +25,7 @@ std::vector<fs::path> folders_in(const fs::path& folder) {
     return folders;
 }
 
-// Without what makes no difference: "a//b/./" is "a/b".
+// Removes the parts of a path that have no effect: "a//b/./" becomes "a/b".
 fs::path plain(const fs::path& path) {
     fs::path plain;
     for (const auto& part : path)
@@ -32,7 +33,8 @@ fs::path plain(const fs::path& path) {
     return plain;
 }
 
-// What the table knows of an agent, also when it has a profile of the user's own.
+// Returns the agent's entry in the table of agents, or null. A profile that the user added may also
+// be for a known agent.
 const AgentAdapter* known_agent(const TakeoverProfile& profile) {
     if (const auto* agent = by_id(profile.id)) return agent;
     if (core::equal_ignoring_case(profile.id, "claude")) return by_id("claude-code");
@@ -41,7 +43,7 @@ const AgentAdapter* known_agent(const TakeoverProfile& profile) {
     return nullptr;
 }
 
-// All that a path stands for when "*" is any folder.
+// Returns all paths that match a pattern. In the pattern, "*" stands for any folder.
 std::vector<fs::path> matching_folders(const fs::path& pattern) {
     std::vector<fs::path> found{pattern.root_path()};
     for (const auto& part : pattern.relative_path()) {

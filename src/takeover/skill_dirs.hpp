@@ -1,7 +1,7 @@
-// Where an agent finds its skills and plug-ins on this machine, and how many there are.
+// Finds and counts the skills and plug-ins of an agent on this machine.
 //
-// A skill is a folder with a file "SKILL.md" in it; a skill folder holds skills. The answers are
-// those of this moment: nothing is remembered between calls.
+// A skill is a folder that contains a file "SKILL.md". A skill folder contains skills. Each call
+// reads the folders again.
 #pragma once
 
 #include <filesystem>
@@ -12,21 +12,23 @@
 
 namespace ravo::takeover {
 
-// The existing skill folders that the profile and the table of agents name, without duplicates.
+// Returns the existing skill folders that the profile and the table of agents name, without
+// duplicates.
 std::vector<std::filesystem::path> declared_skill_dirs(const TakeoverProfile& profile,
                                                        const User& user);
-// These and all others that are the agent's own.
+// Returns all skill folders that belong to the agent itself, such as "skills" in its settings
+// folder.
 std::vector<std::filesystem::path> own_skill_dirs(const TakeoverProfile& profile, const User& user);
-// All that the agent reads. Behind its own come those of plug-ins and clones: an update of these
-// removes skills that were added there.
+// Returns all skill folders that the agent reads, its own first. The others belong to plug-ins and
+// cloned repositories. An update of these removes skills that were added there.
 std::vector<std::filesystem::path> collect_skill_dirs(const TakeoverProfile& profile,
                                                       const User& user);
 
 std::size_t count_skills_in_dir(const std::filesystem::path& folder);
-// The plug-ins of Claude Code, for agents that speak its protocol.
+// Returns the number of Claude Code's plug-ins, or 0 if the agent doesn't use the same protocol.
 std::size_t count_profile_plugins(const TakeoverProfile& profile, const User& user);
 
-// Puts a folder behind the others when it exists and is not among them yet.
+// Adds a folder to the end of the list if it exists and is not in the list yet.
 void add_folder(std::vector<std::filesystem::path>& folders,
                 const std::optional<std::filesystem::path>& folder);
 

@@ -13,7 +13,7 @@ class SkillDirsTest : public testing::Test {
 protected:
     void put(const fs::path& file) { ravo::core::write_text(home / file, ""); }
 
-    // The skill folders below the home directory.
+    // Returns the agent's skill folders, relative to the home directory.
     std::vector<std::string> folders(std::string id, std::string name = "") {
         TakeoverProfile profile;
         profile.id = std::move(id);

@@ -29,7 +29,7 @@ Result<TakeoverProfile> profile_to_use(const Situation& situation, std::string_v
     return std::move(*profile);
 }
 
-// Whether a version that kept no record has taken an agent over.
+// Whether an agent was taken over by an earlier version, which kept no record of it.
 bool lacks_record(const Situation& situation, const HandedOutValues& given) {
     return std::ranges::any_of(situation.config.agents_taken_over(),
                                [&](const auto& agent) { return !given.to(agent); });
@@ -69,8 +69,8 @@ Situation situation_of(const LivingTakeover& other, const Situation& situation) 
     return there;
 }
 
-// The newest takeover of these files ends. The newest of those that are left gets them, or else the
-// user.
+// Call this after the newest takeover of these files has ended. The newest takeover that is left
+// gets the files. If none is left, the user gets them back.
 Result<void> hand_files_on(const Situation& situation, const AgentConfig& files,
                            const std::vector<LivingTakeover>& left) {
     const auto next = std::ranges::find_if(
@@ -80,7 +80,7 @@ Result<void> hand_files_on(const Situation& situation, const AgentConfig& files,
     return files.apply(situation_of(*next, situation));
 }
 
-// Gives an agent back and leaves it on record.
+// Releases an agent, but keeps the record of its takeover.
 Result<void> give_back(Situation& situation, std::string_view id) {
     const KnownValue earlier = written_by_earlier_versions(situation);
     std::vector<LivingTakeover> left = living_takeovers(situation.config_dir, situation.user);
@@ -127,7 +127,8 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
     auto profile = profile_to_use(situation, id);
     if (!profile) return profile;
     const AgentConfig& own = files_of(situation.config_dir, id);
-    // The variables lead other programs to the gateway, too: they wait until the agent can follow.
+    // Other programs read the variables, too. So variables are only written if the agent's own
+    // files can be written.
     if (auto possible = own.check(situation); !possible) return possible.error();
 
     const KnownValue earlier = written_by_earlier_versions(situation);
@@ -136,7 +137,8 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
     now.turn = living.empty() ? 1 : living.back().given.turn + 1;
     HandedOutValues given(situation.config_dir);
     const auto before = given.to(id) ? std::optional(*given.to(id)) : std::nullopt;
-    // First the record: what it tells can be given back, also when a later step fails.
+    // The record is saved first. If a later step fails, everything in the record can still be
+    // released.
     if (auto saved = given.remember(now); !saved) return saved.error();
     auto written = own.apply(situation);
     if (written) {
@@ -150,13 +152,13 @@ Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
         }
     }
     if (!written) {
-        // Terminals have what they had: their file changes whole or not at all.
+        // The start-up file is unchanged here, because it is replaced as a whole or not at all.
         const bool clean = !before && hand_files_on(situation, own, living).has_value();
         now = values_for(*profile, situation.config, false);
         (void)(clean ? given.forget(id) : given.remember(before.value_or(std::move(now))));
         return written.error();
     }
-    // The agent also works without the command ravo-cli and without the skill.
+    // Errors don't matter here: the agent also works without the command "ravo-cli" and the skill.
     (void)write_cli_script(situation);
     if (parts.skill) (void)inject_ravo_skill(inject_targets_for_profile(*profile, situation.user));
     return profile;
@@ -193,7 +195,7 @@ Result<void> clean_up(Situation& situation) {
     for (const auto& agent : agent_adapters()) {
         const AgentConfig& files = agent.config;
         const bool needed =
-            situation.config.is_taken_over(agent.id) ||  // also by a version that kept no record
+            situation.config.is_taken_over(agent.id) ||  // earlier versions kept no record
             std::ranges::any_of(living, [&](const auto& other) { return uses(other, files); });
         if (needed || !files.is_taken_over(situation)) continue;
         if (auto cleared = files.clear(situation); !cleared && outcome) outcome = cleared;

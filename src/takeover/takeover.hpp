@@ -1,9 +1,9 @@
-// Points a coding agent at the gateway, and releases it again.
+// Takes over coding agents, so that they use the gateway, and releases them again.
 //
-// What is written depends on the agent: variables for new terminals, its own configuration, and a
-// skill that tells it about the gateway. The functions here and in client_environment.hpp expect
-// that no other program changes these files: hold lock_agent_files() until an operation is
-// complete. The caller also records in the settings which agents are taken over.
+// A takeover can write variables for new terminals, the agent's own configuration, and a skill that
+// tells the agent about the gateway. The functions here and in client_environment.hpp expect that
+// no other program changes these files. So the caller must hold lock_agent_files() until an
+// operation is complete. The caller also stores in the settings which agents are taken over.
 #pragma once
 
 #include <filesystem>
@@ -21,8 +21,8 @@
 
 namespace ravo::takeover {
 
-// While this lock lives, no other program of the user changes agents' files. Programs with another
-// configuration wait, too.
+// While this lock exists, no other RAVO program of the user changes agents' files. Programs with
+// another configuration wait, too.
 struct AgentFilesLock {
     core::FileLock configuration;
     std::optional<core::FileLock> home;
@@ -36,41 +36,42 @@ struct TakeoverParts {
     bool skill = true;
 };
 
-// Take an agent over and give it back. Both return the agent's profile.
+// Take over or release an agent. Both functions return the agent's profile.
 core::Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
                                             TakeoverParts parts = {});
 core::Result<TakeoverProfile> release_profile(Situation& situation, std::string_view id);
 
-// Returns how the agent's own files are written.
+// Returns the functions that write the agent's own files.
 const AgentConfig& files_of(const std::filesystem::path& config_dir, std::string_view id);
 
-// Gives an agent back but leaves the skill. The agent's profile may be gone.
+// Releases an agent, but leaves the skill. Also works when the agent's profile no longer exists.
 core::Result<void> release_agent(Situation& situation, std::string_view id);
 
-// Gives back what was taken over with settings that no longer exist.
+// Releases everything that was taken over with settings that no longer exist.
 core::Result<void> clean_up(Situation& situation);
 
-// Removes the gateway's skill from all agents, unless an agent is still taken over: agents share
-// their skill folders. release_profile() does this after the last agent.
+// Removes the gateway's skill from all agents. Does nothing while an agent is taken over, because
+// agents share their skill folders. release_profile() calls this after the last agent.
 void remove_all_skills(const Situation& situation);
 
-// Tells what has changed since the takeover in an agent's own list of models. Most agents have
-// none.
+// Returns whether an agent's own list of models differs from what a takeover would write now. Most
+// agents have no such list.
 core::Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id);
 
-// Whether another configuration has taken the agent over since this one did.
+// Whether another configuration has taken over the agent later than this one.
 bool belongs_to_another(const Situation& situation, std::string_view id);
 
-// Records the gateway's present address and key for an agent that belongs to another configuration.
-// The agent gets them when the other configuration gives it back.
+// Records the gateway's present address and key for an agent that another configuration has taken
+// over. The agent gets them when the other configuration releases it.
 void refresh_record(const Situation& situation, std::string_view id);
 
-// Returns a function that knows the values which earlier versions wrote into start-up files.
+// Returns a function that tells whether an earlier version wrote a value into a start-up file.
 KnownValue written_by_earlier_versions(const Situation& situation);
-// Whether a value leads to the address that the settings hold.
+// Whether a value contains the gateway's address from the settings.
 bool leads_to_gateway(const settings::AppConfig& config, std::string_view value);
-// Whether a variable looks as if it got its value from a takeover: the gateway's key, or an address
-// where it may have answered. Everything else on this machine belongs to other programs.
+// Whether a value looks as if a takeover wrote it. Such a value is the gateway's key, or contains
+// an address that the gateway may have used. Other addresses on this machine belong to other
+// programs.
 bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value);
 
 }  // namespace ravo::takeover

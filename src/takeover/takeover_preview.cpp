@@ -48,7 +48,8 @@ void warn_of_replaced_values(TakeoverPreview& preview, const User& user,
                                            file.string(), core::join(replaced, "、")));
 }
 
-// Managed dotfiles, for example.
+// Warns the user when the start-up file can't be written, for example because another program
+// manages it.
 void warn_of_start_up_file(TakeoverPreview& preview, const User& user) {
     if (can_write_user_env(user)) return;
     const bool needed = !preview.env_names.empty() || !preview.env_cleared.empty();

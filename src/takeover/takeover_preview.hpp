@@ -1,5 +1,5 @@
-// What a takeover would do, before it is done: the variables, files and skill folders that it
-// touches, and what the user should know. Also what can be done with each agent at all.
+// Tells what a takeover would do, before it is done: which variables, files and skill folders it
+// changes, and what the user should know. Also lists what RAVO can do with each agent.
 #pragma once
 
 #include <optional>
@@ -13,7 +13,7 @@
 namespace ravo::takeover {
 
 struct ConfigWritePreview {
-    std::string path;  // with "~", as the user knows it
+    std::string path;  // with "~" for the home directory
     std::string field;
 
     static constexpr std::string_view record_name = "ConfigWritePreview";
@@ -75,7 +75,7 @@ struct AgentCapabilityView {
     };
 };
 
-// All agents of the table, installed or not.
+// Returns all known agents, installed or not.
 std::vector<AgentCapabilityView> list_capabilities();
 
 }  // namespace ravo::takeover

@@ -39,7 +39,7 @@ TEST_F(TakeoverTest, WhatCantBeWrittenWholeIsNotBegun) {
     ASSERT_FALSE(unknown);
     EXPECT_EQ(unknown.error().message, "未找到接管模板：foo");
 
-    // As earlier versions could store it.
+    // Earlier versions could store profiles with such names of variables.
     write_text(situation.config_dir / "takeover-profiles.json",
                R"([{"id":"mine","name":"","vendor":"","description":"","protocol":"openai",
                     "env_vars":{"A":"1","B; id #":"2"}}])");
@@ -146,8 +146,8 @@ TEST_F(TakeoverTest, AgentsWithListsOfModelsGetThoseOfTheGateway) {
     EXPECT_EQ(probe_profile_drift(situation, "foo").error().message, "未找到接管模板：foo");
 }
 
-// What could not be taken over must not come with the next takeover, nor be forgotten while some of
-// it is left.
+// After a failed takeover, the next takeover must not write the variables of the failed one. The
+// record of the failed one only stays while some of its files are left.
 TEST_F(TakeoverTest, AFailedTakeoverIsForgottenWhenItsFilesAreClean) {
     write_text(home / ".codex/ravo-backup", "in the way");
     ASSERT_FALSE(apply_profile(situation, "codex"));
@@ -158,7 +158,7 @@ TEST_F(TakeoverTest, AFailedTakeoverIsForgottenWhenItsFilesAreClean) {
     EXPECT_FALSE(fs::exists(shell_file));
 }
 
-// As with dotfiles that another program manages.
+// The start-up file is read-only here, as it may be when another program manages it.
 TEST_F(TakeoverTest, AgentsWithoutVariablesNeedNoStartUpFile) {
     fs::create_symlink("/proc/version", shell_file);
     write_text(home / ".workbuddy/models.json", "[]");

@@ -6,7 +6,7 @@
 
 namespace ravo::takeover {
 
-// The lines of takeovers without the marks by which they are known.
+// Returns the text of a start-up file without the marks at the ends of lines.
 inline std::string without_marks(const std::string& text) {
     return std::regex_replace(text, std::regex(" # ravo [0-9a-f]{8}\n"), "\n");
 }

@@ -1,4 +1,4 @@
-// Whose agents are taken over: where the user's files are and which variables name other places.
+// The user whose agents are taken over: the home directory and the environment variables.
 #pragma once
 
 #include <filesystem>
@@ -8,7 +8,7 @@
 namespace ravo::takeover {
 
 struct User {
-    std::filesystem::path home;  // empty when the system doesn't tell
+    std::filesystem::path home;  // empty when it is unknown
     core::Environment environment;
 };
 

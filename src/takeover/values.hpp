@@ -1,6 +1,5 @@
-// The few values that every takeover writes into an agent's configuration: addresses of the
-// gateway, the client key and the models. All of them come from here, so that files, scripts and
-// what the user is shown agree.
+// The values that takeovers write into agents' configurations: the gateway's addresses, the client
+// key and the models. All code gets them here, so files, scripts and pages show the same values.
 #pragma once
 
 #include <map>
@@ -13,43 +12,46 @@
 
 namespace ravo::takeover {
 
-// The configured key, or the built-in one when it is blank.
+// Returns the client key of the settings, or the built-in key when it is blank.
 std::string client_api_key_for_config(const settings::AppConfig& config);
 
-// Where agents find the gateway. The configuration is the one whose port answers.
+// What agents need to reach the gateway.
 struct GatewayEndpoint {
     std::string openai_base;       // "http://127.0.0.1:8787/v1"
-    std::string chat_completions;  // the same with "/chat/completions"
+    std::string chat_completions;  // `openai_base` and "/chat/completions"
     std::string client_key;
 };
+// `config` must hold the port that the gateway uses now.
 GatewayEndpoint gateway_endpoint_and_key(const settings::AppConfig& config);
 
-// Whether a value contains this address, in upper or lower case. Port 87871 is not port 8787.
+// Whether a value contains this address. Upper and lower case are the same. Port 87871 is not taken
+// for port 8787.
 bool mentions_address(std::string_view value, std::string_view address);
 
-// Fills "{anthropic_base}", "{openai_base}" and "{client_key}" in the values of a profile's
+// Replaces "{anthropic_base}", "{openai_base}" and "{client_key}" in the values of a profile's
 // variables.
 std::map<std::string, std::string> resolve_env(const settings::AppConfig& config,
                                                std::map<std::string, std::string> env_vars);
 
-// A model as agents know it.
+// A model of the gateway, as agents get to know it.
 struct RavoModelSpec {
     std::string id;
-    bool chat_only = false;  // it calls no tools
+    bool chat_only = false;  // the model can't call tools
 
     bool operator==(const RavoModelSpec&) const = default;
 };
 
-// The models of all enabled providers, never none. `probes` are the cached ones, which tell what
-// the free provider's model can do.
+// Returns the models of all enabled providers, or the default model when there are none. `probes`
+// are the latest probes of the free models. They tell whether a free model can call tools.
 std::vector<RavoModelSpec> enabled_public_models(
     const std::vector<settings::ProviderConfig>& providers,
     const std::vector<settings::FreeModelProbe>& probes);
 
-// The same for agents that keep a list of them.
+// Returns the models for agents that have their own list of models.
 std::vector<RavoModelSpec> public_models(const Situation& situation);
 
-// Whether an agent's file still says what a takeover would write now. `detail` lists what differs.
+// Tells whether an agent's file differs from what a takeover would write now. `detail` lists the
+// differences.
 struct Drift {
     bool drifted = false;
     std::string detail;

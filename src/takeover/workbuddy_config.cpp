@@ -31,7 +31,7 @@ bool has_id(const json::array& entries, std::string_view id) {
     });
 }
 
-// The list itself, or what an object holds as "models".
+// Returns the list of models. It is the document itself, or the member "models" of an object.
 Result<json::array*> entries_of(json::value& document) {
     if (auto* array = document.if_array()) return array;
     json::value* models = core::find(&document, "models");
@@ -40,12 +40,13 @@ Result<json::array*> entries_of(json::value& document) {
     return &models->get_array();
 }
 
-// An empty file is an empty list.
+// Parses the text of the file. An empty file counts as an empty list.
 Result<json::value> read_list(const std::string& text) {
     return core::parse_foreign_json(core::trim(text).empty() ? "[]" : text);
 }
 
-// What other programs read although it is no JSON, such as comments, would be lost.
+// Fails when the file is not valid JSON. WorkBuddy may accept such a file, for example with
+// comments. If we wrote the file, the comments would be lost.
 Result<json::value> open_list(const fs::path& path, const std::string& text) {
     auto list = read_list(text);
     if (list) return list;
@@ -64,14 +65,14 @@ std::string text_of(const json::value& document) {
     return core::write_foreign_json(document) + "\n";
 }
 
-// The entries of a takeover in a text; none in one that is no list.
+// Returns the entries that a takeover wrote. There are none if the text is not a valid list.
 json::array ours_in(const std::string& text) {
     auto document = read_list(text);
     const auto entries = document ? entries_of(*document) : document.error();
     return entries ? entries_that(**entries, true) : json::array();
 }
 
-// Whether the user wrote the first text, and a takeover made the second one of it.
+// Whether `before` is the user's own text, and a takeover changed it to `after`.
 bool is_takeover_of(const std::string& before, const std::string& after) {
     auto document = read_list(before);
     const auto entries = document ? entries_of(*document) : document.error();
@@ -85,7 +86,8 @@ bool is_users_own(const std::string& copy) {
     return ours_in(copy).empty();
 }
 
-// The newest copy of what the user wrote stays, and all that are no list.
+// Removes old copies of the file. The newest copy of the user's own list always stays. So do all
+// copies that are not valid JSON.
 void drop_old_copies(const fs::path& path) {
     auto copies = copies_of(path);
     const auto newest = std::ranges::find_if(copies.rbegin(), copies.rend(), [](const auto& copy) {
@@ -101,8 +103,9 @@ void drop_old_copies(const fs::path& path) {
     for (std::size_t i = 0; i + kKeptCopies < copies.size(); ++i) fs::remove(copies[i], ignored);
 }
 
-// The list without our entries, as the user had laid it out unless it was edited since. Unset when
-// there was no list before the takeover.
+// Returns the text that the file gets when a takeover ends. This is the user's old text, or the
+// present list without our entries if the list was edited since. Unset when there was no file
+// before the takeover.
 FileText text_before_takeover(const fs::path& path, const std::string& now,
                               const json::value& rest) {
     const auto before =
@@ -167,7 +170,7 @@ Result<std::size_t> sync_models(const fs::path& path, const std::vector<RavoMode
                                 const core::Clock& clock) {
     const auto old = read_owned_text(path);
     if (!old) return old.error();
-    // A release has nothing to do in a list without our models, even in a broken one.
+    // A release changes nothing in a list without our models, even if the list is not valid JSON.
     if (models.empty() && !core::contains(old->value_or(""), kOwner)) return std::size_t{0};
     auto document = open_list(path, old->value_or(""));
     if (!document) return document.error();

@@ -1,7 +1,7 @@
 // Publishes the gateway's models in the model list of WorkBuddy, `models.json`.
 //
-// Each entry of ours carries an owner mark. Entries without it are the user's: they stay as they
-// are, and one with the id of a gateway model takes its place.
+// Each of our entries has an owner mark. Entries without this mark belong to the user and never
+// change. If the user has an entry with the id of a gateway model, we add no entry for this model.
 #pragma once
 
 #include "core/files.hpp"
@@ -9,19 +9,20 @@
 
 namespace ravo::takeover::workbuddy {
 
-// Whether a takeover could write the list. A list that can't be understood is never written.
+// Fails when a takeover can't write the list. A list that is not valid JSON is never changed.
 core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);
 core::Result<void> clear(const Situation& situation);
 core::Result<Drift> drift(const Situation& situation);
-// Whether the list holds entries of a takeover, by any configuration.
+// Whether the list contains entries of a takeover, by this or another configuration.
 bool is_taken_over(const Situation& situation);
 
-// In WORKBUDDY_CONFIG_DIR or ".workbuddy" at home. Nothing when there is no home.
+// Returns the path of `models.json`, in WORKBUDDY_CONFIG_DIR or else in "~/.workbuddy". Unset when
+// the home directory is unknown.
 std::optional<std::filesystem::path> default_models_file(const User& user);
 
-// Replaces all entries of ours by one for each model, and tells how many there are then. Without
-// models it takes them away.
+// Replaces all our entries with one entry for each model. Returns how many entries of ours the list
+// has then. Without models, our entries are only removed.
 core::Result<std::size_t> sync_models(const std::filesystem::path& path,
                                       const std::vector<RavoModelSpec>& models,
                                       const std::string& chat_completions,

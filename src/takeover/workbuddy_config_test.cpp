@@ -75,7 +75,8 @@ TEST_F(Workbuddy, ANewListHoldsOursAlone) {
     EXPECT_FALSE(fs::exists(list.parent_path())) << "nothing else was in it";
 }
 
-// WorkBuddy may read what is no JSON to us: the list must come back with its comments.
+// WorkBuddy may accept lists that are not valid JSON, for example with comments. We must not change
+// such a list.
 TEST_F(Workbuddy, WhatCantBeReadIsRefused) {
     const std::string refused = list.string() + " 不是合法 JSON，已中止写入以免覆盖原文件";
     for (const std::string text :
@@ -89,7 +90,7 @@ TEST_F(Workbuddy, WhatCantBeReadIsRefused) {
     EXPECT_EQ(sync({}), refused);
     EXPECT_TRUE(copies().empty());
 
-    // However often our models change, what the user wrote comes back.
+    // Our models may change many times, but the user's own text still comes back.
     core::write_text(list, "[ ]");
     for (int i = 0; i < 8; ++i) EXPECT_EQ(sync({{"model " + std::to_string(i)}}), "1");
     EXPECT_EQ(copies().size(), 6u);

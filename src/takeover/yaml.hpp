@@ -1,9 +1,9 @@
-// YAML files of other programs, as a tree of JSON values.
+// Reads and writes YAML files of other programs, as trees of JSON values.
 //
-// What a word without quotes means differs between readers: `yes`, `1.10` and `2026-01-05` may be a
-// truth, a number, a day or a text. So the tree keeps such words as they stand, marked by a first
-// byte that no text has, and the writer puts them back. Texts that could be mistaken for anything
-// else get quotes. Comments and layout are not kept.
+// Programs differ in how they read words without quotes: `yes`, `1.10` and `2026-01-05` may be a
+// truth value, a number, a date or a text. So the tree keeps such words unchanged, and marks them
+// with a first byte that no text has. The writer writes them without quotes again. Texts that could
+// be mistaken for something else get quotes. Comments and layout are lost.
 #pragma once
 
 #include <optional>
@@ -15,13 +15,13 @@
 
 namespace ravo::takeover {
 
-// One document. Valid YAML that such a tree can't hold fails as `std::errc::not_supported`.
+// Reads one document. Valid YAML that the tree can't hold fails with `std::errc::not_supported`.
 core::Result<json::value> parse_foreign_yaml(std::string_view text);
 
-// A list or a mapping, with the keys of every mapping in byte order.
+// Writes a list or a mapping. The keys of every mapping are sorted by their bytes.
 core::Result<std::string> write_foreign_yaml(const json::value& value);
 
-// What a scalar says, with or without quotes; nothing for anything else.
+// Returns the text of a scalar, with or without quotes in the file. Unset for all other values.
 std::optional<std::string_view> yaml_text(const json::value* value);
 
 }  // namespace ravo::takeover
