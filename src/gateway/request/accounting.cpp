@@ -48,8 +48,8 @@ private:
     ReportPtr report_;
 };
 
-// Returns whether a provider still has the key and address that it had in the settings `then`. A
-// request that goes on with the old ones says nothing about the new ones.
+// Returns whether a provider still has the key and address that it had in the settings `then`. If
+// they have changed, the result of a request with the old ones says nothing about the new ones.
 bool is_unchanged(GatewayState& state, const settings::ConfigSnapshot& then,
                   const std::string& provider_id) {
     const auto now = state.config();

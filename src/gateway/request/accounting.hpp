@@ -37,8 +37,8 @@ private:
 using ReportPtr = std::shared_ptr<AnswerReport>;
 
 // Returns the same bytes. All tokens that they report are added to `report`, and repeated counts
-// are added once. If a whole answer reports nothing, the log gets an estimate, which needs the
-// question.
+// are added once. If a whole answer reports no tokens, their number is estimated from the question
+// and the answer, and written to the log.
 net::BodyPtr tap_answer(net::BodyPtr answer, std::string_view content_type, std::string request_id,
                         ReportPtr report, net::SharedText question);
 

@@ -1,7 +1,8 @@
 // Remembers members that a vendor adds to the calls of its models, and needs back with these calls.
 //
-// Gemini signs its calls. When a signature is missing, its next answer is bad, or there is none.
-// Clients remove members that they don't know, so the gateway remembers them for a while.
+// Gemini signs its calls. If a client sends a call back without the signature, the next answer of
+// Gemini is bad, or there is none. Clients remove members that they don't know, so the gateway
+// remembers them for a while.
 #pragma once
 
 #include "gateway/protocol/request_body.hpp"

@@ -43,7 +43,7 @@ net::BodyPtr keep_given_items(net::BodyPtr answer, const ProxyRequest& request) 
     if (store && store->is_bool() && !store->get_bool()) return answer;
     const auto keep = [&given = request.state.given_items,
                        client = request.client.key.value_or("")](const json::value* item) {
-        // Some vendors answer Responses themselves, and then know their own items.
+        // Some vendors support Responses themselves. They know the items that they made.
         if (!protocol::is_own_item(as_text(core::find(item, "id")).value_or(""))) return;
         given.write([&](GivenItems& items) { items.keep(client, *item); });
     };

@@ -130,7 +130,8 @@ TEST(KeepAlive, EndsItsWorkWithTheClient) {
     EXPECT_EQ(sleepers.count(), 0u);
 }
 
-// A request may take megabytes, and its answer may take minutes.
+// A request may take megabytes of memory, and reading its answer may take minutes. So the request
+// must not stay in memory until then.
 TEST(KeepAlive, KeepsNoRequestWhileTheAnswerIsRead) {
     const auto request = std::make_shared<int>();
     const auto work = [](std::shared_ptr<int>) -> net::Task<Reply> {

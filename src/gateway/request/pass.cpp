@@ -24,7 +24,8 @@ void PassRecord::note(const policy::FailureClass& failure, protocol::Refusal ref
         note_retryable(*retryable);
     } else {
         switch_seen_ = true;
-        // The first upstream is the one that the user chose, so its trouble is told first.
+        // The user chose the first upstream, so the client learns of its failure, not of later
+        // ones.
         if (!quota_seen_ && !unavailable_seen_) reason = std::get<policy::Switch>(failure).reason;
     }
     // When the conversation is too long, an agent must always learn this.

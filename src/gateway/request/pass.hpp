@@ -29,9 +29,9 @@ public:
 
     // Returns true when no other upstream can serve the request.
     bool is_over() const { return is_over_; }
-    // Returns what the client learns when no upstream has answered. This is a notice. Agents that
-    // want an error get what an upstream said.
+    // Returns the notice that the client gets when no upstream has answered.
     policy::Notice notice() const;
+    // Returns what an upstream said. Some agents get this instead of the notice.
     const protocol::Refusal& refusal() const { return refusal_; }
 
     // Call this at the end of a pass. Waits as long as the failures and the budget say. Returns
@@ -59,8 +59,8 @@ private:
     protocol::Refusal refusal_;
 };
 
-// What to do when a model was offered tools but answered with plain text. This depends on its place
-// among the upstreams, and on how often it has done so in this attempt.
+// What to do when a model was offered tools but answered with plain text. This depends on the place
+// of the model among the upstreams, and on how often it has done so in this attempt.
 enum class ToolMiss { AskAgain, TryNext, HandBack };
 struct ToolMissCase {
     const settings::ProviderConfig& provider;

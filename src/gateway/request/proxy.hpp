@@ -26,9 +26,10 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
 // is one.
 bool take_next_key(const ProxyRequest& request, Attempt& attempt, const Failed& failed);
 
-// Ends a request that no upstream answered. Most clients get a notice that the user can read. Two
-// failures are passed on as refusals. Agents shorten a conversation when they learn that it is too
-// long. An agent that asked for a summary would think that the notice is the summary.
+// Ends a request that no upstream answered. Most clients get a notice that the user can read. In
+// two cases the client gets a refusal instead. When a conversation is too long, the refusal tells
+// the agent to shorten it. When an agent asked for a summary, it would take the notice for the
+// summary.
 Reply give_up(const ProxyRequest& request, const policy::Notice& notice, protocol::Refusal refusal);
 
 }  // namespace ravo::gateway

@@ -23,8 +23,8 @@ public:
     // Returns the rest of the response, converted from an event stream of Chat Completions. Call
     // this once.
     net::BodyPtr tell(net::BodyPtr chat, protocol::ChatToolMeta tools = {});
-    // Returns the rest of the response from an event stream of Responses. If this stream opens the
-    // response itself, it is not changed.
+    // Returns the rest of the response from an event stream of Responses. If the response is not
+    // open yet, the events are not changed.
     net::BodyPtr tell_natively(net::BodyPtr events);
 
     // Returns the events that end the response with this error.
