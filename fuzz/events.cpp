@@ -126,7 +126,7 @@ std::string to_responses(const std::vector<std::string_view>& pieces, bool comma
 
 // Converts the stream of an upstream that uses Messages.
 std::string to_chat(const std::vector<std::string_view>& pieces) {
-    protocol::ChatStream stream(true, clock_at_start());
+    protocol::ChatStream stream(clock_at_start());
     std::string events;
     for (const auto piece : pieces) events += stream.feed(piece);
     const auto rest = stream.finish();
