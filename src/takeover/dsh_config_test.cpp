@@ -36,6 +36,7 @@ TEST(ForeignYaml, KeepsWhatEveryReaderWouldSee) {
         {"a: 1\n---\n# nothing\n", "a: 1\n"},
         {"---\n---\na: 1\n", "not supported"},
         {" \xFE\xFF:", "not supported"},  // UTF-16
+        {std::string("- a:\0 b\n", 8), "not supported"},
         {"[1", "no YAML"},
         {"[{\"id\":\"x\"}],", "no YAML"},
     };

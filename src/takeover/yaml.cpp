@@ -210,6 +210,8 @@ std::string lines_of(const json::value& value) {
 }  // namespace
 
 core::Result<json::value> parse_foreign_yaml(std::string_view text) {
+    // YAML doesn't allow this byte, and the parser would read it differently every time.
+    if (text.find('\0') != text.npos) return not_supported("zero byte");
     try {
         if (auto one = check_for_one_document(std::string(text)); !one) return one.error();
         return Reader().read(YAML::Load(std::string(text)));
