@@ -23,8 +23,8 @@ constexpr std::size_t kLongestHead = 256 * 1024;
 // larger portions.
 constexpr std::size_t kUsualPortion = 64 * 1024;
 constexpr long kLargePortion = 256 * 1024;
-// A kept connection that was closed unseen shows it at once. One that closes later was still open,
-// and the server may have worked on the request.
+// A server may have closed a kept connection while it was idle. The next request then fails within
+// this time. When it fails later, the server may have worked on the request.
 constexpr auto kClosedUnseen = 1s;
 // What is kept of an answer while its reader is busy; beyond it the upstream has to wait.
 constexpr std::size_t kBuffered = 256 * 1024;
@@ -109,16 +109,16 @@ private:
     std::array<char, CURL_ERROR_SIZE> error_text_{};
 
     using Clock = std::chrono::steady_clock;
-    std::optional<Clock::time_point> sent_;
-    Clock::time_point heard_ = Clock::now();  // since then, the reader waits for the next byte
+    std::optional<Clock::time_point> sent_;   // when the request was last sent
+    Clock::time_point heard_ = Clock::now();  // when the last byte came, or was read
     std::optional<Timer> silence_;
-    bool is_silent_ = false;  // for too long
+    bool is_silent_ = false;  // no byte has come for the time of `silence_limit`
 
     int status_ = 0;
     Headers headers_;
     std::size_t head_size_ = 0;
     bool head_complete_ = false;
-    bool unpacked_ = false;  // the body is not what the headers say
+    bool unpacked_ = false;  // the answer was compressed, so its length is not the one of the head
     std::string received_;
     bool paused_ = false;
 
@@ -143,7 +143,7 @@ core::Result<void> Exchange::prepare() {
     curl_easy_setopt(easy, CURLOPT_WRITEDATA, this);
     curl_easy_setopt(easy, CURLOPT_WRITEFUNCTION, &Exchange::on_data);
     curl_easy_setopt(easy, CURLOPT_SUPPRESS_CONNECT_HEADERS, 1L);
-    if (!call_.as_sent) curl_easy_setopt(easy, CURLOPT_ACCEPT_ENCODING, "");  // all it knows
+    if (!call_.as_sent) curl_easy_setopt(easy, CURLOPT_ACCEPT_ENCODING, "");  // "": all known kinds
 
     curl_easy_setopt(easy, CURLOPT_HTTP_VERSION, long(CURL_HTTP_VERSION_1_1));
     curl_easy_setopt(easy, CURLOPT_CONNECTTIMEOUT_MS,
@@ -246,7 +246,8 @@ std::optional<std::uint64_t> Exchange::length() const {
 }
 
 // libcurl sends a request again when a kept connection ends before it brings an answer. A server
-// that has worked on the request could charge for it twice. One that never confirmed it has not.
+// that has worked on the request could charge for it twice. So the request is only sent again when
+// the connection was closed before, or when the server never confirmed that it got the request.
 int Exchange::on_request(void* self, char*, char*, int, int) {
     auto& exchange = *static_cast<Exchange*>(self);
     const auto now = Clock::now();
@@ -257,7 +258,8 @@ int Exchange::on_request(void* self, char*, char*, int, int) {
     return CURL_PREREQFUNC_OK;
 }
 
-// Ends the exchange when nothing has come for too long. A busy reader is no silent server.
+// Ends the exchange when no byte has come for too long. Bytes that wait for a slow reader show that
+// the server is not silent.
 void Exchange::watch_silence(std::chrono::nanoseconds time) {
     silence_.emplace(time, [this] {
         if (transfer_.finished) return;

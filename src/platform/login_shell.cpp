@@ -25,7 +25,7 @@ void complete_zsh_folder(core::Environment& environment, const std::filesystem::
     const auto of_system = core::read_file("/etc/zsh/zshenv");
     if (!core::is_entry(home / ".zshenv") && !(of_system && core::contains(*of_system, "ZDOTDIR")))
         return;
-    // What the files print comes before it.
+    // The user's start-up files may print texts, too. They come before the folder.
     core::Environment as_at_login = environment;
     as_at_login.set("HOME", home.string());
     const auto asked = run_hidden({shell, {"-c", "print -rn -- \"\n$ZDOTDIR\""}, as_at_login}, 5s);
