@@ -37,6 +37,7 @@ TEST(ForeignYaml, KeepsWhatEveryReaderWouldSee) {
         {"---\n---\na: 1\n", "not supported"},
         {" \xFE\xFF:", "not supported"},  // UTF-16
         {std::string("- a:\0 b\n", 8), "not supported"},
+        {"- \"\xFFx\"\n", "not supported"},
         {"[1", "no YAML"},
         {"[{\"id\":\"x\"}],", "no YAML"},
     };

@@ -210,8 +210,10 @@ std::string lines_of(const json::value& value) {
 }  // namespace
 
 core::Result<json::value> parse_foreign_yaml(std::string_view text) {
-    // YAML doesn't allow this byte, and the parser would read it differently every time.
+    // The parser checks neither. It would read zero bytes differently every time, and pass on bytes
+    // that are no text, such as our mark.
     if (text.find('\0') != text.npos) return not_supported("zero byte");
+    if (!core::is_utf8(text)) return not_supported("bytes that are no UTF-8");
     try {
         if (auto one = check_for_one_document(std::string(text)); !one) return one.error();
         return Reader().read(YAML::Load(std::string(text)));
