@@ -77,8 +77,6 @@ TEST_F(Refusals, ASummaryIsNeverANotice) {
     gateway.set([](auto& config) { config.upstream_retry_budget_ms = 0; });
     for (const auto& c : cases)
         for (const auto& protocol : kProtocols) {
-            const bool told_as_answer = c.answer.status == 200 && protocol.path[4] == 'r';
-            if (told_as_answer) continue;  // the client gets a failed response
             for (auto* upstream : {&first, &second}) upstream->answers({c.answer});
             for (const char* prompt : prompts) {
                 const auto answer = ask(protocol, false, prompt);

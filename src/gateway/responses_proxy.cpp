@@ -1,6 +1,5 @@
 #include "gateway/responses_proxy.hpp"
 
-#include "core/letters.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "gateway/policy/upstream_url.hpp"
@@ -126,47 +125,34 @@ net::Task<core::Result<Outcome>> answer_response_by_chat(const ProxyRequest& req
         if (std::holds_alternative<TryNext>(*asked)) co_return Outcome(TryNext{});
         auto& answer = std::get<UpstreamAnswer>(*asked);
 
-        // Upstreams refuse tools with an error status, or with an error instead of an answer.
-        std::string refusal, whole;
-        Answered answered{nullptr, answer.mode, answer.report};
-        if (answer.ok()) {
-            auto chat = co_await in_wanted_form(request, answer);
-            if (!chat) co_return Outcome(broken_answer(request, attempt, chat.error()));
-            answered.body = std::move(*chat);
-        } else if (answer.status != 0 && answer.status < 500) {
-            refusal = answer.error;
-        }
-        if (answered.body && !request.wants_stream) {
-            auto text = co_await net::read_all(*answered.body);
-            if (!text) co_return Outcome(broken_answer(request, attempt, text.error()));
-            whole = std::move(*text);
-            const auto json = core::parse_json(whole);
-            if (json && protocol::is_openai_compat_error_body(*json))
-                refusal = core::unescape_letters(whole);
-        }
-
-        if (conversation.offers_tools && protocol::tools_unsupported_hint(refusal)) {
-            core::log::warning("上游不支持 function calling，改走命令模式重试",
-                               {{"request_id", request.request_id},
-                                {"provider", attempt.provider.name},
-                                {"model", attempt.provider.model_name}});
-            conversation.command_mode = true;
-            continue;
-        }
         if (!answer.ok()) {
+            const bool may_name_tools = answer.status != 0 && answer.status < 500;
+            if (conversation.offers_tools && may_name_tools &&
+                protocol::tools_unsupported_hint(answer.error)) {
+                core::log::warning("上游不支持 function calling，改走命令模式重试",
+                                   {{"request_id", request.request_id},
+                                    {"provider", attempt.provider.name},
+                                    {"model", attempt.provider.model_name}});
+                conversation.command_mode = true;
+                continue;
+            }
             Failed failed = failure_of(request, attempt, answer);
             failed.member_error = answer.failure();
             co_return Outcome(failed);
         }
-        if (!refusal.empty() && attempt.free_route)
-            co_return Outcome(Failed{policy::Switch{}, "", "HTTP 200 " + refusal});
 
-        if (request.wants_stream)
-            answered.body = request.streamed_response->tell(std::move(answered.body),
-                                                            std::move(conversation.tools));
-        else
-            answered.body = net::text_body(protocol::chat_json_to_responses_body(
-                whole, request.model, conversation.tools, request.state.clock));
+        Answered answered{nullptr, answer.mode, answer.report};
+        auto chat = co_await in_wanted_form(request, answer);
+        if (!chat) co_return Outcome(broken_answer(request, attempt, chat.error()));
+        if (request.wants_stream) {
+            answered.body =
+                request.streamed_response->tell(std::move(*chat), std::move(conversation.tools));
+            co_return Outcome(std::move(answered));
+        }
+        const auto text = co_await net::read_all(**chat);
+        if (!text) co_return Outcome(broken_answer(request, attempt, text.error()));
+        answered.body = net::text_body(protocol::chat_json_to_responses_body(
+            *text, request.model, conversation.tools, request.state.clock));
         co_return Outcome(std::move(answered));
     }
 }

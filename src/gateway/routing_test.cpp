@@ -113,14 +113,17 @@ TEST_F(Routing, AnErrorThatIsCalledASuccessIsNoAnswer) {
         {R"({"error":{"message":"no credit"}})", "Hello", {1, 1}},
         {R"({"choices":null,"base_resp":{"status_code":8,"status_msg":"busy"}})", "Hello", {1, 1}},
         {R"({"error":{"message":"overloaded","code":502}})", "Hello", {1, 1}},
-        {R"({"error":{"message":"no such model","code":400}})", "上游拒绝了这次请求", {1, 0}},
+        {R"({"error":{"message":"no such model","code":400}})", "Hello", {1, 1}},
+        {R"({"choices":[]})", "Hello", {1, 1}},
+        {"no JSON", "Hello", {1, 1}},
         {R"({"error":{"message":"beyond the maximum context"}})", "beyond the maximum", {1, 0}},
     };
     const auto ask = [&](const char* path, const std::string& stream) {
-        const std::string request = R"({"model":"m","messages":[],"stream":)" + stream + "}";
+        const std::string request =
+            R"({"model":"m","messages":[],"input":"hi","stream":)" + stream + "}";
         return gateway.post(path, request).body;
     };
-    for (const char* path : {"/v1/chat/completions", "/v1/messages"})
+    for (const char* path : {"/v1/chat/completions", "/v1/messages", "/v1/responses"})
         for (const char* stream : {"false", "true"})
             for (const auto& c : cases) {
                 first.answers({{200, c.answer}});

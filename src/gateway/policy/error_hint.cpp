@@ -5,6 +5,7 @@
 #include <charconv>
 
 #include "core/text.hpp"
+#include "gateway/policy/failure.hpp"
 #include "net/client.hpp"
 
 namespace ravo::policy {
@@ -58,13 +59,14 @@ std::string format_bind_error(std::string_view host, std::uint16_t port, const c
 }
 
 std::string classify_http_error(std::uint16_t status, std::string_view body) {
-    const bool about_model = core::contains(core::ascii_lower(body), "model");
+    const std::string refusal = core::ascii_lower(body);
+    const bool about_model = core::contains(refusal, "model");
+    if (status == 401 || is_about_key(refusal))
+        return fmt::format("鉴权失败 ({})：API Key 无效或未授权", status);
     switch (status) {
         case 400:
             if (about_model) return "请求参数错误 (400)：模型名可能不正确或不被上游支持";
             return "请求参数错误 (400)：" + truncate_body(body);
-        case 401:
-            return "鉴权失败 (401)：API Key 无效或未授权";
         case 403:
             return "访问被拒绝 (403)：API Key 无权限或账号受限";
         case 404:
@@ -115,9 +117,11 @@ BriefFailure failure_in_brief(std::string_view failure) {
             case 529:
                 return "服务忙不过来";
         }
+        if (is_about_key(text)) return "密钥无效或已过期";
         if (status >= 500) return "服务出错";
         if (status >= 300 && status < 400) return "地址不对";
-        return about_money ? "额度用完" : "不接受这个请求";
+        if (about_money) return "额度用完";
+        return is_about_model(text) ? "没有这个模型" : "不接受这个请求";
     }();
     return {status, std::string(reason)};
 }

@@ -55,6 +55,7 @@ TEST(ErrorHint, ExplainsWhatAnUpstreamAnswered) {
         {503, "details", "上游服务异常 (HTTP 503)：请稍后重试或切换备用模型"},
         {418, "short and stout", "上游返回 HTTP 418：short and stout"},
         {402, "", "上游返回 HTTP 402：无详细错误信息"},
+        {400, "API key not valid.", "鉴权失败 (400)：API Key 无效或未授权"},
     };
     for (const auto& c : cases) EXPECT_EQ(classify_http_error(c.status, c.body), c.text);
 }
@@ -69,6 +70,8 @@ TEST(ErrorHint, SaysInBriefWhyAnUpstreamDoesNotAnswer) {
         {"HTTP 429 slow down", 429, "请求太频繁，被限流"},
         {"HTTP 400 Your credit balance is too low", 400, "额度用完"},
         {"HTTP 400 Arrearage: access denied", 400, "额度用完"},
+        {"HTTP 400 API key not valid.", 400, "密钥无效或已过期"},
+        {"HTTP 400 Model Not Exist", 400, "没有这个模型"},
         {"HTTP 403 the load balancer says no", 403, "密钥没有权限"},
         {"HTTP 404 The model `x` does not exist", 404, "没有这个模型"},
         {"HTTP 500 ", 500, "服务出错"},

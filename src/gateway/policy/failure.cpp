@@ -3,11 +3,9 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <charconv>
-#include <cmath>
 
-#include "core/json.hpp"
 #include "core/text.hpp"
+#include "gateway/policy/retry_after.hpp"
 
 namespace ravo::policy {
 namespace {
@@ -78,50 +76,31 @@ bool says_no_credit(const FailedAnswer& answer) {
                                "arrearage", "余额不足", "额度不足", "欠费"});
 }
 
-// Returns nothing when this is no waiting time. A time that is too long to count becomes the
-// longest possible one.
-std::optional<nanoseconds> waiting_time(double seconds) {
-    constexpr double kAbsurd = 18446744073709551616.0;  // 64 bits of seconds
-    if (!(seconds >= 0 && seconds < kAbsurd)) return std::nullopt;
-    const double count = std::round(seconds * 1e9);
-    if (count >= double(nanoseconds::max().count())) return nanoseconds::max();
-    return nanoseconds(std::int64_t(count));
-}
-
-std::optional<nanoseconds> hint_of_header(std::string_view header, const core::Clock& clock) {
-    header = core::trim(header);
-    const auto is_letter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); };
-    if (std::any_of(header.begin(), header.end(), is_letter)) {
-        const auto date = core::parse_header_time(header);
-        if (!date) return std::nullopt;
-        // The dates are compared before they are subtracted, because a date in the year 1 is too
-        // early to subtract.
-        const auto now = clock.utc();
-        return *date < now + milliseconds(1) ? nanoseconds(0) : *date - now;
-    }
-    double seconds = 0;
-    const auto end = header.data() + header.size();
-    const auto read = std::from_chars(header.data(), end, seconds);
-    if (read.ec != std::errc() || read.ptr != end) return std::nullopt;
-    return waiting_time(seconds);
-}
-
-std::optional<nanoseconds> hint_of_body(std::string_view body) {
-    const auto answer = core::parse_json(body);
-    if (!answer) return std::nullopt;
-    const json::value* hint = core::find(&*answer, "error", "retry_after");
-    if (!hint) hint = core::find(&*answer, "retry_after");
-    if (!hint) hint = core::find(&*answer, "error", "metadata", "retry_after");
-    if (!hint || !hint->is_number()) return std::nullopt;
-    return waiting_time(hint->to_number<double>());
+// Whether the vendor doesn't offer this to the account, or to this country. Other vendors may.
+bool is_about_offer(std::string_view refusal) {
+    return is_about_model(refusal) ||
+           core::contains_any(
+               refusal, {"location is not supported", "unsupported_country", "must be verified"});
 }
 
 }  // namespace
 
-std::optional<nanoseconds> retry_after_hint(std::string_view header, std::string_view body,
-                                            const core::Clock& clock) {
-    const auto hint = hint_of_header(header, clock);
-    return hint ? hint : hint_of_body(body);
+bool is_about_key(std::string_view refusal) {
+    return core::contains_any(
+        refusal,
+        {"api key not valid", "api_key_invalid", "api key expired", "incorrect api key",
+         "incorrect_api_key", "invalid api key", "invalid_api_key", "invalid api-key",
+         "invalid x-api-key", "api key is invalid", "authentication_error", "authentication fails",
+         "invalid authentication", "无效的令牌", "密钥无效", "api key 无效", "无效的 api key"});
+}
+
+bool is_about_model(std::string_view refusal) {
+    if (core::contains_any(refusal, {"model_not_found", "invalid model", "invalid_model",
+                                     "unknown model", "not a valid model", "no such model"}))
+        return true;
+    return core::contains_any(refusal, {"model", "模型"}) &&
+           core::contains_any(refusal, {"not exist", "not found", "not available", "no access",
+                                        "not have access", "不存在", "无权"});
 }
 
 bool is_about_context_length(std::string_view refusal) {
@@ -151,7 +130,13 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
     // as 429 or 500.
     if (says_context_too_long(answer)) return Terminal{NoticeKind::ContextTooLong};
 
-    if (says_no_credit(answer)) return answer.free_route ? Switch{} : Switch{NoticeKind::Credit};
+    const auto elsewhere = [&](NoticeKind reason) {
+        return answer.free_route ? Switch{} : Switch{reason};
+    };
+    if (says_no_credit(answer)) return elsewhere(NoticeKind::Credit);
+    const std::string refusal = core::ascii_lower(answer.body);
+    // Many vendors report a wrong key with a status that means something else.
+    if (answer.status != 429 && is_about_key(refusal)) return elsewhere(NoticeKind::Auth);
 
     const auto retry = [&](seconds otherwise, RetryReason reason) {
         const auto named = retry_after_hint(answer.retry_after, answer.body, clock);
@@ -160,12 +145,13 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
     switch (answer.status) {
         case 401:
         case 403:
-            return answer.free_route ? Switch{} : Switch{NoticeKind::Auth};
+            return elsewhere(NoticeKind::Auth);
         // The provider has a wrong address or model name. The request is not at fault.
         case 404:
         case 405:
         case 410:
-            return answer.free_route ? Switch{} : Switch{NoticeKind::BadRequest};
+        case 451:  // not in this country
+            return elsewhere(NoticeKind::BadRequest);
         case 408:
         case 425:
         case 500:
@@ -183,6 +169,7 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
     if (answer.status >= 500 && answer.status <= 599)
         return Retryable{2s, RetryReason::Unavailable};
     if (answer.free_route) return Switch{};
+    if (is_about_offer(refusal)) return Switch{NoticeKind::BadRequest};
     return Terminal{NoticeKind::BadRequest};
 }
 

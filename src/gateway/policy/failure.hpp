@@ -47,7 +47,7 @@ struct Switch {                          // another upstream may serve the reque
 
     bool operator==(const Switch&) const = default;
 };
-struct Terminal {  // no other upstream can serve the request
+struct Terminal {  // the request is at fault, so other upstreams would hardly serve it
     NoticeKind kind;
 
     bool operator==(const Terminal&) const = default;
@@ -67,15 +67,15 @@ struct FailedAnswer {
 };
 FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock);
 
-// Whether a refusal says that the conversation is longer than the model can read. `refusal` is in
-// lower case.
+// These functions look for a vendor's words, because many vendors report such a failure with a
+// status that means something else. They want the refusal in lower case.
+//
+// Whether the key is wrong.
+bool is_about_key(std::string_view refusal);
+// Whether the vendor has no such model, or not for this account.
+bool is_about_model(std::string_view refusal);
+// Whether the conversation is longer than the model can read.
 bool is_about_context_length(std::string_view refusal);
-
-// Returns how long the upstream asks us to wait. Its header (seconds or a date) comes before its
-// body.
-std::optional<std::chrono::nanoseconds> retry_after_hint(std::string_view header,
-                                                         std::string_view body,
-                                                         const core::Clock& clock);
 
 // Returns a text like "Terminal(Auth)" or "Retryable { retry_after: 2s, reason: Quota }". A
 // strategy box remembers a member's failure under this text.

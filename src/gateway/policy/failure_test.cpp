@@ -72,33 +72,30 @@ TEST(Failure, AConversationIsTooLongInTheWordsOfManyVendors) {
     }
 }
 
-TEST(Failure, TakesTheWaitFromTheHeaderOrElseFromTheBody) {
-    const core::FakeClock clock("2026-01-05T09:30:00.250Z");
-    const std::string body = R"({"retry_after":3})";
+TEST(Failure, WhatOnlyThisVendorRefusesIsAskedElsewhere) {
+    const core::FakeClock clock;
     const struct {
-        std::string header, body;
-        nanoseconds expected;
+        int status;
+        const char* words;
+        NoticeKind reason;
     } cases[] = {
-        {" 1.5 ", body, 1500ms},
-        {"0", body, 0s},
-        {"Mon, 05 Jan 2026 09:31:00 GMT", body, 59750ms},
-        {"Mon, 05 Jan 2026 09:29:00 GMT", body, 0s},
-        {"Mon, 01 Jan 0001 00:00:00 GMT", body, 0s},  // some programs write "no time" like this
-        {"1e3", body, 3s},
-        {"-3", body, 3s},
-        {"soon", "", 5s},
-        {"3 4", "", 5s},
-        {"99999999999", "", nanoseconds::max()},  // 3000 years
-        {"99999999999999999999", body, 3s},
-        {"", R"({"error":{"retry_after":12.5}})", 12500ms},
-        {"", R"({"error":{"metadata":{"retry_after":4}}})", 4s},
-        {"", R"({"retry_after":"12"})", 5s},
-        {"", R"({"retry_after":-1})", 5s},
-        {"", R"({"retry_after":3,"error":{"retry_after":"12"}})", 5s},
+        {400, "API key not valid. Please pass a valid API key.", NoticeKind::Auth},
+        {400, "Incorrect API key provided: sk***34.", NoticeKind::Auth},
+        {200, R"({"error":{"code":"invalid_api_key"}})", NoticeKind::Auth},
+        {500, "Invalid API key", NoticeKind::Auth},
+        {400, R"({"error":{"code":"model_not_found"}})", NoticeKind::BadRequest},
+        {400, "Model Not Exist", NoticeKind::BadRequest},
+        {400, "模型不存在，请检查模型代码。", NoticeKind::BadRequest},
+        {400, "gpt-9 is not a valid model ID", NoticeKind::BadRequest},
+        {400, "The model `gpt-9` does not exist.", NoticeKind::BadRequest},
+        {400, "User location is not supported for the API use.", NoticeKind::BadRequest},
+        {400, "Your organization must be verified to use it.", NoticeKind::BadRequest},
+        {451, "", NoticeKind::BadRequest},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(retry_after_hint(c.header, c.body, clock).value_or(5s), c.expected)
-            << c.header << c.body;
+        EXPECT_EQ(describe(classify_http({.status = c.status, .body = c.words}, clock)),
+                  describe(Switch{c.reason}))
+            << c.words;
 }
 
 TEST(Failure, DescribesItself) {

@@ -5,6 +5,7 @@
 #include "core/letters.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/policy/retry_after.hpp"
 #include "gateway/protocol/chat_json.hpp"
 #include "gateway/protocol/first_word.hpp"
 #include "gateway/protocol/refusal_text.hpp"
@@ -80,15 +81,17 @@ bool is_success(int status) {
     return status >= 200 && status < 300;
 }
 
-// Some upstreams report a failure with a status of success, and an error instead of the answer.
-// Returns the status in that error, or 200 when it contains none.
+// Some upstreams report a failure with a status of success, and an error or something useless
+// instead of the answer. Returns the status in that error, or 200 when it contains none.
 std::optional<int> status_in_place_of_answer(std::string_view document) {
     // Nearly all answers say why they ended. They need not be parsed.
     if (core::contains_any(document, {"\"finish_reason\"", "\"stop_reason\""})) return std::nullopt;
     const auto json = core::parse_json(document);
-    if (!json || protocol::first_choice(*json) || !protocol::upstream_error(*json))
-        return std::nullopt;
-    return protocol::status_of_error(*json).value_or(200);
+    if (!json) return 200;
+    if (protocol::first_choice(*json)) return std::nullopt;
+    if (protocol::upstream_error(*json)) return protocol::status_of_error(*json).value_or(200);
+    const bool is_answer = core::find(&*json, "content") || core::find(&*json, "output");
+    return is_answer ? std::nullopt : std::optional(200);
 }
 
 }  // namespace
@@ -131,7 +134,7 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
     UpstreamAnswer answer;
     const auto no_answer = [&](const core::Error& error) {
         answer.error = core::mask_secret_in(error.message, provider.api_key);
-        answer.untrusted = error.is(net::kUntrusted);
+        if (error.is(net::kUntrusted)) answer.why_none = policy::kUntrusted;
         log::warning(call.texts.no_answer, {{"request_id", request.request_id},
                                             {"provider", provider.name},
                                             {"error", answer.error}});
@@ -151,8 +154,11 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
         if (!line) co_return no_answer(line.error());
         if (call.is_conversation) {
             if (line->empty()) co_return no_answer(core::Error{"上游返回空响应体"});
-            // Login pages and wrong addresses answer with a web page.
-            if (line->starts_with('<')) co_return no_answer(core::Error{"上游返回的是网页"});
+            // Login pages and wrong addresses answer with a web page, and will do so again.
+            if (line->starts_with('<')) {
+                answer.why_none = policy::Switch{policy::NoticeKind::UpstreamDown};
+                co_return no_answer(core::Error{"上游返回的是网页"});
+            }
         }
         answer.is_events = begins_events(*line, is_called_events);
         // Whole answers are checked later, when they are complete.
@@ -164,11 +170,8 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
                 response->body = net::text_body(**error);
             }
         }
-        // An error may come with a status of success. Clients of Responses get the error's own
-        // words.
-        const bool may_be_error = call.is_conversation && !answer.is_events &&
-                                  request.protocol != protocol::ClientProtocol::Responses;
-        if (may_be_error) {
+        // An error may come with a status of success.
+        if (call.is_conversation && !answer.is_events) {
             auto document = co_await net::read_all(*response->body);
             if (!document) co_return no_answer(document.error());
             error_status = status_in_place_of_answer(*document);
@@ -177,6 +180,8 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
     }
     answer.status = error_status.value_or(response->status);
     answer.retry_after = readable_header(response->headers, "retry-after").value_or("");
+    if (answer.retry_after.empty() && answer.status == 429)
+        answer.retry_after = policy::vendors_retry_after(response->headers, request.state.clock);
     if (answer.ok() && !error_status) {
         answer.report = std::make_shared<AnswerReport>();
         answer.mode = call.texts.mode;
@@ -203,13 +208,12 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
 
 Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
                   const UpstreamAnswer& answer) {
-    Failed failed{policy::kNoAnswer};
+    Failed failed{answer.why_none};
     failed.refusal = {answer.status, answer.error, answer.retry_after};
     if (answer.status != 0)
         failed.failure = policy::classify_http(
             {answer.status, answer.error, answer.retry_after, attempt.free_route},
             request.state.clock);
-    if (answer.untrusted) failed.failure = policy::kUntrusted;
     failed.key_error = answer.failure();
     failed.member_error = policy::describe(failed.failure);
     return failed;

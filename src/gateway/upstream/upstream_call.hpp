@@ -29,9 +29,9 @@ struct UpstreamCall {
 };
 
 struct UpstreamAnswer {
-    int status = 0;          // 0: no answer
-    std::string error;       // the body of an error, or why there is no answer
-    bool untrusted = false;  // there is no answer because of the upstream's certificate
+    int status = 0;     // 0: no answer
+    std::string error;  // the body of an error, or why there is no answer
+    policy::FailureClass why_none = policy::kNoAnswer;  // what it means when there is no answer
     std::string retry_after;
     net::Response response;  // the body of a successful answer has not been read yet
     bool is_events = false;  // the body is an event stream, under any content type
