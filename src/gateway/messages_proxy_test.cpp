@@ -184,14 +184,14 @@ TEST_F(MessagesProxy, FailuresAreThoseOfEveryProtocol) {
     first.answers({{503, "busy"}});
     second.answers({{429, "slow down", {{"retry-after", "9"}}}});
     EXPECT_THAT(ask(kStreamedMessage), HasSubstr("额度不足"));
-    EXPECT_EQ(gateway.waits.taken(), Waits{9000});
-    EXPECT_EQ(first.requests().size(), 2u);
+    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2000, 4000, 1000})) << "9 seconds for the second";
+    EXPECT_EQ(asked(), Asked(4, 2));
 
     // When a key is not allowed in a header, only its own provider fails.
     second.answers({{200, kAnswer}});
     gateway.set([](auto& config) { config.providers[0].api_key = "two\nlines"; });
     EXPECT_THAT(ask(), HasSubstr("Hello"));
-    EXPECT_EQ(first.requests().size(), 2u);
+    EXPECT_EQ(asked(), Asked(0, 1));
 
     gateway.clock.advance(1min);
     EXPECT_THAT(ask("no JSON"), HasSubstr("上游拒绝了这次请求"));

@@ -31,6 +31,10 @@ const struct Refusal {
     {{400, R"({"error":{"message":"Insufficient Balance"}})"}, kNoCredit},
     {{429, R"({"error":{"code":"1113","message":"您的账户已欠费，请充值后重试"}})"}, kNoCredit},
     {{400, "余额不足"}, kNoCredit},
+    {{400,
+      R"([{"error":{"code":400,"message":"API key not valid. Please pass a valid API key."}}])"},
+     kKeyRefused},
+    {{200, R"({"error":{"message":"Incorrect API key provided"}})"}, kKeyRefused},
 };
 
 class Order : public TwoProviders {
@@ -89,6 +93,7 @@ TEST_F(Order, WhoRefusesAKeyOrHasNoCreditLeavesTheOthers) {
 
 TEST_F(Order, OtherPathsGoToTheNextProviderAsWell) {
     for (const auto& refusal : kRefusals) {
+        if (refusal.answer.status == 200) continue;  // these answers may be anything
         forget_rests();
         first.answers({refusal.answer});
         EXPECT_EQ(gateway.post("/v1/embeddings", R"({"model":"m","input":"hi"})").status(), 200);
@@ -138,15 +143,44 @@ TEST_F(Order, WhatRestsIsTheReasonWhenNothingElseAnswers) {
     EXPECT_EQ(gateway.waits.taken(), Waits{});
 }
 
-TEST_F(Order, TheRequestsOwnFaultEndsIt) {
-    first.answers({{400, "what?"}});
-    for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("上游拒绝了这次请求"));
-    EXPECT_EQ(asked(), Asked(3, 0));
+TEST_F(Order, TwoVendorsDecideThatTheRequestIsAtFault) {
+    gateway.set([](auto& config) {
+        auto third = config.providers[1];
+        third.id = "c";
+        config.providers.push_back(third);
+    });
+    const auto troubles = [&] { return gateway.state->traffic_stats().troubles; };
+    for (const char* path : {kPaths[0], kPaths[1], kPaths[2], "/v1/embeddings"}) {
+        const bool is_talk = path[4] != 'e';
+        first.answers({{400, "what?"}});
+        second.answers({{200, kAnswer}});
+        EXPECT_THAT(ask(path), HasSubstr("Hello")) << "the first one is stricter";
+        EXPECT_EQ(asked(), Asked(1, 1)) << path;
+        second.answers({{400, "what?"}});
+        EXPECT_THAT(ask(path), HasSubstr(is_talk ? "上游拒绝了这次请求" : "what?"));
+        EXPECT_EQ(asked(), Asked(1, 1)) << "the third is spared";
+        ASSERT_EQ(troubles().size(), 1u) << "the second is not blamed";
+        EXPECT_EQ(troubles()[0].provider_id, "a");
+    }
+    EXPECT_EQ(gateway.waits.taken(), Waits{});
     // When the conversation is too long, an agent must learn this and shorten it. This is more
     // important than the first upstream's missing credit.
     first.answers({{402, "pay first"}});
     second.answers({{400, "prompt is too long: 210000 tokens > 200000 maximum"}});
     for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("prompt is too long"));
+}
+
+TEST_F(Order, OnlyThoseAreAskedAgainThatMayAnswerSoon) {
+    first.answers({{404, "no such model"}});
+    second.answers({{503, "busy"}, {503, "busy"}, {200, kAnswer}});
+    EXPECT_THAT(ask(kPaths[0]), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(1, 3));
+    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2000}));
+    first.answers({{429, "slow down", {{"retry-after", "40"}}}});
+    second.answers({{503, "busy"}, {200, kAnswer}});
+    EXPECT_THAT(ask(kPaths[0]), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(1, 2));
+    EXPECT_EQ(gateway.waits.taken(), Waits{2000}) << "not 40 seconds";
 }
 
 TEST_F(Order, AKeyThatNoHeaderCanHoldIsAsGoodAsRefused) {
@@ -234,8 +268,13 @@ TEST_F(Order, NoUpstreamIsAskedAgainWhenTheTimeIsOver) {
         gateway.clock.advance(10min);
         return Answer::hang_up();
     });
-    for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("Hello"));
-    EXPECT_EQ(asked(), Asked(3, 3));
+    for (const char* path : kPaths) {
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(1, 1));
+        for (int i = 0; i < 2; ++i) EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(0, 2)) << "the silent one is asked last";
+        gateway.clock.advance(10min);
+    }
     // An answer must reach the client even if it comes when the time is over.
     gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
     first.answers([&](const Request&) {

@@ -60,11 +60,14 @@ net::Task<net::Response> relay(const ProxyRequest& request) {
     GatewayState& state = request.state;
     auto upstreams =
         upstream_attempts(request.route, *request.config, state.config_store->free_routes(), false);
+    put_slow_ones_last(state, upstreams);
     // When several upstreams refuse, the first refusal counts, because the user chose its provider
     // first.
     std::optional<net::Response> refusal;
     std::optional<policy::NoticeKind> resting;  // why the first resting upstream rests
     const settings::ProviderConfig* last = nullptr;
+    const policy::RetryBudget budget = retry_budget(request);
+    PassRecord record(budget, state.clock);
     for (auto& upstream : upstreams) {
         if (const auto no_key = draw_key(state, upstream)) {
             if (!resting) resting = no_key;
@@ -92,7 +95,8 @@ net::Task<net::Response> relay(const ProxyRequest& request) {
         if (!refusal)
             refusal = answer->status == 0 ? protocol::json_error(502, answer->error)
                                           : std::move(answer->response);
-        if (std::holds_alternative<policy::Terminal>(failed.failure)) break;
+        record.note(failed.failure);
+        if (record.is_over()) break;
     }
     count_given_up(request, last);
     if (!refusal)

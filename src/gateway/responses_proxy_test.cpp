@@ -77,7 +77,7 @@ TEST_F(ResponsesProxy, ANativeFailureIsFollowedByChatOrByTheNextProvider) {
         {Answer::hang_up(), true, "Hello", 0},
         {{503, "busy"}, true, "Hello", 0},
         {{429, "slow down"}, false, "Hello", 1},
-        {{400, "what?"}, false, "上游拒绝了这次请求", 0},
+        {{400, "what?"}, false, "Hello", 1},
     };
     for (const auto& c : cases) {
         first.answers([&](const net::ScriptedUpstream::Request& request) {

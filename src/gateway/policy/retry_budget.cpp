@@ -27,7 +27,7 @@ bool RetryBudget::covers(const Retryable& failure) const {
 }
 
 std::optional<nanoseconds> RetryBudget::admit(nanoseconds wanted) const {
-    const auto granted = std::min(wanted, limits_.single);
+    const auto granted = pause(wanted);
     if (granted >= left()) return std::nullopt;
     return granted;
 }

@@ -4,6 +4,7 @@
 // before every pause between two passes. The caller waits itself. A budget needs no lock.
 #pragma once
 
+#include <algorithm>
 #include <chrono>
 #include <optional>
 
@@ -39,9 +40,12 @@ public:
     // Returns false when the upstream names a time that is longer than all pauses together. Then
     // waiting is useless.
     bool covers(const Retryable& failure) const;
-    // Returns the time that the request may pause: `wanted`, or less when the single limit is
-    // reached. Returns nothing when the whole time would be over after the pause. The client must
-    // then get its answer.
+    // Returns `wanted`, or less when the single limit is reached.
+    std::chrono::nanoseconds pause(std::chrono::nanoseconds wanted) const {
+        return std::min(wanted, limits_.single);
+    }
+    // Returns the time that the request may pause. Returns nothing when the whole time would be
+    // over after the pause. The client must then get its answer.
     std::optional<std::chrono::nanoseconds> admit(std::chrono::nanoseconds wanted) const;
 
 private:

@@ -10,7 +10,6 @@
 namespace ravo::gateway {
 
 namespace log = core::log;
-using policy::NoticeKind;
 using settings::ProviderConfig;
 
 namespace {
@@ -175,6 +174,7 @@ void count_answer(const ProxyRequest& request, const Attempt& attempt, core::Ste
     GatewayState& state = request.state;
     const ProviderConfig& provider = attempt.provider;
     state.reset_circuit(circuit_name(attempt));
+    state.ask_in_turn(name_and_address(attempt));
     member_recorder(request, attempt)([&](auto& runtime, const auto& member) {
         runtime.record_success(member, milliseconds_since(state, started));
     });
@@ -209,14 +209,14 @@ void count_answer(const ProxyRequest& request, const Attempt& attempt, core::Ste
     answer.report->tell(listener(request, attempt));
 }
 
-void count_failure(const ProxyRequest& request, const Attempt& attempt, const Failed& failed) {
+void count_failure(const ProxyRequest& request, const Attempt& attempt, const Failed& failed,
+                   bool is_request_at_fault) {
     if (!failed.key_error.empty()) count_key_error(request, attempt, failed.key_error);
-    const bool is_too_long =
-        failed.failure == policy::FailureClass(policy::Terminal{NoticeKind::ContextTooLong});
-    if (!is_too_long && is_unchanged(request.state, request.config, attempt.provider.id))
+    if (request.wait) request.wait->sees_failure();
+    if (is_request_at_fault) return;
+    if (is_unchanged(request.state, request.config, attempt.provider.id))
         request.state.health.note_failure(attempt.provider,
                                           policy::failure_in_brief(failed.key_error));
-    if (request.wait) request.wait->sees_failure();
     if (failed.member_error.empty()) return;
     member_recorder(request, attempt)([&](auto& runtime, const auto& member) {
         runtime.record_failure(member, failed.member_error, request.route.cooldown_ms,

@@ -70,7 +70,9 @@ void count_key_error(const ProxyRequest& request, const Attempt& attempt, std::s
 // Counts the end of an attempt. `started` is when the attempt began.
 void count_answer(const ProxyRequest& request, const Attempt& attempt, core::SteadyTime started,
                   const Answered& answer);
-void count_failure(const ProxyRequest& request, const Attempt& attempt, const Failed& failed);
+// With `is_request_at_fault`, the failure says nothing about the upstream.
+void count_failure(const ProxyRequest& request, const Attempt& attempt, const Failed& failed,
+                   bool is_request_at_fault);
 // Counts a request without an answer. `last` is the upstream that was asked last, if there was one.
 void count_given_up(const ProxyRequest& request, const settings::ProviderConfig* last);
 

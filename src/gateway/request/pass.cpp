@@ -12,16 +12,19 @@ using policy::NoticeKind;
 
 void PassRecord::begin_pass() {
     retry_wanted_ = false;
-    wait_ = nanoseconds(0);
+    first_ready_ = kNever;
 }
 
-void PassRecord::note(const policy::FailureClass& failure, protocol::Refusal refusal) {
+core::SteadyTime PassRecord::note(const policy::FailureClass& failure, protocol::Refusal refusal) {
     std::optional<NoticeKind> reason;
+    core::SteadyTime ready = kNever;
     if (const auto* terminal = std::get_if<policy::Terminal>(&failure)) {
-        is_over_ = true;
         reason = terminal->kind;
+        // Vendors differ in what they accept, so a second one is asked. When both refuse the
+        // request, others would only do the same.
+        is_over_ |= reason != NoticeKind::BadRequest || std::exchange(is_doubted_, true);
     } else if (const auto* retryable = std::get_if<policy::Retryable>(&failure)) {
-        note_retryable(*retryable);
+        ready = note_retryable(*retryable);
     } else {
         switch_seen_ = true;
         // The user chose the first upstream, so the client learns of its failure, not of later
@@ -29,22 +32,36 @@ void PassRecord::note(const policy::FailureClass& failure, protocol::Refusal ref
         if (!quota_seen_ && !unavailable_seen_) reason = std::get<policy::Switch>(failure).reason;
     }
     // When the conversation is too long, an agent must always learn this.
-    if (reason_ && reason != NoticeKind::ContextTooLong) return;
+    if (reason_ && reason != NoticeKind::ContextTooLong) return ready;
     reason_ = reason;
     refusal_ = std::move(refusal);
+    return ready;
 }
 
-void PassRecord::note_retryable(const policy::Retryable& failure) {
+core::SteadyTime PassRecord::note_retryable(const policy::Retryable& failure) {
     (failure.reason == policy::RetryReason::Quota ? quota_seen_ : unavailable_seen_) = true;
     if (budget_.covers(failure)) {
-        retry_wanted_ = true;
-        wait_ = std::max(wait_, failure.retry_after);
-        return;
+        const auto ready = clock_.steady() + budget_.pause(failure.retry_after);
+        if (failure.is_named) last_named_ = std::max(last_named_, ready);
+        expect(ready);
+        return ready;
     }
     constexpr auto kAbsurd = hours(24 * 365);
-    if (failure.retry_after > kAbsurd) return;
+    if (failure.retry_after > kAbsurd) return kNever;
     const auto until = clock_.utc() + failure.retry_after;
     until_ = std::min(until_.value_or(until), until);
+    return kNever;
+}
+
+void PassRecord::expect(core::SteadyTime ready) {
+    retry_wanted_ = true;
+    first_ready_ = std::min(first_ready_, ready);
+}
+
+bool PassRecord::leaves_out(core::SteadyTime time) {
+    if (time <= clock_.steady()) return false;
+    if (time != kNever) expect(time);
+    return true;
 }
 
 policy::Notice PassRecord::notice() const {
@@ -59,8 +76,13 @@ policy::Notice PassRecord::notice() const {
 net::Task<bool> PassRecord::wait_for_next(int pass, const net::Sleep& sleep,
                                           std::string_view request_id) const {
     if (is_over_ || !retry_wanted_ || pass + 1 >= policy::kMostPasses) co_return false;
-    const nanoseconds backoff = 2s * std::max(pass, 1);
-    const auto granted = budget_.admit(std::max(wait_, backoff));
+    const auto now = clock_.steady();
+    const nanoseconds backoff = 2s * std::max(pass, 1), named = last_named_ - now;
+    // The last pass waits until every upstream can be asked that has named a time.
+    const bool is_last = pass + 2 == policy::kMostPasses;
+    auto granted =
+        budget_.admit(std::max({backoff, first_ready_ - now, is_last ? named : nanoseconds(0)}));
+    if (!granted && named > 0s) granted = budget_.admit(named);
     if (!granted) co_return false;
     core::log::info("上游失败，同一次请求内等待后重试",
                     {{"request_id", request_id},

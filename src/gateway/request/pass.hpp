@@ -1,8 +1,9 @@
 // How often and how long a request tries its upstreams.
 //
-// A request tries all its upstreams, then waits and tries them again. Each round is a pass. The
-// kind of the failures decides whether there is another pass, and which notice the client reads in
-// the end. These rules are the same for all three protocols.
+// A request tries all its upstreams, then waits and tries them again. Each round is a pass. It
+// leaves out upstreams that can't serve the request, and those that need more time. The kind of the
+// failures decides whether there is another pass, and which notice the client reads in the end.
+// These rules are the same for all three protocols.
 #pragma once
 
 #include <chrono>
@@ -25,7 +26,11 @@ public:
 
     void begin_pass();
     void note_free_route() { free_seen_ = true; }
-    void note(const policy::FailureClass& failure, protocol::Refusal refusal = {});
+    // Returns when the upstream may be asked again for this request, or kNever.
+    core::SteadyTime note(const policy::FailureClass& failure, protocol::Refusal refusal = {});
+    static constexpr core::SteadyTime kNever = core::SteadyTime::max();
+    // Returns true when this pass leaves out an upstream that may only be asked again at `time`.
+    bool leaves_out(core::SteadyTime time);
 
     // Returns true when no other upstream can serve the request.
     bool is_over() const { return is_over_; }
@@ -40,16 +45,19 @@ public:
                                   std::string_view request_id) const;
 
 private:
-    void note_retryable(const policy::Retryable& failure);
+    core::SteadyTime note_retryable(const policy::Retryable& failure);
+    void expect(core::SteadyTime ready);
 
     const policy::RetryBudget& budget_;
     const core::Clock& clock_;
 
     // For this pass only.
     bool retry_wanted_ = false;
-    std::chrono::nanoseconds wait_{0};
+    core::SteadyTime first_ready_ = kNever;  // when an upstream may be asked again
     // For the whole request.
+    core::SteadyTime last_named_{};  // the latest such time that an upstream has named
     bool is_over_ = false;
+    bool is_doubted_ = false;  // an upstream says that the request is at fault
     bool free_seen_ = false;
     bool quota_seen_ = false;
     bool unavailable_seen_ = false;

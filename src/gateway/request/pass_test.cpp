@@ -50,17 +50,17 @@ TEST_F(Pass, TheNoticeNamesWhatWasMet) {
         }
 }
 
-TEST_F(Pass, WaitsLongerFromPassToPass) {
+TEST_F(Pass, WaitsUntilAnUpstreamMayAnswer) {
     const struct {
         int pass;
-        std::chrono::nanoseconds hint;
+        std::vector<std::chrono::nanoseconds> named;
         std::chrono::nanoseconds waits;
-    } cases[] = {{0, 0s, 2s}, {1, 0s, 2s},   {4, 0s, 8s}, {0, 5s, 5s},
-                 {4, 5s, 8s}, {0, 99s, 60s}, {7, 5s, 0s}};
+    } cases[] = {{0, {0s}, 2s},       {1, {0s}, 2s},      {4, {0s}, 8s}, {0, {5s}, 5s},
+                 {4, {5s}, 8s},       {0, {99s}, 60s},    {7, {5s}, 0s}, {0, {45s, 3s}, 3s},
+                 {6, {45s, 3s}, 45s}, {0, {500s, 9s}, 9s}};
     for (const auto& c : cases) {
         PassRecord record = this->record();
-        record.note(Retryable{c.hint, RetryReason::Quota});
-        record.note(Retryable{0s, RetryReason::Unavailable});
+        for (const auto time : c.named) record.note(Retryable{time, RetryReason::Quota, true});
         std::chrono::nanoseconds waited{0};
         net::Job<bool> waiting(record.wait_for_next(
             c.pass,

@@ -13,6 +13,9 @@ using settings::ProviderConfig;
 
 namespace {
 
+// An upstream that needs so long to fail is asked last for a while.
+constexpr auto kLong = std::chrono::seconds(10);
+
 // Returns what a failure says about the key that was sent, or nothing when it is not about the key.
 std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt& asked,
                                       const Failed& failed) {
@@ -39,12 +42,15 @@ Failed unsendable(const ProxyRequest& request, const Attempt& asked, const core:
 // Asks one upstream. Each time it refuses the key, tries the next key of its pool.
 net::Task<Outcome> ask(const ProxyRequest& request, Attempt& upstream,
                        const AttemptFunction& attempt, PassRecord& record) {
+    upstream.ready_at = PassRecord::kNever;
     for (;;) {
         auto outcome = co_await attempt(upstream);
         if (!outcome) outcome = Outcome(unsendable(request, upstream, outcome.error()));
         const auto* failed = std::get_if<Failed>(&*outcome);
-        if (!failed || !take_next_key(request, upstream, *failed)) co_return std::move(*outcome);
-        record.note(failed->failure, failed->refusal);
+        if (!failed) co_return std::move(*outcome);
+        upstream.ready_at =
+            std::min(upstream.ready_at, record.note(failed->failure, failed->refusal));
+        if (!take_next_key(request, upstream, *failed)) co_return std::move(*outcome);
     }
 }
 
@@ -69,6 +75,7 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
     auto upstreams = upstream_attempts(request.route, *request.config,
                                        state.config_store->free_routes(), each_alone);
     if (upstreams.empty()) co_return core::Error{settings::kNoFreeAddress};
+    put_slow_ones_last(state, upstreams);
     const policy::RetryBudget budget = retry_budget(request);
     PassRecord record(budget, state.clock);
     const ProviderConfig* last = nullptr;
@@ -78,6 +85,7 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
         for (auto& upstream : upstreams) {
             const bool in_time = pass == 0 ? budget.allows_others() : budget.is_left();
             if (record.is_over() || (last && !in_time)) break;
+            if (record.leaves_out(upstream.ready_at)) continue;
             if (upstream.free_route) record.note_free_route();
             std::erase_if(upstream.refused_keys, [](const auto& key) { return key.for_now; });
             if (const auto no_key = draw_key(state, upstream)) {
@@ -97,8 +105,10 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
             }
             const auto* failed = std::get_if<Failed>(&outcome);
             if (!failed) continue;
-            count_failure(request, upstream, *failed);
-            record.note(failed->failure, failed->refusal);
+            count_failure(request, upstream, *failed, record.is_over());
+            const auto wasted = state.clock.steady() - started;
+            if (wasted >= kLong && std::holds_alternative<policy::Retryable>(failed->failure))
+                state.ask_last(name_and_address(upstream), wasted);
         }
         const bool again = co_await record.wait_for_next(pass, state.sleep, request.request_id);
         if (!again) break;

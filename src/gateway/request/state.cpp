@@ -123,6 +123,30 @@ std::optional<policy::NoticeKind> GatewayState::open_circuit(const std::string& 
     });
 }
 
+void GatewayState::ask_last(const std::string& upstream, std::chrono::nanoseconds time) {
+    constexpr std::chrono::nanoseconds kLeast = 1min;
+    time = std::max(time, kLeast);
+    asked_last_.write([&](auto& upstreams) {
+        upstreams[upstream] = {clock.steady() + time, time};
+    });
+}
+
+void GatewayState::ask_in_turn(const std::string& upstream) {
+    asked_last_.write([&](auto& upstreams) { upstreams.erase(upstream); });
+}
+
+bool GatewayState::is_asked_last(const std::string& upstream) {
+    return asked_last_.write([&](auto& upstreams) {
+        const auto known = upstreams.find(upstream);
+        if (known == upstreams.end()) return false;
+        auto& [until, time] = known->second;
+        const auto now = clock.steady();
+        if (until > now) return true;
+        until = now + time;  // for the other requests
+        return false;
+    });
+}
+
 bool GatewayState::lacks_native_messages(const std::string& provider_id) {
     return settings_.read([&](const Settings& settings) {
         return settings.without_native_messages.contains(provider_id);

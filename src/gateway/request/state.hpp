@@ -61,6 +61,12 @@ public:
     // Returns why this upstream rests, or nothing when it may be asked.
     std::optional<policy::NoticeKind> open_circuit(const std::string& circuit);
 
+    // An upstream that has kept a request waiting for nothing is asked after the others, for at
+    // least this time. Then one request finds out whether it answers again.
+    void ask_last(const std::string& upstream, std::chrono::nanoseconds time);
+    void ask_in_turn(const std::string& upstream);
+    bool is_asked_last(const std::string& upstream);
+
     // Remembers which providers have no native Messages endpoint, until the settings change.
     bool lacks_native_messages(const std::string& provider_id);
     void note_no_native_messages(const std::string& provider_id);
@@ -110,8 +116,14 @@ private:
         policy::NoticeKind reason;
     };
 
+    struct AskedLast {
+        core::SteadyTime until;
+        std::chrono::nanoseconds time;
+    };
+
     core::Guarded<Settings> settings_;
     core::Guarded<std::map<std::string, Circuit>> circuits_;
+    core::Guarded<std::map<std::string, AskedLast>> asked_last_;  // by upstream
 };
 
 }  // namespace ravo::gateway

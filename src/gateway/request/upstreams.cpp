@@ -76,6 +76,10 @@ std::string circuit_name(const Attempt& attempt) {
     return circuit_name(attempt, attempt.provider.api_key);
 }
 
+std::string name_and_address(const Attempt& attempt) {
+    return attempt.route_key + "|" + attempt.provider.base_url;
+}
+
 bool Attempt::has_key() const {
     return !core::trim(provider.api_key).empty();
 }
@@ -158,6 +162,14 @@ std::vector<Attempt> upstream_attempts(const Route& route, const AppConfig& conf
     if (!each_alone)
         for (auto& attempt : attempts) attempt.count = attempts.size();
     return attempts;
+}
+
+void put_slow_ones_last(GatewayState& state, std::vector<Attempt>& attempts) {
+    if (attempts.size() < 2) return;
+    // Free routes depend on their order.
+    std::ranges::stable_partition(attempts, [&](const Attempt& attempt) {
+        return attempt.free_route || !state.is_asked_last(name_and_address(attempt));
+    });
 }
 
 std::optional<policy::NoticeKind> draw_key(GatewayState& state, Attempt& attempt) {

@@ -41,6 +41,7 @@ struct Attempt {
     std::size_t count = 1;     // number of these attempts
     bool key_drawn = false;
     std::vector<RefusedKey> refused_keys{};
+    core::SteadyTime ready_at{};  // when it may be asked again for the same request
 
     bool has_key() const;
 };
@@ -54,6 +55,9 @@ std::string route_key(const settings::ProviderConfig& provider);
 // Returns the name of the circuit for this upstream and key. When an upstream refuses a key, it
 // only rests for that key, because other keys may work.
 std::string circuit_name(const Attempt& attempt);
+// Returns the name under which it is known that this upstream wastes time. When the user corrects
+// its address, this no longer counts.
+std::string name_and_address(const Attempt& attempt);
 
 // Returns the box with this model name, or else the box with the name `fallback`. Returns null when
 // there is none.
@@ -67,6 +71,9 @@ Route request_route(GatewayState& state, const settings::AppConfig& config, std:
 // without tool calls. Otherwise all attempts share one limit.
 std::vector<Attempt> upstream_attempts(const Route& route, const settings::AppConfig& config,
                                        const settings::FreeRoutes& free_routes, bool each_alone);
+
+// Puts upstreams behind the others that have lately kept requests waiting for nothing.
+void put_slow_ones_last(GatewayState& state, std::vector<Attempt>& attempts);
 
 // Gives an attempt the next key of its provider's pool. The attempt keeps the key in all passes,
 // until the upstream refuses it. Returns a reason when no key can be used now. Call this just
