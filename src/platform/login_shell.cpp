@@ -48,6 +48,20 @@ std::filesystem::path shell_rc_path(const core::Environment& environment,
     return folder("ZDOTDIR", base) / ".zshrc";
 }
 
+std::filesystem::path login_file_path(const core::Environment& environment,
+                                      const std::filesystem::path& home) {
+    const std::filesystem::path start_up_file = shell_rc_path(environment, home);
+    const bool is_bash = start_up_file.filename() == ".bashrc";
+    if (!is_bash && start_up_file.filename() != ".zshrc") return {};
+    for (const std::string_view name : {".bash_profile", ".bash_login", ".profile", ".zlogin"}) {
+        const std::filesystem::path path = start_up_file.parent_path() / name;
+        std::error_code ignored;
+        if (is_bash == (name == ".zlogin") || !core::is_entry(path)) continue;
+        return std::filesystem::equivalent(path, start_up_file, ignored) ? "" : path;
+    }
+    return is_bash ? start_up_file.parent_path() / ".profile" : std::filesystem::path();
+}
+
 std::string shell_quoted(std::string_view text) {
     return "'" + core::replace_all(std::string(text), "'", "'\\''") + "'";
 }

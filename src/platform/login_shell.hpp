@@ -21,6 +21,12 @@ void complete_zsh_folder(core::Environment& environment, const std::filesystem::
 std::filesystem::path shell_rc_path(const core::Environment& environment,
                                     const std::filesystem::path& home);
 
+// Returns the last file that a login shell reads, such as those of tmux and ssh. It may leave out
+// the file from shell_rc_path(), or change variables after it. Empty when the shell has no such
+// file.
+std::filesystem::path login_file_path(const core::Environment& environment,
+                                      const std::filesystem::path& home);
+
 // Quotes a text, so that POSIX shells read it as one word.
 std::string shell_quoted(std::string_view text);
 

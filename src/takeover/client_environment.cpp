@@ -137,8 +137,16 @@ ClientEnvStatus claude_status(const Situation& situation) {
             fmt::format("~/.claude/settings.json 的 env 里另设了 {}，Claude Code 以它为准，"
                         "不会走网关；请从那里删去",
                         core::join(names, "、")));
-    status.missing = missing_from(variables_of(kClaude, situation.config), situation.user);
-    status.configured = status.missing.empty();
+    const Variables wanted = variables_of(kClaude, situation.config);
+    const auto login_file =
+        login_file_in_the_way(situation.user, {wanted, other_claude_keys(), {}});
+    if (login_file)
+        status.issues.push_back(
+            fmt::format("登录终端（如 tmux、ssh）最后读取 {}，那里的 Claude Code 不会走网关；"
+                        "请点「修复」，或从该文件删去冲突的变量",
+                        core::to_utf8(login_file->string())));
+    status.missing = missing_from(wanted, situation.user);
+    status.configured = status.missing.empty() && !login_file;
     status.note = "仅使用 ANTHROPIC_AUTH_TOKEN 接管，请新开终端后生效";
     return status;
 }

@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <boost/crc.hpp>
 
 #include "core/files.hpp"
@@ -108,13 +109,12 @@ public:
     }
 
     // Returns the text of the file without the lines of takeovers. `in_its_place` replaces each of
-    // these lines.
+    // these lines. An empty `earlier` means that earlier versions never wrote into this file.
     std::string users_text(const KnownValue& earlier, std::string_view in_its_place = {}) const {
         // Earlier versions wrote lines without marks. A file with marks has no such lines any more.
-        const bool has_marks = std::ranges::any_of(
-            core::split(text_, '\n'), [](auto line) { return read_line(line).is_ours; });
-        const std::string all =
-            has_marks ? text_ : without_earlier_lines(text_, syntax_, earlier, in_its_place);
+        const std::string all = !earlier || end_of_ours() > 0
+                                    ? text_
+                                    : without_earlier_lines(text_, syntax_, earlier, in_its_place);
         std::string text;
         std::size_t added_breaks = 0, end = 0;
         for (std::string_view rest = all; !rest.empty();) {
@@ -137,15 +137,29 @@ public:
         return text;
     }
 
-    std::string with_needs(std::string text, const TerminalNeeds& needs) const {
-        std::string added;
-        const auto add = [&](const std::string& line) {
-            added.append(line).append(mark_of(line)).append("\n");
-        };
-        for (const auto& [name, value] : needs.variables) add(export_line(name, value, syntax_));
-        for (const auto& name : needs.cleared) add(clear_line(name, syntax_));
-        for (const auto& folder : needs.programs) add(export_path_line(folder, syntax_));
-        if (added.empty()) return text;
+    // Returns where the last line of a takeover ends, or 0 when there is none.
+    std::size_t end_of_ours() const {
+        std::size_t end = 0, at = 0;
+        for (const auto line : core::split(text_, '\n')) {
+            at += line.size() + 1;
+            if (read_line(line).is_ours) end = std::min(at, text_.size());
+        }
+        return end;
+    }
+
+    std::vector<std::string> lines_for(const TerminalNeeds& needs) const {
+        std::vector<std::string> lines;
+        for (const auto& [name, value] : needs.variables)
+            lines.push_back(export_line(name, value, syntax_));
+        for (const auto& name : needs.cleared) lines.push_back(clear_line(name, syntax_));
+        for (const auto& folder : needs.programs)
+            lines.push_back(export_path_line(folder, syntax_));
+        return lines;
+    }
+
+    // Returns the user's text with these lines of a takeover at its end.
+    std::string with_lines(std::string text, const std::vector<std::string>& lines) const {
+        if (lines.empty()) return text;
         // After a backslash at the end of a line, the next line belongs to the same command. So an
         // empty line must end the user's command.
         const std::size_t missing =
@@ -154,7 +168,8 @@ public:
         const std::size_t notes = text.empty() ? was_empty : missing;
         if (!text.empty()) text.append(missing, '\n');
         for (std::size_t i = 0; i < notes; ++i) text.append(kNoLineBreak).append("\n");
-        return text + added;
+        for (const auto& line : lines) text.append(line).append(mark_of(line)).append("\n");
+        return text;
     }
 
     // Returns the variables that a new terminal gets from a start-up file with this text. When
@@ -228,6 +243,7 @@ public:
     }
 
     const fs::path& path() const { return path_; }
+    const std::string& text() const { return text_; }
 
 private:
     // Calls `use` with each command and its line break. A command may have several lines.
@@ -252,17 +268,35 @@ StartUpFile file_of_shell(const User& user) {
     return StartUpFile(platform::shell_rc_path(user.environment, user.home));
 }
 
-// Returns the start-up files of the shells that the user may have used before.
-std::vector<StartUpFile> files_of_other_shells(const User& user) {
-    const fs::path present = platform::shell_rc_path(user.environment, user.home);
+using Names = std::initializer_list<const char*>;
+// The start-up files and the login files of all shells that the user may have used before.
+constexpr Names kStartUpFiles{".bashrc", ".zshrc", ".config/fish/config.fish"};
+constexpr Names kLoginFiles{".bash_profile", ".bash_login", ".profile", ".zlogin"};
+
+// Returns those of these files that the user's shell doesn't read now.
+std::vector<StartUpFile> files_of_other_shells(const User& user, Names names) {
+    const auto is_in_use = [&](const fs::path& path) {
+        return std::ranges::any_of(
+            std::array{platform::shell_rc_path(user.environment, user.home),
+                       platform::login_file_path(user.environment, user.home)},
+            [&](const fs::path& present) {
+                std::error_code ignored;
+                return path == present || fs::equivalent(path, present, ignored);
+            });
+    };
     std::vector<StartUpFile> files;
-    for (const auto* name : {".bashrc", ".zshrc", ".config/fish/config.fish"}) {
-        const fs::path path = user.home / name;
-        std::error_code ignored;
-        if (!user.home.empty() && path != present && !fs::equivalent(path, present, ignored))
+    for (const auto* name : names)
+        if (const fs::path path = user.home / name; !user.home.empty() && !is_in_use(path))
             files.emplace_back(path);
-    }
     return files;
+}
+
+// Returns the command that gives a login shell our lines of the start-up file. It does nothing when
+// there are none. A desktop may read the login file, too: its programs must not get our variables,
+// because they would keep them after the end of the takeover.
+std::string login_line(const fs::path& start_up_file) {
+    return fmt::format("case $- in *i*) eval \"$(command grep -s '{}[0-9a-f]*$' {})\";; esac",
+                       kMark, platform::shell_quoted(start_up_file.string()));
 }
 
 std::optional<std::string> find(const Variables& variables, const std::string& name) {
@@ -286,16 +320,24 @@ void drop_from_environment(User& user, const Variables& before, const Variables&
             user.environment.remove(name);
 }
 
-core::Result<void> write_needs(StartUpFile& file, User& user, const TerminalNeeds& needs,
+core::Result<void> write_lines(StartUpFile& file, User& user, const std::vector<std::string>& lines,
                                const KnownValue& earlier) {
     if (auto read = file.read(); !read) return read;
     auto text = users_text(file, earlier, user.environment);
     if (!text) return text.error();
     const Variables before = file.variables(), own = file.variables_in(*text);
-    if (auto saved = file.save(file.with_needs(std::move(*text), needs)); !saved) return saved;
+    if (auto saved = file.save(file.with_lines(std::move(*text), lines)); !saved) return saved;
 
     drop_from_environment(user, before, own);
     return {};
+}
+
+// For files that a takeover can do without: a failure only becomes a warning.
+void try_to_write_lines(StartUpFile& file, User& user, const std::vector<std::string>& lines,
+                        const KnownValue& earlier) {
+    if (const auto written = write_lines(file, user, lines, earlier); !written)
+        core::log::warning("start-up file not written",
+                           {{"path", file.path().string()}, {"error", written.error().chain()}});
 }
 
 }  // namespace
@@ -304,13 +346,16 @@ core::Result<void> write_user_env(User& user, const TerminalNeeds& needs,
                                   const KnownValue& earlier) {
     if (auto checked = check(needs); !checked) return checked;
     StartUpFile file = file_of_shell(user);
-    if (auto written = write_needs(file, user, needs, earlier); !written) return written;
-    for (StartUpFile& old : files_of_other_shells(user))
-        if (old.read())
-            if (const auto written = write_needs(old, user, {}, earlier); !written)
-                core::log::warning(
-                    "start-up file not cleaned",
-                    {{"path", old.path().string()}, {"error", written.error().chain()}});
+    const auto lines = file.lines_for(needs);
+    if (auto written = write_lines(file, user, lines, earlier); !written) return written;
+    const fs::path login_path = platform::login_file_path(user.environment, user.home);
+    if (StartUpFile login(login_path); !login_path.empty())
+        try_to_write_lines(login, user,
+                           lines.empty() ? lines : std::vector{login_line(file.path())}, {});
+    for (StartUpFile& old : files_of_other_shells(user, kStartUpFiles))
+        if (old.read()) try_to_write_lines(old, user, {}, earlier);
+    for (StartUpFile& old : files_of_other_shells(user, kLoginFiles))
+        if (old.read()) try_to_write_lines(old, user, {}, {});
     for (const auto& [name, value] : needs.variables) user.environment.set(name, value);
     for (const auto& name : needs.cleared) user.environment.remove(name);
     return {};
@@ -336,9 +381,28 @@ std::optional<std::string> read_users_own_env(const User& user, const std::strin
     return file.read() ? find(file.variables_in(file.users_text(earlier)), name) : std::nullopt;
 }
 
+std::optional<fs::path> login_file_in_the_way(const User& user, const TerminalNeeds& needs) {
+    const fs::path path = platform::login_file_path(user.environment, user.home);
+    StartUpFile file(path);
+    if (path.empty() || !file.read()) return std::nullopt;
+    const std::size_t ours = file.end_of_ours();
+    const bool reads_start_up_file =
+        path.filename() == ".zlogin" || core::contains(file.text(), ".bashrc");
+    if (ours == 0 && !reads_start_up_file) return path;
+    const Variables later = file.variables_in(std::string_view(file.text()).substr(ours));
+    const bool changes =
+        std::ranges::any_of(needs.variables,
+                            [&](const auto& variable) {
+                                return find(later, variable.first).value_or(variable.second) !=
+                                       variable.second;
+                            }) ||
+        std::ranges::any_of(needs.cleared, [&](const auto& name) { return later.contains(name); });
+    return changes ? std::optional(path) : std::nullopt;
+}
+
 std::vector<fs::path> folders_put_on_path(const User& user) {
-    std::vector<StartUpFile> files = files_of_other_shells(user);
-    files.push_back(file_of_shell(user));
+    std::vector<StartUpFile> files{file_of_shell(user)};
+    for (auto& other : files_of_other_shells(user, kStartUpFiles)) files.push_back(other);
     std::vector<fs::path> folders;
     for (auto& file : files)
         if (file.read())

@@ -44,6 +44,11 @@ std::optional<std::string> read_user_env(const User& user, const std::string& na
 std::optional<std::string> read_users_own_env(const User& user, const std::string& name,
                                               const KnownValue& earlier);
 
+// Returns the file that keeps login shells, such as those of tmux and ssh, from what they need.
+// This happens when the file can't be written, or when the user has changed it after the takeover.
+std::optional<std::filesystem::path> login_file_in_the_way(const User& user,
+                                                           const TerminalNeeds& needs);
+
 // Returns the folders that takeovers added to PATH. This includes takeovers by other
 // configurations.
 std::vector<std::filesystem::path> folders_put_on_path(const User& user);

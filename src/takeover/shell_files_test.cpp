@@ -24,12 +24,12 @@ protected:
     }
 
     // Returns the variables that a new shell passes to the programs it starts.
-    Variables in_new_shell(const std::string& shell) {
+    Variables in_new_shell(const std::string& shell, const std::string& options = "-ic") {
         // The shell gets a session of its own. Otherwise an interactive shell would take over our
         // terminal.
         const auto finished =
             ravo::platform::run_hidden({"setsid",
-                                        {"-w", shell, shell == "fish" ? "-c" : "-ic", "env -0"},
+                                        {"-w", shell, shell == "fish" ? "-c" : options, "env -0"},
                                         {{"HOME", home.path()}, {"PATH", path}}},
                                        std::chrono::seconds(30));
         EXPECT_TRUE(finished && finished->succeeded());
@@ -140,6 +140,56 @@ TEST_F(ShellFilesTest, OursCountsAndTheUsersFileComesBackByteForByte) {
         ASSERT_TRUE(give_back());
         EXPECT_FALSE(fs::exists(file));
     }
+}
+
+// Such a shell may not read the start-up file, or set KEY after it.
+TEST_F(ShellFilesTest, LoginShellsHaveTheValues) {
+    const struct {
+        std::string shell;
+        std::map<std::string, std::string> files;
+    } cases[] = {{"bash", {}},
+                 {"bash", {{".profile", ". ~/.bashrc\nexport KEY=1"}}},
+                 {"bash", {{".bash_profile", "export KEY=1\n"}, {".profile", "export KEY=2\n"}}},
+                 {"zsh", {{".zlogin", "alias grep=false\nexport KEY=1\n"}}}};
+    for (const auto& c : cases) {
+        use_shell(c.shell);
+        if (!ravo::platform::find_command_on_path(c.shell, user.environment)) continue;
+        for (const auto& [name, text] : c.files) write_text(home / name, text);
+        ASSERT_TRUE(take({{"OURS", "1"}}, {"KEY"}));
+        EXPECT_FALSE(login_file_in_the_way(user, {{{"OURS", "1"}}, {"KEY"}, {}}));
+        Variables seen = in_new_shell(c.shell, "-lic");
+        EXPECT_EQ(seen["OURS"], "1");
+        EXPECT_FALSE(seen.contains("KEY"));
+        ASSERT_TRUE(give_back());
+        for (const auto& [name, text] : c.files) {
+            EXPECT_EQ(read_text(home / name), text);
+            fs::remove(home / name);
+        }
+        EXPECT_TRUE(fs::is_empty(home.path()));
+    }
+}
+
+TEST_F(ShellFilesTest, ALoginFileThatStandsInTheWayIsNamed) {
+    use_shell("bash");
+    const TerminalNeeds needs{{{"OURS", "1"}}, {"KEY"}, {}};
+    const fs::path login_file = home / ".bash_profile";
+    fs::create_symlink("/proc/version", login_file);  // can't be written
+    ASSERT_TRUE(take(needs.variables, needs.cleared));
+    EXPECT_EQ(login_file_in_the_way(user, needs), login_file);
+    fs::remove(login_file);
+    write_text(login_file, "export KEY=1\n");
+    ASSERT_TRUE(take(needs.variables, needs.cleared));
+    EXPECT_EQ(login_file_in_the_way(user, needs), std::nullopt);
+    write_text(login_file, read_text(login_file) + "export KEY=1\n");
+    EXPECT_EQ(login_file_in_the_way(user, needs), login_file);
+    // The shell reads one file under both names.
+    ASSERT_TRUE(give_back());
+    fs::remove(login_file);
+    write_text(file, "export KEY=1\n");
+    fs::create_symlink(".bashrc", login_file);
+    ASSERT_TRUE(take(needs.variables, needs.cleared));
+    EXPECT_EQ(login_file_in_the_way(user, needs), std::nullopt);
+    EXPECT_EQ(in_new_shell("bash", "-lic")["OURS"], "1");
 }
 
 // No shell checks the file in this test, so any text can be a start-up file.
