@@ -112,6 +112,11 @@ bool is_takeover_of(const std::string& before, const std::string& after) {
     return again && *again == after;
 }
 
+bool is_users_own(const std::string& copy) {
+    auto patch = parse_foreign_yaml(copy);
+    return !patch || !our_provider(*patch);
+}
+
 // Returns the text without the provider "ravo". The user's comments come back, unless the file was
 // edited after the takeover. Returns nothing when there was no file before the takeover.
 Result<FileText> text_before_takeover(const fs::path& path, const std::string& now,
@@ -119,7 +124,8 @@ Result<FileText> text_before_takeover(const fs::path& path, const std::string& n
     const auto before =
         find_copy(path, [&](const std::string& copy) { return is_takeover_of(copy, now); });
     if (before) return before;
-    if (copies_of(path).empty() && is_takeover_of("", now)) return FileText();
+    const bool was_there = find_copy(path, is_users_own).has_value();
+    if (!was_there && is_takeover_of("", now)) return FileText();
     remove_provider(patch);
     auto text = write_foreign_yaml(patch);
     return text ? Result<FileText>(std::move(*text)) : text.error();

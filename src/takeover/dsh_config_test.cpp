@@ -104,6 +104,7 @@ TEST_F(Dsh, EveryProfileGetsTheProvider) {
     EXPECT_EQ(drift(), "");
     EXPECT_EQ(drift("new"), "API Key 已改动；API Key 已改动");
     EXPECT_EQ(sync(), "0");
+    EXPECT_EQ(sync("new"), "2");
 
     EXPECT_EQ(clear(), "2");
     EXPECT_FALSE(fs::exists(fresh));
