@@ -13,7 +13,7 @@ using namespace std::chrono;
 using settings::AppConfig, settings::FreeModelProbe, settings::ProviderConfig;
 
 constexpr std::uint64_t kShortestPause = 300;               // seconds
-constexpr std::uint64_t kLongestPause = 10 * 365 * 86'400;  // as good as never
+constexpr std::uint64_t kLongestPause = 10 * 365 * 86'400;  // ten years: never
 
 bool in_use(const ProviderConfig& provider) {
     return provider.enabled && settings::is_experimental_free(provider);

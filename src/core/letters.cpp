@@ -7,8 +7,8 @@
 namespace ravo::core {
 namespace {
 
-// The length of the escaped letter that a text begins with; 0 when there is none. A quoted JSON
-// text has more than one backslash.
+// Returns the length of the escaped letter at the start of a text, or 0 when there is none. The
+// letter may have several backslashes, because a JSON text may be quoted inside another one.
 std::size_t escaped_letter(std::string_view text) {
     constexpr std::size_t kCode = 5;  // "u4f60"
     const auto slashes = text.find_first_not_of('\\');

@@ -14,19 +14,20 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto kConnectLimit = 15s;
-// When a connection has been silent for so long, and how often then, the system asks the other side
-// whether it is still there.
+// The system asks a silent server whether it is still there: first after 30 seconds of silence, and
+// then every 15 seconds.
 constexpr long kSilentSeconds = 30, kAskEverySeconds = 15;
-// All heads of an answer together, and what follows its body in the same form.
+// The longest head of an answer. Headers that follow the body count, too.
 constexpr std::size_t kLongestHead = 256 * 1024;
-// libcurl sends a request in portions and comes back to the loop after each: a long one leaves in
-// larger portions.
+// libcurl sends a request in portions and returns to the loop after each portion. Larger portions
+// send a long request faster.
 constexpr std::size_t kUsualPortion = 64 * 1024;
 constexpr long kLargePortion = 256 * 1024;
 // A server may have closed a kept connection while it was idle. The next request then fails within
 // this time. When it fails later, the server may have worked on the request.
 constexpr auto kClosedUnseen = 1s;
-// What is kept of an answer while its reader is busy; beyond it the upstream has to wait.
+// How many bytes of an answer are kept while its reader is busy. The upstream must wait with the
+// rest.
 constexpr std::size_t kBuffered = 256 * 1024;
 
 core::Error failure(std::errc code, std::string_view text) {
@@ -59,7 +60,7 @@ std::errc kind_of(CURLcode result) {
     }
 }
 
-// Hosts that are reached without a proxy: this machine, and those that the environment names.
+// Returns the hosts that need no proxy: this machine, and those that the environment names.
 const std::string& direct_hosts() {
     static const std::string hosts = [] {
         const char* named = std::getenv("no_proxy");
@@ -110,7 +111,7 @@ private:
 
     using Clock = std::chrono::steady_clock;
     std::optional<Clock::time_point> sent_;   // when the request was last sent
-    Clock::time_point heard_ = Clock::now();  // when the last byte came, or was read
+    Clock::time_point heard_ = Clock::now();  // when the last byte arrived or was read
     std::optional<Timer> silence_;
     bool is_silent_ = false;  // no byte has come for the time of `silence_limit`
 
@@ -118,11 +119,11 @@ private:
     Headers headers_;
     std::size_t head_size_ = 0;
     bool head_complete_ = false;
-    bool unpacked_ = false;  // the answer was compressed, so its length is not the one of the head
+    bool unpacked_ = false;  // the answer was compressed, so the length in its head is wrong
     std::string received_;
     bool paused_ = false;
 
-    CurlLoop::Transfer transfer_;  // last: it uses what stands above until its end
+    CurlLoop::Transfer transfer_;  // the last member, because it uses the others until its end
 };
 
 core::Result<void> Exchange::prepare() {
@@ -150,15 +151,15 @@ core::Result<void> Exchange::prepare() {
                      long(std::chrono::milliseconds(kConnectLimit).count()));
     if (call_.time_limit)
         curl_easy_setopt(easy, CURLOPT_TIMEOUT_MS,
-                         std::max(1L, long(call_.time_limit->count())));  // 0 would be none
+                         std::max(1L, long(call_.time_limit->count())));  // 0 means no limit
     curl_easy_setopt(easy, CURLOPT_PREREQDATA, this);
     curl_easy_setopt(easy, CURLOPT_PREREQFUNCTION, &Exchange::on_request);
     curl_easy_setopt(easy, CURLOPT_TCP_KEEPALIVE, 1L);
     curl_easy_setopt(easy, CURLOPT_TCP_KEEPIDLE, kSilentSeconds);
     curl_easy_setopt(easy, CURLOPT_TCP_KEEPINTVL, kAskEverySeconds);
     curl_easy_setopt(easy, CURLOPT_NOSIGNAL, 1L);
-    // Without it, dropping a call whose name is still being looked up would block the loop until
-    // the resolver answers.
+    // Without this option, a call that is dropped while its host is looked up would block the loop
+    // until the resolver answers.
     curl_easy_setopt(easy, CURLOPT_QUICK_EXIT, 1L);
     return {};
 }
@@ -175,13 +176,14 @@ core::Result<void> Exchange::prepare_headers() {
             return failure(std::errc::invalid_argument, "invalid header name");
         if (!is_header_value(value))
             return failure(std::errc::invalid_argument, "invalid value of header " + name);
-        // How the body is framed follows from the body.
+        // libcurl writes these two headers itself, to match the body.
         if (core::equal_ignoring_case(name, "content-length") ||
             core::equal_ignoring_case(name, "transfer-encoding"))
             continue;
         add(value.empty() ? name + ";" : name + ": " + value);
     }
-    // libcurl adds these by itself unless they are there or emptied.
+    // libcurl adds each of these headers unless the list contains it. A name without a value keeps
+    // the header out of the request.
     for (const char* name : {"Accept", "Accept-Encoding", "Content-Type", "Expect"})
         if (!call_.headers.has(name)) add(std::string(name) + ":");
     curl_easy_setopt(transfer_.easy, CURLOPT_HTTPHEADER, header_list_.get());
@@ -221,7 +223,8 @@ Task<core::Result<Response>> Exchange::head() {
     if (call_.silence_limit) watch_silence(*call_.silence_limit);
     while (!head_complete_ && !transfer_.finished && !is_silent_) co_await transfer_.changed;
     if (!head_complete_) co_return failure_text();
-    // The answer may take minutes, and long conversations need not stay in memory that long.
+    // Frees the body when all of it is sent. A long conversation needs much memory, and its answer
+    // may take minutes.
     curl_off_t sent = 0;
     curl_easy_getinfo(transfer_.easy, CURLINFO_SIZE_UPLOAD_T, &sent);
     if (std::uint64_t(sent) == call_.body->size()) call_.body.reset();
@@ -289,7 +292,7 @@ void Exchange::read_head_line(std::string_view line) {
         status_ = int(status);
         headers_ = {};
     } else if (line.empty()) {
-        // "100 Continue" and the like announce the real answer.
+        // Heads with other statuses below 200 only announce the real answer.
         head_complete_ = status_ >= 200 || status_ == 101;
         if (head_complete_ && !call_.as_sent) read_encoding(headers_.get("content-encoding"));
         if (head_complete_) transfer_.wake();
@@ -299,7 +302,8 @@ void Exchange::read_head_line(std::string_view line) {
     }
 }
 
-// Some upstreams put other words there, such as "utf-8". libcurl would take them for an error.
+// Reads the header "content-encoding". Some upstreams write other words into it, such as "utf-8",
+// and libcurl would then report an error.
 void Exchange::read_encoding(std::string_view encodings) {
     constexpr std::string_view kKnown[] = {"gzip", "x-gzip", "deflate", "br", "zstd"};
     if (encodings.empty()) return;

@@ -16,7 +16,7 @@ namespace {
 
 class NetClient : public testing::Test {
 protected:
-    // The whole answer, its body as one text.
+    // Sends a request and returns the whole answer, with its body as one text.
     Result<std::pair<Response, std::string>> fetch(Call call) {
         return loops.run([&]() -> Task<Result<std::pair<Response, std::string>>> {
             auto response = co_await send(std::move(call));
@@ -166,7 +166,7 @@ TEST_F(NetClient, OnlySilenceHasALimit) {
     upstream.answers({{.pieces = {"a", "b", "c"}, .pause = 700ms}});
     EXPECT_EQ(fetch_patiently().value().second, "abc");
 
-    // The reader of a complete answer may take longer.
+    // The answer is complete, so its reader may take longer than the limit.
     upstream.answers({{200, "abc"}});
     Loops loop{1};
     EXPECT_TRUE(loop.run([&]() -> Task<bool> {
@@ -235,7 +235,7 @@ TEST_F(NetClient, ReachesLoopbackWithoutTheProxyOfTheEnvironment) {
     EXPECT_EQ(proxied.error().code, std::errc::connection_refused);
 }
 
-// The upstream may send as fast as it likes: what the reader does not take stays with it.
+// The upstream sends more than the reader takes. The rest must wait in the upstream, not in memory.
 TEST_F(NetClient, AStalledReaderStopsItsUpstreamAndLosesNothing) {
     const auto big = long_text(20'000'000);
     upstream.answers([&](const ScriptedUpstream::Request& request) {
@@ -284,7 +284,7 @@ TEST_F(NetClient, KeepsOnlyAFewIdleConnections) {
         std::list<Job<Result<Response>>> calls;
         for (int i = 0; i < kAtOnce; ++i) calls.emplace_back(send({"GET", upstream.url()}));
         for (auto& call : calls) co_await call.wait_for(10s);
-        // Each further one closes a connection too many, if the first did not.
+        // If the client kept too many connections, each of these calls closes one of them.
         for (int i = 0; i < kAtOnce; ++i) co_await send({"GET", upstream.url()});
     });
     const auto open = [&] {

@@ -26,13 +26,13 @@ namespace {
 constexpr std::uint32_t kHeadLimit = 64 * 1024;
 constexpr std::size_t kReadSize = 8 * 1024;
 constexpr std::size_t kBodyReadSize = 128 * 1024;
-// How far input is read before it is asked for.
+// How many bytes are read before the handler asks for them.
 constexpr std::size_t kReadAhead = kBodyReadSize;
-// Pieces from this size on are sent from where they are; smaller ones are gathered.
+// Large pieces are sent without copying them. Smaller pieces are collected first.
 constexpr std::size_t kLargePiece = 16 * 1024;
 constexpr std::size_t kGathered = 64 * 1024;
 constexpr auto kLetClientFinish = 10s;
-// In a crowd, a head has this part of its usual time.
+// When the server is crowded, the time limit for a head is divided by this number.
 constexpr int kHasteInACrowd = 30;
 
 Peer peer_of(const asio::ip::tcp::socket& socket) {
@@ -43,14 +43,15 @@ Peer peer_of(const asio::ip::tcp::socket& socket) {
     return {address.to_string(), address.is_loopback()};
 }
 
-// Some clients send the whole address instead of the path.
+// Returns the path of a request. Some clients send the whole address instead.
 std::string_view without_origin(std::string_view target) {
     if (!target.starts_with("http://") && !target.starts_with("https://")) return target;
     const auto path = target.find('/', target.find("//") + 2);
     return path == target.npos ? "/" : target.substr(path);
 }
 
-// Passed on to an upstream, such a path would leave the folder that it begins with.
+// Returns whether the path contains "..". An upstream could then leave the folder that the path
+// begins with.
 bool leads_upwards(std::string_view path) {
     if (path.find_first_of(".%") == path.npos) return false;
     std::string plain = core::ascii_lower(path);
@@ -61,7 +62,7 @@ bool leads_upwards(std::string_view path) {
     return std::find(parts.begin(), parts.end(), "..") != parts.end();
 }
 
-// What says how an answer is sent is for us to say.
+// Returns whether the header says how the answer is sent. The server writes these headers itself.
 bool is_framing(std::string_view name) {
     for (const char* ours : {"content-length", "transfer-encoding", "connection", "keep-alive"})
         if (core::equal_ignoring_case(name, ours)) return true;
@@ -105,7 +106,7 @@ std::size_t Connection::Parser::on_chunk_body_impl(std::uint64_t, string_view da
     return data.size();
 }
 
-// Reads the body of the current request; of no use once that has been answered.
+// Reads the body of the current request. Returns an error when the request has been answered.
 class Connection::RequestBody : public Body {
 public:
     explicit RequestBody(std::shared_ptr<Connection> connection)
@@ -186,7 +187,7 @@ Task<void> Connection::serve() {
         if (!asked) co_return;
         Response response = co_await ask_handler();
         const bool whole = co_await answer(std::move(response));
-        // A body that was taken elsewhere and is still being read can't be told to stop.
+        // Another task may still be reading the request's body, and can't be told to stop.
         if (!whole || arrived_.has_waiter()) co_return;
         request_body_ = nullptr;
         place_ = {};
@@ -195,11 +196,12 @@ Task<void> Connection::serve() {
     if (!parser_->is_done() || input_.size() > 0) co_await let_client_finish();
 }
 
-// False when no further request comes here.
+// Returns false when this connection gets no further request.
 Task<bool> Connection::read_head() {
     parser_.emplace();
     for (;;) {
-        // What may be half of an empty line is no request yet.
+        // A single "\r" may be the first half of an empty line, so it is not the start of a
+        // request.
         const bool asks = skip_empty_lines();
         if (asks && input_.size() > 0 && !place_) {
             place_ = find_place_();
@@ -264,7 +266,7 @@ Task<core::Result<std::string>> Connection::read_body() {
     co_return std::exchange(parser_->body, {});
 }
 
-// False when the answer broke off.
+// Returns false when the answer is incomplete.
 Task<bool> Connection::answer(Response response) {
     drop_unwanted_body();
     const auto framing = write_head(response);
@@ -278,15 +280,16 @@ Task<bool> Connection::answer(Response response) {
     } catch (const std::exception& error) {
         core::log::error("answer broke off", {{"error", error.what()}});
     }
-    // Where the close is the only end of a body, a broken one needs another.
+    // Without a length and without chunks, the client takes the closing for the end of the answer.
+    // A reset tells it that the answer is incomplete.
     error_code ignored;
     if (!whole && framing == Framing::Close)
         socket_.set_option(asio::socket_base::linger(true, 0), ignored);
     co_return whole;
 }
 
-// The rest of a request that can't be read any more is either here already or not worth waiting
-// for.
+// Drops the part of the request's body that no task will read. If the rest hasn't arrived yet, the
+// connection closes after the answer.
 void Connection::drop_unwanted_body() {
     if (last_ || request_body_ || parser_->is_done()) return;
     const auto error = parse();
@@ -333,7 +336,8 @@ Task<bool> Connection::send_body(Body& body, Framing framing) {
     const auto announced = body.length();
     std::uint64_t size = 0;
     for (;;) {
-        // Pieces that are ready go out together, and never wait for one that is not.
+        // Sends pieces together when they are ready. When the next piece is not ready, sends the
+        // others first.
         auto next = body.next();
         if (!next.start()) {
             const bool sent = co_await flush();
@@ -371,8 +375,8 @@ Task<bool> Connection::send_body(Body& body, Framing framing) {
     co_return sent;
 }
 
-// Closing while input is unread would reset the connection, and the client might lose the answer
-// that is still on its way.
+// Waits until the client has closed the connection. If the server closed it while there is unread
+// input, the system would reset the connection, and the client could lose the end of its answer.
 Task<void> Connection::let_client_finish() {
     error_code ignored;
     socket_.shutdown(asio::socket_base::shutdown_send, ignored);
@@ -384,7 +388,8 @@ Task<void> Connection::let_client_finish() {
     }
 }
 
-// Some old clients send one after a request. False when there is nothing but its first half.
+// Some old clients send an empty line after a request. Returns false when only the first half of
+// such a line has arrived.
 bool Connection::skip_empty_lines() {
     const auto starts_with = [&](std::string_view text) {
         return input_.size() >= text.size() &&
@@ -407,7 +412,7 @@ void Connection::expect(Due due) {
     if (due != Due::Nothing) due_since_ = core::Clock::system().steady();
 }
 
-// Waits for input that was not there before. False when none will come.
+// Waits for more input. Returns false when no more will come.
 Task<bool> Connection::more() {
     const auto before = input_.size();
     if (!watching_) receive();
@@ -437,8 +442,8 @@ void Connection::on_readable() {
 }
 
 void Connection::receive() {
-    // A client that sends so much ahead gets this answer and no other: unread, it would hide that
-    // the client has left.
+    // The client has sent too many requests ahead. They are dropped, and the connection closes
+    // after this answer. If they stayed unread, the server could not see that the client has left.
     if (input_.size() >= kReadAhead && parser_->is_done()) {
         input_.clear();
         last_ = true;

@@ -106,7 +106,7 @@ private:
     bool skip_empty_lines();
     boost::beast::error_code parse();
 
-    // Reading from the client.
+    // The next functions read from the client.
     void expect(Due due);
     Task<bool> more();
     void watch();

@@ -13,8 +13,8 @@ using namespace ravo::net;
 
 namespace {
 
-// libcurl says nothing when it closes a socket that was never connected, and the system gives its
-// number to the next one.
+// libcurl closes a socket that was never connected without telling the loop. The system then gives
+// the same number to the next socket.
 TEST(CurlLoop, ADroppedCallLeavesTheNextOwnerOfItsNumberAlone) {
     Loops one(1);
     const Handler handler = [](Request) { return at_once(text_response(200, "text/plain", "hi")); };

@@ -86,7 +86,8 @@ std::string seal(std::string_view message, std::string_view key) {
 
 bool is_sealed(std::string_view message, std::string_view given, std::string_view key) {
     const std::string own = seal(message, key);
-    // In a time that doesn't tell how much of it is right.
+    // This comparison always takes the same time, so the time doesn't tell how much of `given` is
+    // right.
     return given.size() == own.size() && CRYPTO_memcmp(given.data(), own.data(), own.size()) == 0;
 }
 

@@ -102,8 +102,7 @@ Task<core::Result<std::string>> read_all(Body& body) {
             continue;
         }
         text = std::move(*piece);
-        // The other side says how much will come; that is a hint, not a reason to run out of
-        // memory.
+        // The other side may announce any length, so only a part of it is reserved.
         if (const auto length = body.length())
             text.reserve(std::min<std::uint64_t>(*length, kMostReserved));
     }

@@ -17,9 +17,9 @@ namespace ravo::net {
 namespace {
 
 thread_local Loop* current_loop = nullptr;
-thread_local bool serves_loops = false;  // a loop or a worker
+thread_local bool serves_loops = false;  // true on loops and workers
 
-// Tells of work that failed and that no other task waits for.
+// Logs the error of a task for which no other task waits.
 void report(std::exception_ptr failure) {
     try {
         std::rethrow_exception(failure);
@@ -32,10 +32,10 @@ void report(std::exception_ptr failure) {
 
 }  // namespace
 
-// Threads for work that blocks, as many as there is work at once.
+// Threads for work that blocks. There are as many threads as pieces of work at the same time.
 class Workers {
 public:
-    // Finishes what was begun and what still waits for its turn.
+    // Finishes all work, also work that hasn't started yet.
     ~Workers() {
         {
             std::lock_guard lock(mutex_);
@@ -100,7 +100,7 @@ void Loop::post(std::function<void()> work) {
 struct Loops::Threads {
     CurlShare curl_share;
     std::vector<std::unique_ptr<Loop>> loops;
-    Workers workers;  // ends before the loops, to which it reports
+    Workers workers;  // destroyed before the loops, because workers report to them
     std::vector<std::thread> threads;
     std::atomic<std::size_t> turn = 0;
 };
@@ -123,7 +123,7 @@ Loops::~Loops() {
         loop->post([&parts = loop->parts()] {
             parts.errands.clear();
             parts.curl.close();
-            // The thread ends as soon as all that was cancelled has come back.
+            // The thread ends when all cancelled operations have reported back.
             parts.stay.reset();
         });
     for (auto& thread : threads_->threads) thread.join();

@@ -13,7 +13,7 @@ using namespace std::chrono_literals;
 
 namespace {
 
-// Says when it is destroyed.
+// Notes when it is destroyed.
 struct Trace {
     Trace(std::atomic<int>& ends) : ends(ends) {}
     ~Trace() { ++ends; }
@@ -105,13 +105,13 @@ TEST(Job, IsWaitedForInPartsAndCanBeDropped) {
 
         std::optional<Job<int>> dropped(work(1h));
         {
-            // A waiter that goes away first must not be called later.
+            // The waiting task is destroyed before the job ends. The job must not resume it.
             Job<bool> waiter(dropped->wait_for(1h));
         }
         dropped.reset();
         EXPECT_EQ(ends, 2);
 
-        // The end of a job may be the end of the job itself.
+        // The job destroys itself when it ends.
         std::optional<Job<int>> self(work(1ms));
         self->when_done([&] { self.reset(); });
         while (self) co_await sleep(1ms);

@@ -25,11 +25,12 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr auto kPauseWithoutFiles = 100ms;
-constexpr int kLooksAtAHead = 6;  // within the time that it may take
-// A loop with so many requests gives new ones to a loop that has clearly less to do.
+constexpr int kLooksAtAHead = 6;  // how often the server looks within the time limit of a head
+// A loop with `kMany` requests gives new ones to the loop with the fewest requests, if the
+// difference is greater than `kClearly`.
 constexpr std::size_t kMany = 8, kClearly = 4;
 
-// A listening socket that child processes don't inherit. Asio can't make one.
+// Opens a listening socket that child processes don't inherit. Asio can't do this.
 core::Result<int> open_listener(std::string host, std::uint16_t port) {
     if (host.starts_with('[') && host.ends_with(']')) host = host.substr(1, host.size() - 2);
     addrinfo hints{};
@@ -47,8 +48,8 @@ core::Result<int> open_listener(std::string host, std::uint16_t port) {
 
     const int id = socket(address->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
     if (id < 0) return core::system_error(errno);
-    // Lets a restarted program have its port back at once. Two that listen still exclude each
-    // other.
+    // With this option, a program that was restarted can use its port again at once. Two programs
+    // still can't listen on the same port.
     const int yes = 1;
     setsockopt(id, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
     if (bind(id, address->ai_addr, address->ai_addrlen) != 0 || listen(id, SOMAXCONN) != 0) {
@@ -88,14 +89,14 @@ void run_on(Loop& loop, const std::function<void()>& work) {
 struct Server::State : std::enable_shared_from_this<State> {
     enum class Phase { Serving, Finishing, Closed };
 
-    // The connections of one loop; only that loop touches them.
+    // The connections of one loop. Only this loop uses them.
     struct Share {
         explicit Share(Loop* loop) : loop(loop) {}
         Loop* const loop;
-        std::atomic<std::size_t> requests = 0;  // for all loops to see
+        std::atomic<std::size_t> requests = 0;  // all loops read this
         std::set<std::shared_ptr<Connection>> connections;
         Phase phase = Phase::Serving;
-        std::optional<Timer> next_look;  // while there are connections
+        std::optional<Timer> next_look;  // set while there are connections
     };
 
     State(Loops& loops, int listener, Handler handler, ServerLimits limits)
@@ -123,15 +124,15 @@ struct Server::State : std::enable_shared_from_this<State> {
     const Handler handler;
     const ServerLimits limits;
     std::deque<Share> shares;
-    // Connections, and one for the listener.
+    // The number of connections. The listener counts as one more.
     std::atomic<std::size_t> open = 1;
     std::atomic<bool> only_local = false;
 
-    // Only on this loop.
+    // Only this loop uses the following members.
     Loop& loop;
     tcp::acceptor acceptor;
     std::optional<Timer> pause;
-    std::optional<Timer> patience;  // with what still runs after a stop
+    std::optional<Timer> patience;  // closes all connections when a stop takes too long
     core::SteadyTime made_room;
     core::Sparingly complaints;
     std::function<void()> drained;
@@ -144,7 +145,8 @@ void Server::State::accept() {
         if (problem != EMFILE && problem != ENFILE && problem != ENOBUFS && problem != ENOMEM)
             return self->accept();
         self->make_room();
-        // The connection keeps waiting; asking for it again at once would only heat the processor.
+        // The connection is still waiting. Without a pause, this loop would try again and again and
+        // keep a processor busy.
         if (self->complaints.tell(core::Clock::system().steady()))
             core::log::error("no connection accepted",
                              {{"error", core::system_error(problem).message}});
@@ -152,7 +154,8 @@ void Server::State::accept() {
     });
 }
 
-// Returns the error that came in place of one more.
+// Accepts all waiting connections. Returns the error that ended this; usually it says that no
+// connection is left.
 int Server::State::take_waiting() {
     int connection;
     while ((connection = accept4(acceptor.native_handle(), nullptr, nullptr,
@@ -199,8 +202,8 @@ Place Server::State::find_place(Share& here, Connection& connection) {
     return {};
 }
 
-// Connections that ask for nothing cost their owner nothing either, and could keep out all other
-// clients.
+// Closes connections that have sent no request for a while. Opening such connections is cheap, and
+// too many of them would keep out all other clients.
 void Server::State::make_room() {
     const auto now = core::Clock::system().steady();
     if (now - made_room < kPauseWithoutFiles) return;
@@ -220,7 +223,7 @@ void Server::State::look_after(Share& share) {
 
 void Server::State::end_overdue(Share& share, bool crowded) {
     const auto now = core::Clock::system().steady();
-    const auto connections = share.connections;  // those that end now leave the set
+    const auto connections = share.connections;  // a copy, because the set changes meanwhile
     for (const auto& connection : connections)
         if (connection->is_overdue(now, limits, crowded)) connection->close();
 }
@@ -251,7 +254,8 @@ void Server::State::close_listener() {
     if (!acceptor.is_open()) return;
     pause.reset();
     take_waiting();
-    // A child that is just being started has a copy of the socket, which would keep the port.
+    // A child process that is just being started has a copy of the socket. The port would stay in
+    // use until the copy is closed, too.
     shutdown(acceptor.native_handle(), SHUT_RDWR);
     error_code ignored;
     acceptor.close(ignored);
@@ -260,7 +264,7 @@ void Server::State::close_listener() {
 
 void Server::State::enter(Share& share, Phase phase) {
     share.phase = phase;
-    const auto connections = share.connections;  // those that end now leave the set
+    const auto connections = share.connections;  // a copy, because the set changes meanwhile
     for (const auto& connection : connections)
         if (phase == Phase::Closed)
             connection->close();
@@ -316,7 +320,7 @@ void Server::stop(std::function<void()> drained, std::chrono::nanoseconds longes
 }
 
 void Server::close_remote() {
-    state_->only_local = true;  // some may be on their way to another loop
+    state_->only_local = true;  // for connections that are on their way to another loop
     for (auto& share : state_->shares)
         run_on(*share.loop, [&] {
             const auto connections = share.connections;

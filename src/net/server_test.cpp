@@ -22,7 +22,7 @@ using core::Result;
 
 namespace {
 
-// Counts the bodies that are alive: each stands for work that costs money.
+// Counts the bodies that exist. In the gateway, each body keeps an upstream busy.
 class Counted : public Body {
 public:
     Counted(std::atomic<int>& alive, BodyPtr body) : alive_(alive), body_(std::move(body)) {
@@ -37,7 +37,7 @@ private:
     BodyPtr body_;
 };
 
-// A body made by a function: each call gives the next piece.
+// A body whose pieces come from a function.
 class Made : public Body {
 public:
     explicit Made(std::function<Task<Result<std::string>>()> make) : make_(std::move(make)) {}
@@ -66,7 +66,7 @@ protected:
         server = Server::listen(*loops, "127.0.0.1", 0, std::move(handler)).value();
         return server->port();
     }
-    // Hands requests on to the scripted upstream, and answers back as they come.
+    // Passes requests to the scripted upstream, and its answers to the client.
     Handler relay() {
         return [this](Request request) -> Task<Response> {
             auto body = co_await read_all(*request.body);
@@ -98,7 +98,8 @@ std::string without_date(std::string answer) {
     return answer;
 }
 
-// What a client sends, byte for byte, and everything it gets until the connection closes.
+// Each case has the bytes that a client sends, and all bytes that it gets until the connection
+// closes.
 TEST_F(NetServer, SpeaksHttp) {
     const auto port = serve([](Request request) -> Task<Response> {
         if (request.path == "/throws") throw std::runtime_error("no luck");
@@ -206,7 +207,8 @@ TEST_F(NetServer, TakesAndGivesBodiesOfAnySize) {
     EXPECT_TRUE(ask(port, "POST", "/", {}, big).body == big);
 }
 
-// Where few ask, the next one finds the connection to its upstream open.
+// With few requests, one loop answers them all. So the next request finds an open connection to its
+// upstream.
 TEST_F(NetServer, FewRequestsShareALoopAndManyUseAll) {
     constexpr int kClients = 32, kLoops = 3;
     core::Guarded<std::map<Loop*, int>> waiting;
@@ -250,7 +252,7 @@ TEST_F(NetServer, KnowsItsPeer) {
                                 request.peer->address + (request.peer->loopback ? "!" : ""));
     };
     EXPECT_EQ(ask(serve(handler), "GET", "/").body, "127.0.0.1!");
-    // A socket for both kinds of addresses reports IPv4 ones inside IPv6 ones.
+    // A listener for IPv4 and IPv6 reports IPv4 addresses in the form of IPv6.
     const auto both = Server::listen(*loops, "::", 0, handler);
     if (!both) GTEST_SKIP() << "no IPv6 here: " << both.error().message;
     EXPECT_EQ(ask((*both)->port(), "GET", "/").body, "127.0.0.1!");
@@ -309,7 +311,8 @@ TEST_F(NetServer, IdleConnectionsKeepNoClientOut) {
     EXPECT_EQ(ask(server->port(), "GET", "/a").body, "GET/a");
 }
 
-// Nothing is written meanwhile that could fail: only the closed connection tells.
+// The server sends nothing meanwhile. So it must notice the closed connection without a failed
+// write.
 TEST_F(NetServer, AClientThatLeavesEndsTheWorkForIt) {
     const std::pair<const char*, Handler> cases[] = {
         {"while the handler waits",
@@ -376,7 +379,7 @@ TEST_F(NetServer, StoppingLetsAnswersEnd) {
     std::atomic<bool> drained = false;
     server->stop([&] { drained = true; });
     EXPECT_TRUE(idle.closes_within(10s));
-    // The port is free for a successor while the old answer still runs.
+    // The next server can use the port while the old answer is still being sent.
     const auto successor = Server::listen(*loops, "127.0.0.1", port, echo);
     ASSERT_TRUE(successor) << successor.error().message;
     EXPECT_FALSE(drained);
@@ -401,7 +404,7 @@ TEST_F(NetServer, StoppingEndsWhatNeverEnds) {
 TEST_F(NetServer, AChildThatIsBeingStartedDoesNotKeepThePort) {
     const auto port = serve(echo);
     const pid_t child = fork();
-    if (child == 0) {  // with a copy of every socket, as long as it has not become its program
+    if (child == 0) {  // has a copy of every socket, like a child that is being started
         pause();
         _exit(0);
     }

@@ -54,7 +54,8 @@ struct AppConfig {
     std::uint64_t experimental_free_idle_probe_interval_secs = 1800;
     bool experimental_free_auto_rotate = false;
 
-    // The first is the address to listen on, the second the address for clients on this machine.
+    // bind_host() returns the address to listen on, client_host() the address for clients on this
+    // machine.
     std::string bind_host() const;
     std::string client_host() const;
     // Returns the address with the port in these settings, such as "http://127.0.0.1:8787".

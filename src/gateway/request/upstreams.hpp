@@ -80,9 +80,9 @@ void put_slow_ones_last(GatewayState& state, std::vector<Attempt>& attempts);
 // before the upstream is asked: a key that is drawn but not used misses its turn.
 std::optional<policy::NoticeKind> draw_key(GatewayState& state, Attempt& attempt);
 
-// Call this when an attempt has got an answer. Upstreams then rest for all keys that they have
-// refused. If the request itself may have been wrong, they only rest for a key if the same upstream
-// answered with another key.
+// Call this when an attempt has got an answer. Each upstream then rests for the keys that it has
+// refused. A refusal may also be the fault of the request. Such an upstream only rests for the key
+// if it has answered the same request with another key.
 void rest_refused_keys(GatewayState& state, const std::vector<Attempt>& attempts,
                        const Attempt& answered);
 

@@ -23,7 +23,8 @@ export function LanSettings() {
     const hasConsole = !inWindow || webConsole.value?.enabled;
     const turn = async (allowLanAccess: boolean) => {
         await changeSettings({ allowLanAccess });
-        // A shared gateway asks every client for a key, and replaces the built-in one.
+        // When the gateway is shared, every client needs a key, and the gateway replaces the
+        // built-in key.
         if (allowLanAccess) tellAgentsMoved("同事也能用了");
         gatewayState.ask();
         await lanShare.ask();

@@ -1,4 +1,4 @@
-// 技能 › 插件: those of Claude Code and Codex, and how to install more.
+// The view 技能 › 插件 shows the plug-ins of Claude Code and Codex, and how to install more.
 import { signal } from "@preact/signals";
 import { each, Latest, useFresh } from "../latest";
 import { CopyButton } from "../parts/Copy";
