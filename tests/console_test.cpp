@@ -97,7 +97,7 @@ TEST_F(ProgramConsole, EndsAtOnceWhileAnEditWaitsForAnotherProgram) {
     const auto begin = std::chrono::steady_clock::now();
     ::kill(static_cast<pid_t>(started[0]), SIGTERM);
     EXPECT_TRUE(net::eventually([&] { return platform::command_line(started[0]).empty(); }));
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, net::kPromptly);
 }
 
 TEST(Program, PreparesAGatewayForATeam) {

@@ -96,12 +96,12 @@ TEST_F(Me, EndsItsCommandWithItself) {
     const std::string script = "\"$0\" me run 'touch " + started.string() + "; sleep " + seconds +
                                "' & until [ -e " + started.string() +
                                " ]; do sleep 0.01; done; "
-                               "kill $!; wait $!; echo $?; sleep 0.2; pgrep -fc 'sleep " +
-                               seconds + "$'";
+                               "kill $!; wait $!; echo $?; while pgrep -f 'sleep " +
+                               seconds + "$' > /dev/null; do sleep 0.01; done; echo over";
     const auto finished =
         platform::run_hidden({"/bin/bash", {"-c", script, RAVO_CLI}, cli.environment}, watch)
             .value();
-    EXPECT_EQ(finished.output, "143\n0\n");
+    EXPECT_EQ(finished.output, "143\nover\n");
 }
 
 }  // namespace

@@ -103,9 +103,9 @@ TEST_F(GatewayCall, WhatWasReadBeforeABreakStays) {
 }
 
 TEST_F(GatewayCall, AnAnswerMayTakeLongerThanASilence) {
-    longest_silence = 1s;
+    longest_silence = 2s;
     Answer slow = Answer::events(std::vector<std::string>(12, chunk("content", "a")));
-    slow.pause = 100ms;
+    slow.pause = 200ms;
     gateway.answers({slow});
     EXPECT_EQ(ask().value(), std::string(12, 'a'));
     gateway.answers({Answer{.body = chunk("content", "Half"), .end = Answer::End::Silence}});
@@ -131,7 +131,7 @@ TEST_F(GatewayCall, AStopIsHeardAtAnyMoment) {
         const auto reply = ask();
         EXPECT_EQ(reply ? *reply : reply.error().message, expected) << at;
         EXPECT_EQ(was_stopped(reply ? core::Error() : reply.error()), !reply);
-        EXPECT_LT(std::chrono::steady_clock::now() - before, 1s);
+        EXPECT_LT(std::chrono::steady_clock::now() - before, net::kPromptly);
     }
     const std::size_t sent = gateway.requests().size();
     EXPECT_TRUE(was_stopped(ask().error()));

@@ -39,7 +39,8 @@ TEST_F(ShellRun, OverdueAndStoppedCommandsSaySo) {
     EXPECT_EQ(step.output, "命令超过 1 秒，已停下。");
     EXPECT_TRUE(step.timed_out);
     EXPECT_EQ(step.exit_code, std::nullopt);
-    EXPECT_EQ(run("echo begun; sleep 30").output, "begun\n");
+    const auto has_begun = [this] { return std::filesystem::exists(shell.directory / "begun"); };
+    EXPECT_EQ(run("echo begun; touch begun; sleep 30", has_begun).output, "begun\n");
 
     step = run("sleep 30", [] { return true; });
     EXPECT_EQ(step.output, "已按停止请求中断命令。");
@@ -81,13 +82,15 @@ TEST_F(ShellRun, ProgramsComeFromFixedPlaces) {
 }
 
 TEST_F(ShellRun, OpenOpensWithoutWaiting) {
-    core::write_text(folder / "xdg-open", "#!/bin/sh\nsleep 1; echo \"$1\" >> \"$0.log\"; sleep 2");
+    // The command returns while the opener still waits for a file that comes later.
+    core::write_text(folder / "xdg-open",
+                     "#!/bin/sh\nuntil [ -e \"$0.go\" ]; do sleep 0.01; done; "
+                     "echo \"$1\" > \"$0.log\"");
     std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);
-    const auto before = std::chrono::steady_clock::now();
     EXPECT_EQ(run("open \"a b.html\"").exit_code, 0);
-    EXPECT_LT(std::chrono::steady_clock::now() - before, 1s);
-    for (int i = 0; i < 100 && core::read_text(folder / "xdg-open.log").empty(); ++i)
-        std::this_thread::sleep_for(50ms);
+    core::write_text(folder / "xdg-open.go", "");
+    for (int i = 0; i < 1000 && core::read_text(folder / "xdg-open.log").empty(); ++i)
+        std::this_thread::sleep_for(10ms);
     EXPECT_EQ(core::read_text(folder / "xdg-open.log"), "a b.html\n");
 }
 

@@ -90,7 +90,7 @@ TEST_F(FreeModels, WhatIsKnownFillsInWhenTheBudgetIsSpent) {
     for (auto* endpoint : {&a, &b, &c, &d}) endpoint->answers({net::Answer::silence()});
     const std::size_t before = c.requests().size();
     const auto start = std::chrono::steady_clock::now();
-    EXPECT_THAT(texts(test({.budget = 100ms, .force = true})),
+    EXPECT_THAT(texts(test({.budget = 500ms, .force = true})),
                 ElementsAre("default chat_only (cache)"));
     EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
     EXPECT_EQ(a.requests().size(), 4u) << "four at a time";

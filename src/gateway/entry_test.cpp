@@ -272,7 +272,7 @@ TEST_F(Entry, AClientThatLeavesEndsItsRequest) {
             EXPECT_TRUE(net::eventually([&] { return !gateway.waits.taken().empty(); }));
         }
         client.reset();
-        EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s)) << c.moment;
+        EXPECT_TRUE(net::eventually([&] { return all_over(); }, net::kPromptly)) << c.moment;
     }
     EXPECT_EQ(upstream.requests().size(), asked);
 }
@@ -340,7 +340,7 @@ TEST_F(Entry, NothingIsLeftOfClientsThatWereKilled) {
         });
     for (auto& client : clients) client.join();
     EXPECT_EQ(whole, 133);
-    EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s));
+    EXPECT_TRUE(net::eventually([&] { return all_over(); }, net::kPromptly));
 }
 
 // A response opens while its upstream is still silent. The client may leave at that moment.
@@ -364,7 +364,7 @@ TEST_F(Entry, NothingIsLeftOfClientsThatSawTheirResponseOpen) {
         });
     for (auto& client : clients) client.join();
     EXPECT_EQ(opened, 200);
-    EXPECT_TRUE(net::eventually([&] { return all_over(); }, 1s));
+    EXPECT_TRUE(net::eventually([&] { return all_over(); }, net::kPromptly));
 }
 
 // Every request gets an answer with other counts, in the form of its protocol. The answers are cut

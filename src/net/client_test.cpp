@@ -158,13 +158,14 @@ TEST_F(NetClient, TellsFailuresApart) {
 TEST_F(NetClient, OnlySilenceHasALimit) {
     const auto fetch_patiently = [&] {
         Call call("GET", upstream.url());
-        call.silence_limit = 1s;
+        call.silence_limit = 2s;
         return fetch(std::move(call));
     };
     upstream.answers({Answer::silence()});
     EXPECT_EQ(fetch_patiently().error().code, std::errc::timed_out);
-    upstream.answers({{.pieces = {"a", "b", "c"}, .pause = 700ms}});
-    EXPECT_EQ(fetch_patiently().value().second, "abc");
+    const std::vector<std::string> pieces(12, "a");
+    upstream.answers({{.pieces = pieces, .pause = 200ms}});
+    EXPECT_EQ(fetch_patiently().value().second, std::string(pieces.size(), 'a'));
 
     // The answer is complete, so its reader may take longer than the limit.
     upstream.answers({{200, "abc"}});
@@ -269,7 +270,7 @@ TEST_F(NetClient, KeepsConnectionsAndClosesThoseOfDroppedCalls) {
             while (with_head ? !call.done() : upstream.requests().size() == asked)
                 co_await call.wait_for(1ms);
         });
-        EXPECT_TRUE(eventually([&] { return upstream.requests().back().left; }, 1s));
+        EXPECT_TRUE(eventually([&] { return upstream.requests().back().left; }, kPromptly));
     }
 }
 

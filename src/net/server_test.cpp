@@ -5,6 +5,7 @@
 #include <sys/wait.h>
 
 #include <atomic>
+#include <future>
 #include <map>
 #include <random>
 
@@ -292,8 +293,12 @@ TEST_F(NetServer, ClientsThatAreSilentMakeRoom) {
                 co_return response;
             },
             c.limits);
+        // The loop looks at the connection when all bytes have been sent.
+        std::promise<void> sent;
+        loops->all().front()->post([sent = sent.get_future().share()] { sent.wait(); });
         auto client = Wire::to((*quick)->port());
         client.send(c.sent);
+        sent.set_value();
         EXPECT_NE(client.closes_within(c.stays ? 200ms : 10s), c.stays) << c.name;
     }
 }
@@ -343,7 +348,7 @@ TEST_F(NetServer, AClientThatLeavesEndsTheWorkForIt) {
                 EXPECT_TRUE(eventually([&] { return alive == 1; })) << name;
                 if (killed) client.reset();
             }
-            EXPECT_TRUE(eventually([&] { return alive == 0; }, 1s)) << name;
+            EXPECT_TRUE(eventually([&] { return alive == 0; }, kPromptly)) << name;
         }
 }
 
@@ -357,8 +362,8 @@ TEST_F(NetServer, ClosingTheServerEndsEverything) {
     EXPECT_EQ(busy.read_until("\r\n"), "HTTP/1.1 200 OK\r\n");
     server.reset();
     EXPECT_EQ(alive, 0);
-    EXPECT_TRUE(busy.closes_within(1s));
-    EXPECT_TRUE(idle.closes_within(1s));
+    EXPECT_TRUE(busy.closes_within(kPromptly));
+    EXPECT_TRUE(idle.closes_within(kPromptly));
 }
 
 TEST_F(NetServer, StoppingLetsAnswersEnd) {
@@ -489,7 +494,7 @@ TEST_F(NetServer, NothingIsLeftOfClientsKilledAtRandom) {
         });
     for (auto& client : clients) client.join();
     EXPECT_EQ(whole, 133);
-    EXPECT_TRUE(eventually([&] { return alive == 0; }, 1s));
+    EXPECT_TRUE(eventually([&] { return alive == 0; }, kPromptly));
     server.reset();
     loops.reset();
     EXPECT_TRUE(eventually([&] {

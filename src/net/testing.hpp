@@ -46,6 +46,10 @@ inline std::string long_text(std::size_t size) {
     return text;
 }
 
+// The limit for things that must happen without a wait. It allows for a busy machine, but is
+// shorter than the times after which connections close by themselves.
+inline constexpr std::chrono::seconds kPromptly(5);
+
 // Waits until `happened` returns true. Returns false when that takes longer than `limit`.
 inline bool eventually(const std::function<bool()>& happened,
                        std::chrono::milliseconds limit = std::chrono::seconds(10)) {
@@ -272,6 +276,7 @@ struct Answer {
         Silence  // sends nothing more, but keeps the connection open
     };
     End end = End::Whole;
+    std::function<void()> between = {};  // called between two pieces
 
     static Answer events(std::vector<std::string> pieces) {
         return {.headers = {{"content-type", "text/event-stream"}}, .pieces = std::move(pieces)};
@@ -399,6 +404,7 @@ private:
             if (request.method == "HEAD") return true;
             if (!wire.send(answer.body)) return false;
             for (const auto& piece : answer.pieces) {
+                if (answer.between && &piece != &answer.pieces.front()) answer.between();
                 if (answer.pause.count() > 0 && wire.closes_within(answer.pause)) return false;
                 char size[20];
                 std::snprintf(size, sizeof size, "%zx\r\n", piece.size());

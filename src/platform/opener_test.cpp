@@ -50,10 +50,10 @@ TEST_F(Opener, RunsAScriptInATerminalFromAnyPath) {
     ASSERT_TRUE(platform::launch_in_terminal(folder / "run '1'", folder / odd, environment));
     EXPECT_EQ(core::read_text(folder / "run '1'.ran"), in_folder(odd.c_str()) + "\n");
 
-    install("xdg-terminal-exec", "exec sleep 2");
-    const auto before = std::chrono::steady_clock::now();
+    // This terminal stays open until the test closes it.
+    install("xdg-terminal-exec", "until [ -e \"$0.closed\" ]; do sleep 0.01; done");
     EXPECT_TRUE(platform::launch_in_terminal("/a", "/", environment));
-    EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::milliseconds(1500));
+    core::write_text(folder / "xdg-terminal-exec.closed", "");
 
     install("xdg-terminal-exec", "exit 1");
     EXPECT_FALSE(platform::launch_in_terminal("/a", "/", environment));

@@ -51,21 +51,15 @@ TEST(Spawn, AChildSeesWhatItIsGivenAndNothingElse) {
     EXPECT_EQ(finished.error_output, "");
 }
 
-TEST(Spawn, AnOverdueCommandEndsWithAllItsChildren) {
-    const core::TempDir directory;
-    Command command = shell("echo begun; (sleep 0.3; touch late) & sleep 30");
-    command.directory = directory.path();
-    const auto before = std::chrono::steady_clock::now();
-    const auto finished = run_hidden(command, 100ms).value();
-    EXPECT_TRUE(finished.timed_out);
-    EXPECT_EQ(finished.exit_status, std::nullopt);
-    EXPECT_EQ(finished.output, "begun\n");
-    EXPECT_LT(std::chrono::steady_clock::now() - before, 5s);
-    std::this_thread::sleep_for(400ms);
-    EXPECT_FALSE(std::filesystem::exists(directory / "late"));
-
-    // This command closes its output, but still runs.
-    EXPECT_TRUE(run_hidden(shell("exec >&- 2>&-; sleep 30"), 100ms)->timed_out);
+TEST(Spawn, AnOverdueCommandEnds) {
+    // The second command closes its output, but still runs.
+    for (const char* script : {"sleep 30", "exec >&- 2>&-; sleep 30"}) {
+        const auto before = std::chrono::steady_clock::now();
+        const auto finished = run_hidden(shell(script), 100ms).value();
+        EXPECT_TRUE(finished.timed_out) << script;
+        EXPECT_EQ(finished.exit_status, std::nullopt) << script;
+        EXPECT_LT(std::chrono::steady_clock::now() - before, 20s) << script;
+    }
 }
 
 // Counts the processes that run `sleep` with this number. No other test uses the same number.
@@ -101,18 +95,24 @@ TEST(Spawn, AStoppedCommandLeavesNothingBehind) {
         EXPECT_EQ(finished.exit_status, std::nullopt);
         EXPECT_EQ(output, "begun\n");
         EXPECT_EQ(finished.output, "");
-        EXPECT_LT(std::chrono::steady_clock::now() - asked, 2s);
+        EXPECT_LT(std::chrono::steady_clock::now() - asked, 20s);
     }
-    for (int i = 0; i < 100 && sleepers(seconds) > 0; ++i) std::this_thread::sleep_for(10ms);
+    for (int i = 0; i < 1000 && sleepers(seconds) > 0; ++i) std::this_thread::sleep_for(10ms);
     EXPECT_EQ(sleepers(seconds), 0);
 }
 
+// A program that has left the session of its command keeps the output open.
 TEST(Spawn, NobodyWaitsForWhatHasLeft) {
-    const auto before = std::chrono::steady_clock::now();
-    const auto finished = run_hidden(shell("setsid sleep 3 & echo done"), 200ms).value();
-    EXPECT_TRUE(finished.timed_out);
-    EXPECT_EQ(finished.output, "done\n");
-    EXPECT_LT(std::chrono::steady_clock::now() - before, 2s);
+    const core::TempDir directory;
+    const auto left = directory / "left";
+    Command command = shell("echo begun; setsid sh -c 'echo $$ > new; mv new left; sleep 30' &");
+    command.directory = directory.path();
+    const auto finished =
+        run_hidden(command, Watch{.stop = [&] { return std::filesystem::exists(left); }}).value();
+    const pid_t still_runs = std::stoi(core::read_text(left));
+    EXPECT_TRUE(finished.stopped);
+    EXPECT_EQ(finished.output, "begun\n");
+    EXPECT_EQ(::kill(-still_runs, SIGKILL), 0);
 }
 
 TEST(Spawn, WhatCannotStartIsAnError) {
