@@ -53,6 +53,15 @@ private:
         at_ = text_.size();
     }
 
+    // Skips a backslash at the end of a line. bash joins the next line to this one before it reads
+    // any signs. So "$" here and "(" there are "$(", which this class doesn't see.
+    void join_lines() {
+        const char before = at_ > 0 ? text_[at_ - 1] : depth_ > 0 ? '(' : '\n';
+        const bool may_go_on = std::string_view("$<>(.").find(before) != std::string_view::npos;
+        at_ += 2;
+        if (may_go_on && !is_blank(here())) result_.understood = false;
+    }
+
     ShellWord read_word();
     void read_single_quoted(ShellWord& word);
     void read_dollar(ShellWord& word, bool in_quotes);
@@ -89,7 +98,7 @@ void Reader::read_commands(bool in_parentheses) {
         if (is_blank(c)) {
             ++at_;
         } else if (at("\\\n")) {
-            at_ += 2;
+            join_lines();
         } else if (c == '#') {
             at_ = std::min(text_.find('\n', at_), text_.size());
         } else if (redirects || at("&>")) {
@@ -137,8 +146,10 @@ ShellWord Reader::read_word() {
         } else if (c == '\\') {
             if (at_ + 1 == text_.size()) {
                 give_up();
+            } else if (here(1) == '\n') {
+                join_lines();
             } else {
-                if (here(1) != '\n') word.text += here(1);
+                word.text += here(1);
                 word_has_quotes_ = true;
                 at_ += 2;
             }
@@ -185,11 +196,12 @@ void Reader::read_quoted(ShellWord& word, bool in_quotes) {
             read_backquoted(word);
         } else {
             const char next = here(1);
+            if (c == '\\' && next == '\n') {
+                join_lines();
+                continue;
+            }
             if (c == '\\' && (next == '$' || next == '`' || next == '"' || next == '\\')) ++at_;
-            if (c == '\\' && next == '\n')
-                ++at_;
-            else
-                word.text += here();
+            word.text += here();
             ++at_;
         }
     }
@@ -236,8 +248,9 @@ void Reader::read_backquoted(ShellWord& word) {
     const std::size_t begin = at_;
     std::string inside;
     for (++at_; !at_end() && here() != '`'; ++at_) {
+        const bool joins_lines = at("\\\n");
         if (here() == '\\' && here(1) != '\0') ++at_;
-        inside += here();
+        if (!joins_lines) inside += here();
     }
     if (at_end()) return give_up();
     ++at_;
@@ -306,7 +319,11 @@ void Reader::read_redirection(ShellCommand& command) {
     const std::string_view sign =
         *std::find_if(kSigns.begin(), kSigns.end(), [&](auto sign) { return at(sign); });
     at_ += sign.size();
-    while (is_blank(here()) || at("\\\n")) at_ += is_blank(here()) ? 1 : 2;
+    while (is_blank(here()) || at("\\\n"))
+        if (is_blank(here()))
+            ++at_;
+        else
+            join_lines();
     ShellWord target = read_word();
     if (sign == "<<" || sign == "<<-") {
         result_.only_commands = false;
