@@ -187,6 +187,19 @@ TEST_F(ClientEnvironmentTest, OfTwoConfigurationsEachGivesBackItsOwn) {
     EXPECT_EQ(shell_file(), original);
 }
 
+// After a trial in "/tmp", another user can make the deleted folder anew, with a record in it.
+TEST_F(ClientEnvironmentTest, TheRecordOfAnotherUserSetsNoVariables) {
+    Situation trial = situation;
+    trial.config_dir = home / "trial";
+    fs::create_directories(trial.config_dir);
+    ASSERT_TRUE(apply_profile(trial, "claude-code", {.skill = false}));
+    constexpr uid_t kNobody = 65534;
+    if (::chown(trial.config_dir.c_str(), kNobody, -1) != 0)
+        GTEST_SKIP() << "only root can give a folder to another user";
+    ASSERT_TRUE(uninstall_for(situation, "all"));
+    EXPECT_FALSE(fs::exists(home / ".bashrc"));
+}
+
 // The configuration is gone after a reset, or when the user has deleted the folder of a trial.
 TEST_F(ClientEnvironmentTest, WithoutItsConfigurationATakeoverIsGivenBack) {
     const std::string original = "export ANTHROPIC_API_KEY=vendor\n",

@@ -1,5 +1,8 @@
 #include "takeover/handed_out.hpp"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <set>
 
@@ -67,10 +70,23 @@ core::Result<void> HandedOutValues::save() const {
     return error ? core::system_error(error.value()) : core::Result<void>();
 }
 
+std::vector<fs::path> other_configurations(const User& user) {
+    const auto owner = [](const fs::path& path) -> std::optional<uid_t> {
+        struct stat status {};
+        return ::stat(path.c_str(), &status) == 0 ? std::optional(status.st_uid) : std::nullopt;
+    };
+    std::vector<fs::path> folders;
+    for (const auto& programs : folders_put_on_path(user)) {
+        const fs::path folder = programs.parent_path();
+        const auto of_folder = owner(folder);
+        if (of_folder && (of_folder == ::geteuid() || of_folder == owner(user.home)))
+            folders.push_back(folder);
+    }
+    return folders;
+}
+
 std::vector<LivingTakeover> living_takeovers(const fs::path& config_dir, const User& user) {
-    // Lines in start-up files name the folders of the configurations that wrote them.
-    std::vector<fs::path> known;
-    for (const auto& folder : folders_put_on_path(user)) known.push_back(folder.parent_path());
+    std::vector<fs::path> known = other_configurations(user);
     known.push_back(settings::standard_config_dir(user.home));
     const fs::path own = fs::absolute(config_dir);
     known.push_back(own);

@@ -64,6 +64,11 @@ private:
     std::vector<HandedOut> agents_;
 };
 
+// Returns the folders of other configurations that have taken over agents. Lines in start-up files
+// name them. A folder of another user is left out: in "/tmp", for example, anyone may put a record
+// where an old configuration was.
+std::vector<std::filesystem::path> other_configurations(const User& user);
+
 struct LivingTakeover {
     std::filesystem::path config_dir;  // an absolute path
     HandedOut given;

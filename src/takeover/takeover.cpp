@@ -237,8 +237,7 @@ void refresh_record(const Situation& situation, std::string_view id) {
 KnownValue written_by_earlier_versions(const Situation& situation) {
     std::vector<HandedOutValues> records{HandedOutValues(situation.config_dir)};
     const bool by_look = lacks_record(situation, records[0]);
-    for (const auto& folder : folders_put_on_path(situation.user))
-        records.emplace_back(folder.parent_path());
+    for (const auto& folder : other_configurations(situation.user)) records.emplace_back(folder);
     return [by_look, config = situation.config, records = std::move(records)](
                const std::string& name, const std::string& value) {
         return std::ranges::any_of(records,
