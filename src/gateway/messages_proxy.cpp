@@ -59,8 +59,8 @@ std::string native_body(const ProxyRequest& request, const settings::ProviderCon
     protocol::rewrite_model(body, provider.model_name, request.effects.default_max_tokens,
                             request.request_id);
     const auto* vendor = settings::vendor_of(provider);
-    json::value history = protocol::fit_messages_history(body.find("messages"),
-                                                         vendor && vendor->wants_thoughts_back);
+    json::value history = protocol::fit_messages_history(
+        body.find("messages"), vendor && vendor->wants_thoughts_back);
     if (!history.is_null()) body.set("messages", std::move(history));
     apply_rule_body_fields(body, request.effects, request.request_id);
     protocol::apply_dialect(body, dialect);
@@ -122,7 +122,8 @@ net::Task<core::Result<Outcome>> answer_message_by_chat(const ProxyRequest& requ
     if (request.wants_stream) {
         answered.body = convert(std::move(*chat),
                                 std::make_shared<protocol::MessagesStream>(
-                                    request.model, protocol::messages_tools(request.body.json())));
+                                    request.model, protocol::messages_tools(request.body.json()),
+                                    attempt.provider.api_key));
         co_return Outcome(std::move(answered));
     }
     const auto text = co_await net::read_all(**chat);

@@ -105,6 +105,20 @@ TEST_F(SameForAllClients, WhatAVendorAddsToACallComesBackWithIt) {
     EXPECT_THAT(second.requests().back().body, Not(HasSubstr("extra_content")));
 }
 
+TEST_F(SameForAllClients, AKeyInALateErrorIsMasked) {
+    const std::string key = "sk-very-secret";
+    gateway.set([&](auto& config) { config.providers[0].api_key = key; });
+    first.answers(
+        {Answer::events({"data: {\"choices\":[{\"delta\":{\"content\":\"Hi\"}}]}\n\n",
+                         "data: {\"error\":{\"message\":\"bad key " + key + "\"}}\n\n"})});
+    for (const auto& client : {kQuestions[1], kQuestions[2]}) {
+        const core::LogCapture log;
+        const std::string body = R"({"stream":true,)" + std::string(client.body).substr(1);
+        EXPECT_THAT(gateway.post(client.path, body).body, HasSubstr("bad key sk-v****cret"));
+        EXPECT_TRUE(log.has("error=bad key sk-v****cret")) << client.path;
+    }
+}
+
 // Returns all that the model reads, in its order.
 std::vector<std::string> words_of(const Request& request) {
     std::vector<std::string> words;

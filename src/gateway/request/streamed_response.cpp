@@ -13,9 +13,10 @@ void StreamedResponse::open() {
     if (!std::exchange(is_open_, true)) early_words_->say(stream_->start());
 }
 
-net::BodyPtr StreamedResponse::tell(net::BodyPtr chat, protocol::ChatToolMeta tools) {
+net::BodyPtr StreamedResponse::tell(net::BodyPtr chat, protocol::ChatToolMeta tools,
+                                    std::string secret) {
     open();
-    stream_->offer(std::move(tools));
+    stream_->offer(std::move(tools), std::move(secret));
     return convert(std::move(chat), stream_);
 }
 

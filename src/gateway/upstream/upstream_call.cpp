@@ -222,12 +222,13 @@ Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
 Failed broken_answer(const ProxyRequest& request, const Attempt& attempt, const core::Error& error,
                      const policy::FailureClass& meaning) {
     const bool for_codex = request.protocol == protocol::ClientProtocol::Responses;
+    const std::string message = core::mask_secret_in(error.message, attempt.provider.api_key);
     log::warning(for_codex ? "读取 Codex 上游流失败" : "读取上游回复失败",
                  {{"request_id", request.request_id},
                   {"provider", attempt.provider.name},
-                  {"error", error.message}});
+                  {"error", message}});
     Failed failed{meaning, "", policy::describe(meaning)};
-    failed.refusal.text = error.message;
+    failed.refusal.text = message;
     return failed;
 }
 
