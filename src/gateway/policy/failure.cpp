@@ -125,6 +125,10 @@ bool is_about_context_length(std::string_view refusal) {
         kOfVendors, [&](std::string_view words) { return core::contains(refusal, words); });
 }
 
+bool is_about_bad_call(std::string_view refusal) {
+    return core::contains(refusal, "tool_use_failed");  // Groq
+}
+
 FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock) {
     // This comes before the status, because some upstreams report a conversation that is too long
     // as 429 or 500.
@@ -137,6 +141,8 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
     const std::string refusal = core::ascii_lower(answer.body);
     // Many vendors report a wrong key with a status that means something else.
     if (answer.status != 429 && is_about_key(refusal)) return elsewhere(NoticeKind::Auth);
+
+    if (is_about_bad_call(refusal)) return Switch{NoticeKind::UpstreamDown};
 
     const auto retry = [&](seconds otherwise, RetryReason reason) {
         const auto named = retry_after_hint(answer.retry_after, answer.body, clock);

@@ -76,6 +76,9 @@ bool is_about_key(std::string_view refusal);
 bool is_about_model(std::string_view refusal);
 // Whether the conversation is longer than the model can read.
 bool is_about_context_length(std::string_view refusal);
+// Whether the vendor refuses the tool call that its own model wrote. The model often does better
+// when it is asked again.
+bool is_about_bad_call(std::string_view refusal);
 
 // Returns a text like "Terminal(Auth)" or "Retryable { retry_after: 2s, reason: Quota }". A
 // strategy box remembers a member's failure under this text.

@@ -46,8 +46,20 @@ net::Task<core::Result<UpstreamAnswer>> RewritingCall::send() {
         if (answer && answer->ok() && !was_trouble_)
             if (const auto lasting = protocol::lasting_part(dialect_, known_); lasting != known_)
                 request_.state.remember_dialect(attempt_.provider, endpoint_, lasting);
-        if (!answer || answer->ok() || !rewrite_after(*answer)) co_return answer;
+        if (!answer || answer->ok()) co_return answer;
+        if (!asks_again_after(*answer) && !rewrite_after(*answer)) co_return answer;
     }
+}
+
+// Returns true when the same request can be sent again.
+bool RewritingCall::asks_again_after(const UpstreamAnswer& refused) {
+    constexpr int kMostBadCalls = 3;
+    if (!policy::is_about_bad_call(refused.error) || ++bad_calls_ == kMostBadCalls) return false;
+    core::log::warning("上游拒绝了模型写错的工具调用，再问一次",
+                       {{"request_id", request_.request_id},
+                        {"provider", attempt_.provider.name},
+                        {"model", attempt_.provider.model_name}});
+    return true;
 }
 
 // Returns true when the request was rewritten and can be sent again.

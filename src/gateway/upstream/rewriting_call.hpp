@@ -36,6 +36,7 @@ protected:
     protocol::Dialect dialect_;
 
 private:
+    bool asks_again_after(const UpstreamAnswer& refused);
     bool rewrite(const protocol::Dialect& dialect);
     bool rewrite_after(const UpstreamAnswer& refused);
 
@@ -44,6 +45,7 @@ private:
     net::SharedText body_;
     std::string latest_refusal_;
     int rewrites_ = 0;
+    int bad_calls_ = 0;         // how often the model wrote a call that the upstream refused
     bool was_trouble_ = false;  // the refusal may have been temporary, so no dialect is remembered
 };
 

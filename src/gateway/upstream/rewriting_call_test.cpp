@@ -94,6 +94,17 @@ TEST_F(RewritingCalls, LittleMoneyLimitsOneAnswerOnly) {
     }
 }
 
+TEST_F(RewritingCalls, AModelThatWroteABadCallIsAskedAgain) {
+    const Answer bad_call{400, R"({"error":{"message":"Failed to call a function. Please adjust )"
+                               R"(your prompt.","code":"tool_use_failed"}})"};
+    upstream.answers({bad_call, bad_call, {200, kAnswer}});
+    EXPECT_THAT(chat(R"({"messages":[]})"), HasSubstr("Hello"));
+    EXPECT_EQ(upstream.new_requests(), 3u);
+    upstream.answers({bad_call});
+    EXPECT_THAT(chat(R"({"messages":[]})"), testing::StartsWith("Switch(UpstreamDown)"));
+    EXPECT_EQ(upstream.new_requests(), 3u);
+}
+
 // Upstreams repeat parts of the request or of the model's answer. These are not their own words.
 TEST_F(RewritingCalls, WhatARefusalRepeatsIsNotRead) {
     const std::string words = "images are not supported: the context window ends, 余额不足";
