@@ -60,7 +60,7 @@ std::string native_body(const ProxyRequest& request, const settings::ProviderCon
                             request.request_id);
     const auto* vendor = settings::vendor_of(provider);
     json::value history = protocol::fit_messages_history(
-        body.find("messages"), vendor && vendor->wants_thoughts_back);
+        body.find("messages"), vendor && vendor->wants_thoughts_back, dialect.refused_thoughts);
     if (!history.is_null()) body.set("messages", std::move(history));
     apply_rule_body_fields(body, request.effects, request.request_id);
     protocol::apply_dialect(body, dialect);

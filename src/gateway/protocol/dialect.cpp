@@ -231,6 +231,12 @@ bool is_schema(const json::value* response_format) {
     return core::as_text(core::find(response_format, "type")) == "json_schema";
 }
 
+// Whether a refusal was about one picture, or about pictures of one kind.
+bool is_about_one(Pictures shown) {
+    return shown == Pictures::UsualOnes || shown == Pictures::AllButLargest ||
+           shown == Pictures::AllButLatest;
+}
+
 // Reads one refusal and collects the dialects that fit it.
 class Proposals {
 public:
@@ -252,7 +258,7 @@ public:
         read_thoughts();
         if (!refused_.as_messages) read_calls();
         for (const Pictures pictures : pictures_after(refused_.pictures, refusal_))
-            propose(&Dialect::pictures, pictures);
+            show_pictures(pictures);
         leave_out_members(wants_old_limit);
         if (names({"role", "system message", "角色"})) propose(&Dialect::plain_roles, true);
         return std::move(dialects_);
@@ -307,11 +313,25 @@ private:
         if (refused_.as_messages && names({"thinking", "signature"})) {
             propose(&Dialect::thoughts, Thoughts::Elsewhere);
             propose(&Dialect::thoughts, Thoughts::Demanded);
+            if (names({"signature"})) {
+                ThoughtSet refused = signed_thoughts(core::find(&sent_, "messages"));
+                refused.insert(refused_.refused_thoughts.begin(), refused_.refused_thoughts.end());
+                propose(&Dialect::refused_thoughts, refused);
+            }
         } else if (!refused_.as_messages && names({kThoughts}) &&
                    !is_refused_in_messages(kThoughts, message_)) {
             propose(&Dialect::thoughts, Thoughts::Demanded);
             propose(&Dialect::thoughts, Thoughts::Elsewhere);
         }
+    }
+
+    void show_pictures(Pictures shown) {
+        Dialect dialect = refused_;
+        dialect.pictures = shown;
+        if (is_about_one(shown))
+            for (const char* place : {"messages", "input"})
+                dialect.refused_pictures.merge(hidden_pictures(core::find(&sent_, place), shown));
+        if (dialect != refused_) dialects_.push_back(std::move(dialect));
     }
 
     void read_calls() {
@@ -351,6 +371,8 @@ private:
             if (key == "output_config") members.insert("response_format");
         }
         if (names({"thinking.type", "adaptive"})) dialect.knows_adaptive_thinking = false;
+        // Another vendor's model began this turn. The next turn may have thoughts again.
+        if (names({"must start with a thinking block"})) dialect.left_out.insert("thinking");
         if (dialect != refused_) dialects_.push_back(std::move(dialect));
     }
 
@@ -388,6 +410,7 @@ Dialect lasting_part(const Dialect& worked, const Dialect& known) {
     if (worked.signed_calls) lasting.unknown_in_messages.erase(kSignature);
     if (worked.pictures != Pictures::None && worked.pictures != Pictures::NoneOfTools)
         lasting.pictures = known.pictures;
+    if (!is_about_one(worked.pictures)) lasting.refused_pictures = known.refused_pictures;
     return lasting;
 }
 
@@ -406,9 +429,14 @@ void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted) {
         json::array changed = *messages;
         if (change(changed)) body.set("messages", std::move(changed));
     };
-    set_messages(hide_pictures(body.find("messages"), dialect.pictures));
-    if (json::value input = hide_pictures(body.find("input"), dialect.pictures); !input.is_null())
-        body.set("input", std::move(input));
+    for (const char* place : {"messages", "input"}) {
+        const auto hide = [&](const auto& pictures) {
+            json::value changed = hide_pictures(body.find(place), pictures);
+            if (!changed.is_null()) body.set(place, std::move(changed));
+        };
+        hide(dialect.refused_pictures);
+        if (!is_about_one(dialect.pictures)) hide(dialect.pictures);
+    }
     if (converted && !dialect.as_messages) set_messages(fit_for_chat(body.find("messages")));
     if (const auto* messages = core::as_array(body.find("messages"));
         messages && dialect.plain_roles)

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "gateway/protocol/messages_history.hpp"
 #include "gateway/protocol/pictures.hpp"
 #include "gateway/protocol/request_body.hpp"
 
@@ -50,6 +51,8 @@ struct Dialect {
     std::optional<std::uint64_t> highest_limit = std::nullopt;  // for an answer, in tokens
     std::optional<Window> window = std::nullopt;
     Pictures pictures = Pictures::All;
+    PictureSet refused_pictures{};
+    ThoughtSet refused_thoughts{};
 
     // Members that are only left out of the refused request. The upstream refused their value, and
     // other requests may have a better one.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/text.hpp"
 #include "gateway/protocol/tool_names.hpp"
 
 namespace ravo::protocol {
@@ -16,17 +17,40 @@ const char* id_member(const json::value& block) {
     return type == "tool_use" ? "id" : type == "tool_result" ? "tool_use_id" : nullptr;
 }
 
+// Returns the signature of thoughts, or an empty text. Secret thoughts are only a signature.
+std::string_view signature_of(const json::value& block) {
+    const auto type = as_text(find(&block, "type"));
+    const char* member = type == "thinking" ? "signature" : "data";
+    if (type != "thinking" && type != "redacted_thinking") return "";
+    return as_text(find(&block, member)).value_or("");
+}
+
+std::size_t number_of(std::string_view signature) {
+    return std::hash<std::string_view>()(signature);
+}
+
 }  // namespace
 
-json::value fit_messages_history(const json::value* messages, bool keep_unsigned_thoughts) {
-    const auto lacks = [](const json::value& block, const char* member) {
-        return as_text(find(&block, member)).value_or("").empty();
-    };
-    // Whether vendors refuse a block. Empty texts come from answers without a word.
+ThoughtSet signed_thoughts(const json::value* messages) {
+    ThoughtSet thoughts;
+    const auto* list = core::as_array(messages);
+    for (std::size_t i = 0; list && i < list->size(); ++i)
+        if (const auto* blocks = core::as_array(find(&(*list)[i], "content")))
+            for (const auto& block : *blocks)
+                if (const auto signature = signature_of(block); !signature.empty())
+                    thoughts.insert(number_of(signature));
+    return thoughts;
+}
+
+json::value fit_messages_history(const json::value* messages, bool keep_unsigned_thoughts,
+                                 const ThoughtSet& refused) {
+    // Whether vendors refuse a block. Texts without a word come from Chat Completions upstreams.
     const auto is_refused = [&](const json::value& block) {
         const auto type = as_text(find(&block, "type"));
-        if (type == "thinking") return !keep_unsigned_thoughts && lacks(block, "signature");
-        return type == "text" && lacks(block, "text");
+        if (type == "text") return core::trim(as_text(find(&block, "text")).value_or("")).empty();
+        const auto signature = signature_of(block);
+        if (type == "thinking" && signature.empty()) return !keep_unsigned_thoughts;
+        return !refused.empty() && refused.contains(number_of(signature));
     };
     const auto has_other_id = [](const json::value& block) {
         const char* member = id_member(block);

@@ -5,12 +5,21 @@
 // of these.
 #pragma once
 
+#include <set>
+
 #include "core/json.hpp"
 
 namespace ravo::protocol {
 
-// Returns the repaired `messages`, or null when nothing is wrong. `keep_unsigned_thoughts` is for
-// vendors that sign nothing but want their thoughts back.
-json::value fit_messages_history(const json::value* messages, bool keep_unsigned_thoughts);
+// Picks out thoughts that a vendor refuses, because another vendor has signed them. Contains a
+// number for each signature.
+using ThoughtSet = std::set<std::size_t>;
+// Returns the signed thoughts in these messages.
+ThoughtSet signed_thoughts(const json::value* messages);
+
+// Returns the repaired `messages`, without the `refused` thoughts, or null when nothing is wrong.
+// `keep_unsigned_thoughts` is for vendors that sign nothing but want their thoughts back.
+json::value fit_messages_history(const json::value* messages, bool keep_unsigned_thoughts,
+                                 const ThoughtSet& refused = {});
 
 }  // namespace ravo::protocol

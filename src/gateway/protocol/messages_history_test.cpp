@@ -36,5 +36,18 @@ TEST(MessagesHistory, HoldsNothingThatVendorsRefuse) {
     EXPECT_EQ(fit("{}"), "null");
 }
 
+TEST(MessagesHistory, LacksThoughtsThatAnotherVendorHasSigned) {
+    const json::value old = parsed(R"([{"role":"assistant","content":[
+        {"type":"thinking","thinking":"Hm","signature":"a"},{"type":"redacted_thinking","data":"b"},
+        {"type":"text","text":"Hi"}]}])");
+    json::value now = old;
+    now.get_array().push_back(parsed(
+        R"({"role":"assistant","content":[{"type":"thinking","thinking":"Hm","signature":"c"}]})"));
+    EXPECT_EQ(core::write_sorted(fit_messages_history(&now, false, signed_thoughts(&old))),
+              R"([{"content":[{"text":"Hi","type":"text"}],"role":"assistant"},)"
+              R"({"content":[{"signature":"c","thinking":"Hm","type":"thinking"}],)"
+              R"("role":"assistant"}])");
+}
+
 }  // namespace
 }  // namespace ravo::protocol

@@ -1,6 +1,7 @@
 #include "gateway/protocol/pictures.hpp"
 
 #include <algorithm>
+#include <functional>
 #include <utility>
 
 #include "core/text.hpp"
@@ -38,6 +39,7 @@ Source source_of(const json::value& part) {
     const json::value* source = find(&part, "source");
     if (const auto data = as_text(find(source, "data")))
         return {as_text(find(source, "media_type")).value_or(""), *data};
+    if (const auto address = as_text(find(source, "url"))) return {"", *address};
     const json::value* url = find(&part, "image_url");
     const auto address = as_text(url && url->is_object() ? find(url, "url") : url).value_or("");
     const auto data = read_data_url(address);
@@ -103,6 +105,61 @@ void join_texts(json::array& messages) {
     }
 }
 
+std::size_t number_of(const json::value& picture) {
+    return std::hash<std::string_view>()(source_of(picture).data);
+}
+
+// Tells for one picture after the other whether it is hidden. The second argument is true if a tool
+// returned the picture.
+using Choice = std::function<bool(const json::value&, bool)>;
+
+Choice choice_of(json::array& messages, Pictures shown) {
+    std::size_t count = 0, largest = 0, most = 0;
+    each_picture(messages, [&](const json::value& part, bool) {
+        ++count;
+        if (const auto size = source_of(part).data.size(); size > most) {
+            most = size;
+            largest = count;
+        }
+    });
+    return [=, at = std::size_t(0)](const json::value& part, bool of_tool) mutable {
+        ++at;
+        switch (shown) {
+            case Pictures::All:
+                return false;
+            case Pictures::UsualOnes:
+                return !is_usual(source_of(part));
+            case Pictures::AllButLargest:
+                return at == largest;
+            case Pictures::AllButLatest:
+                return at == count;
+            case Pictures::OnlyLatest:
+                return at != count;
+            case Pictures::NoneOfTools:
+                return of_tool;
+            case Pictures::NoneNow:
+            case Pictures::None:
+                return true;
+        }
+        return true;
+    };
+}
+
+// Replaces pictures with words. Returns whether anything has changed.
+bool hide(json::array& messages, const Choice& is_hidden) {
+    bool changed = false, for_chat = false;
+    each_picture(messages, [&](json::value& part, bool of_tool) {
+        if (!is_hidden(part, of_tool)) return;
+        const std::string type(*as_text(find(&part, "type")));
+        for_chat = for_chat || type == "image_url";
+        part = chat_text_part(kHiddenPicture);
+        if (type == "input_image") part.get_object()["type"] = "input_text";
+        changed = true;
+    });
+    if (for_chat) join_texts(messages);
+    return changed;
+}
+
 }  // namespace
 
 json::object chat_text_part(std::string_view text) {
@@ -149,47 +206,27 @@ json::value as_content(json::array parts) {
 json::value hide_pictures(const json::value* messages, Pictures shown) {
     if (shown == Pictures::All || !any_part(messages, is_picture)) return nullptr;
     json::array changed = messages->get_array();
-    std::size_t count = 0, largest = 0, most = 0, at = 0, hidden = 0;
-    bool for_chat = false;
-    each_picture(changed, [&](const json::value& part, bool) {
-        ++count;
-        if (const auto size = source_of(part).data.size(); size > most) {
-            most = size;
-            largest = count;
-        }
+    return hide(changed, choice_of(changed, shown)) ? json::value(std::move(changed)) : nullptr;
+}
+
+PictureSet hidden_pictures(const json::value* messages, Pictures shown) {
+    PictureSet hidden;
+    if (!any_part(messages, is_picture)) return hidden;
+    json::array list = messages->get_array();
+    const auto is_hidden = choice_of(list, shown);
+    each_picture(list, [&](const json::value& part, bool of_tool) {
+        if (is_hidden(part, of_tool)) hidden.insert(number_of(part));
     });
-    const auto is_hidden = [&](const json::value& part, bool of_tool) {
-        switch (shown) {
-            case Pictures::All:
-                return false;
-            case Pictures::UsualOnes:
-                return !is_usual(source_of(part));
-            case Pictures::AllButLargest:
-                return at == largest;
-            case Pictures::AllButLatest:
-                return at == count;
-            case Pictures::OnlyLatest:
-                return at != count;
-            case Pictures::NoneOfTools:
-                return of_tool;
-            case Pictures::NoneNow:
-            case Pictures::None:
-                return true;
-        }
-        return true;
+    return hidden;
+}
+
+json::value hide_pictures(const json::value* messages, const PictureSet& refused) {
+    if (refused.empty() || !any_part(messages, is_picture)) return nullptr;
+    json::array changed = messages->get_array();
+    const auto is_refused = [&](const json::value& part, bool) {
+        return refused.contains(number_of(part));
     };
-    each_picture(changed, [&](json::value& part, bool of_tool) {
-        ++at;
-        if (!is_hidden(part, of_tool)) return;
-        const std::string type(*as_text(find(&part, "type")));
-        for_chat = for_chat || type == "image_url";
-        part = chat_text_part(kHiddenPicture);
-        if (type == "input_image") part.get_object()["type"] = "input_text";
-        ++hidden;
-    });
-    if (hidden == 0) return nullptr;
-    if (for_chat) join_texts(changed);
-    return changed;
+    return hide(changed, is_refused) ? json::value(std::move(changed)) : nullptr;
 }
 
 json::value fit_for_chat(const json::value* messages) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -50,6 +51,14 @@ enum class Pictures {
 // Replaces the other pictures with words, in messages or items of any protocol. Returns null when
 // nothing changes.
 json::value hide_pictures(const json::value* messages, Pictures shown);
+
+// Picks out refused pictures, so that later requests can leave them out at once. Contains a number
+// for each picture, made from its data.
+using PictureSet = std::set<std::size_t>;
+// Returns the pictures that hide_pictures would replace.
+PictureSet hidden_pictures(const json::value* messages, Pictures shown);
+// Replaces these pictures with words. Returns null when nothing changes.
+json::value hide_pictures(const json::value* messages, const PictureSet& refused);
 
 // Moves pictures from the results of tools into a message after the results, where Chat Completions
 // accept them. Replaces documents with words, because few vendors accept documents. Returns null

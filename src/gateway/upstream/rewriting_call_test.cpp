@@ -94,6 +94,26 @@ TEST_F(RewritingCalls, LittleMoneyLimitsOneAnswerOnly) {
     }
 }
 
+// A broken picture stays in the conversation. It must not cost a refusal for each request.
+TEST_F(RewritingCalls, ARefusedPictureIsLeftOutOfLaterRequestsToo) {
+    upstream.answers([](const Request& request) {
+        return core::contains(request.body, "image/gif") ? Answer{400, "Invalid image format: gif"}
+                                                         : Answer{200, kAnswer};
+    });
+    const auto picture = [](std::string_view data) {
+        return R"({"type":"image_url","image_url":{"url":"data:image/)" + std::string(data) +
+               R"("}})";
+    };
+    const std::string old = picture("gif;base64,AAAA"), later = picture("png;base64,BBBB");
+    for (const auto& [pictures, times] :
+         {std::pair(old, 2u), std::pair(old, 1u), std::pair(old + "," + later, 1u)}) {
+        EXPECT_THAT(chat(R"({"messages":[{"role":"user","content":[)" + pictures + "]}]}"),
+                    HasSubstr("Hello"));
+        EXPECT_EQ(upstream.new_requests(), times);
+    }
+    EXPECT_THAT(last_body(), HasSubstr("BBBB"));
+}
+
 TEST_F(RewritingCalls, AModelThatWroteABadCallIsAskedAgain) {
     const Answer bad_call{400, R"({"error":{"message":"Failed to call a function. Please adjust )"
                                R"(your prompt.","code":"tool_use_failed"}})"};
