@@ -8,6 +8,7 @@
 #include "gateway/protocol/refusal_text.hpp"
 #include "gateway/protocol/token_estimate.hpp"
 #include "gateway/protocol/tool_names.hpp"
+#include "gateway/protocol/tool_schemas.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -259,8 +260,13 @@ public:
         if (!refused_.as_messages) read_calls();
         for (const Pictures pictures : pictures_after(refused_.pictures, refusal_))
             show_pictures(pictures);
+        if (names({"function_declaration", "functiondeclaration", "function.parameters",
+                   "schema for function", "schema for tool", "input_schema",
+                   "schema conversion failed"}))
+            propose(&Dialect::plain_schemas, true);
         leave_out_members(wants_old_limit);
-        if (names({"role", "system message", "角色"})) propose(&Dialect::plain_roles, true);
+        if (names({"role", "system message", "function call turn", "角色"}))
+            propose(&Dialect::plain_roles, true);
         return std::move(dialects_);
     }
 
@@ -371,6 +377,10 @@ private:
             if (key == "output_config") members.insert("response_format");
         }
         if (names({"thinking.type", "adaptive"})) dialect.knows_adaptive_thinking = false;
+        // Some models can't be forced to call a tool.
+        if (const json::value* choice = core::find(&sent_, "tool_choice");
+            choice && core::as_text(choice) != "auto" && names({"tool_choice"}))
+            dialect.left_out.insert("tool_choice");
         // Another vendor's model began this turn. The next turn may have thoughts again.
         if (names({"must start with a thinking block"})) dialect.left_out.insert("thinking");
         if (dialect != refused_) dialects_.push_back(std::move(dialect));
@@ -449,6 +459,8 @@ void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted) {
         });
     if (dialect.as_mistral) change_messages(fit_for_mistral);
     if (dialect.signed_calls) change_messages(sign_calls);
+    if (const auto* tools = core::as_array(body.find("tools")); tools && dialect.plain_schemas)
+        body.set("tools", with_plain_schemas(*tools));
     if (!dialect.knows_schemas && is_schema(body.find("response_format")))
         body.drop("response_format");
     fit_limits(body, dialect);
