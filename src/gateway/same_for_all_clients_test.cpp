@@ -78,8 +78,9 @@ TEST_F(SameForAllClients, ARefusedMemberIsWrittenOtherwiseAndRemembered) {
 
 TEST_F(SameForAllClients, WhatAVendorAddsToACallComesBackWithIt) {
     const std::string extra = R"("extra_content":{"google":{"thought_signature":"s"}})";
+    const std::string details = R"("reasoning_details":[{"data":"s"}])";
     const std::string call =
-        R"("tool_calls":[{)" + extra +
+        details + R"(,"tool_calls":[{)" + extra +
         R"(,"id":"c","type":"function","function":{"name":"f","arguments":"{}"}}])";
     const std::string whole =
         R"({"choices":[{"finish_reason":"tool_calls","message":{)" + call + "}}]}";
@@ -97,12 +98,14 @@ TEST_F(SameForAllClients, WhatAVendorAddsToACallComesBackWithIt) {
         for (const auto& client : kQuestions) {
             ask(client);
             EXPECT_THAT(first.requests().back().body, HasSubstr(extra)) << client.path;
+            EXPECT_THAT(first.requests().back().body, HasSubstr(details)) << client.path;
         }
     }
     // Other models must not get this addition.
     gateway.set([](auto& config) { config.active_provider_id = "b"; });
     ask(kQuestions[0]);
     EXPECT_THAT(second.requests().back().body, Not(HasSubstr("extra_content")));
+    EXPECT_THAT(second.requests().back().body, Not(HasSubstr("reasoning_details")));
 }
 
 TEST_F(SameForAllClients, AKeyInALateErrorIsMasked) {

@@ -91,9 +91,12 @@ private:
 
 class Watched : public net::Body {
 public:
-    Watched(net::BodyPtr answer, bool is_events, std::string_view words,
+    Watched(net::BodyPtr answer, bool is_events, std::function<bool(std::string_view)> is_wanted,
             std::function<void(const json::value&)> see)
-        : answer_(std::move(answer)), is_events_(is_events), words_(words), see_(std::move(see)) {}
+        : answer_(std::move(answer)),
+          is_events_(is_events),
+          is_wanted_(std::move(is_wanted)),
+          see_(std::move(see)) {}
 
     net::Task<core::Result<std::string>> next() override {
         auto piece = co_await answer_->next();
@@ -110,13 +113,13 @@ public:
 
 private:
     void read(std::string_view document) const {
-        if (!core::contains(document, words_)) return;
+        if (!is_wanted_(document)) return;
         if (const auto json = core::parse_json(document)) see_(*json);
     }
 
     const net::BodyPtr answer_;
     const bool is_events_;
-    const std::string words_;
+    const std::function<bool(std::string_view)> is_wanted_;
     const std::function<void(const json::value&)> see_;
     protocol::SseLineParser lines_;
     std::string whole_;
@@ -142,7 +145,17 @@ net::BodyPtr convert(net::BodyPtr body, Converter converter) {
 
 net::BodyPtr watch_documents(net::BodyPtr answer, bool is_events, std::string_view words,
                              std::function<void(const json::value&)> see) {
-    return std::make_unique<Watched>(std::move(answer), is_events, words, std::move(see));
+    const auto has_words = [words = std::string(words)](std::string_view document) {
+        return core::contains(document, words);
+    };
+    return watch_documents(std::move(answer), is_events, has_words, std::move(see));
+}
+
+net::BodyPtr watch_documents(net::BodyPtr answer, bool is_events,
+                             std::function<bool(std::string_view)> is_wanted,
+                             std::function<void(const json::value&)> see) {
+    return std::make_unique<Watched>(std::move(answer), is_events, std::move(is_wanted),
+                                     std::move(see));
 }
 
 net::BodyPtr rename_model(net::BodyPtr answer, const std::string& model, bool hides_usage) {

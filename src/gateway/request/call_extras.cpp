@@ -1,60 +1,119 @@
 #include "gateway/request/call_extras.hpp"
 
+#include "core/text.hpp"
 #include "gateway/protocol/tool_calls.hpp"
 #include "gateway/request/bodies.hpp"
 
 namespace ravo::gateway {
 namespace {
 
-constexpr std::string_view kExtra = "extra_content";
+using core::as_text;
+using core::find;
+
+constexpr std::string_view kExtra = "extra_content";        // of a call
+constexpr std::string_view kDetails = "reasoning_details";  // of a message with calls
 
 std::string maker_of(const settings::ProviderConfig& provider) {
     return provider.id + " " + provider.model_name;
+}
+
+std::string_view id_of(const json::value& call) {
+    return as_text(find(&call, "id")).value_or("");
+}
+
+// The details of a streamed message, as far as they have arrived.
+struct StreamedDetails {
+    json::array all;
+    std::string call_id;  // of the message's first call
+
+    // Texts arrive in pieces, all other details arrive whole.
+    void add(const json::value& detail) {
+        const auto is_same = [&](const char* member) {
+            const json::value *one = find(&all.back(), member), *other = find(&detail, member);
+            return one && other && *one == *other;
+        };
+        const bool is_text = find(&detail, "text") || find(&detail, "summary");
+        if (all.empty() || !is_text || !is_same("type") || !is_same("index")) {
+            all.push_back(detail);
+            return;
+        }
+        json::object& last = all.back().get_object();
+        for (const auto& [key, piece] : detail.get_object()) {
+            json::value& whole = last[key];
+            if ((key == "text" || key == "summary") && whole.is_string() && piece.is_string())
+                whole.get_string() += piece.get_string();
+            else if (!piece.is_null())
+                whole = piece;
+        }
+    }
+};
+
+// Adds what was remembered to one message. Returns whether anything has changed.
+bool put_in(json::value& message, GivenItems& kept, const std::string& maker) {
+    json::value* calls = find(&message, "tool_calls");
+    if (!core::as_array(calls) || calls->get_array().empty()) return false;
+    bool changed = false;
+    const auto add = [&](json::value& holder, std::string_view member, std::string_view id) {
+        if (id.empty() || !holder.is_object() || find(&holder, member)) return;
+        const json::value made = kept.find(maker + std::string(member), std::string(id));
+        if (made.is_null()) return;
+        holder.get_object()[member] = *find(&made, member);
+        changed = true;
+    };
+    add(message, kDetails, id_of(calls->get_array().front()));
+    for (auto& call : calls->get_array()) add(call, kExtra, id_of(call));
+    return changed;
 }
 
 }  // namespace
 
 net::BodyPtr keep_call_extras(net::BodyPtr answer, bool is_events, GatewayState& state,
                               const settings::ProviderConfig& provider) {
-    const auto keep = [&kept = state.call_extras,
-                       maker = maker_of(provider)](const json::value& document) {
+    const auto details = std::make_shared<StreamedDetails>();
+    const auto is_wanted = [details](std::string_view document) {
+        const bool lacks_call = !details->all.empty() && details->call_id.empty();
+        return core::contains_any(document, {kExtra, kDetails}) ||
+               (lacks_call && core::contains(document, "tool_calls"));
+    };
+    const auto keep = [&kept = state.call_extras, maker = maker_of(provider)](
+                          std::string_view member, std::string_view id, const json::value& value) {
+        kept.write([&](GivenItems& items) {
+            items.keep(maker + std::string(member), json::object{{"id", id}, {member, value}});
+        });
+    };
+    const auto read = [details, keep](const json::value& document) {
         const json::value* choice = protocol::first_choice(document);
         for (const char* place : {"delta", "message"}) {
-            const auto* calls = core::as_array(core::find(choice, place, "tool_calls"));
+            const auto* more = core::as_array(find(choice, place, kDetails));
+            for (std::size_t i = 0; more && i < more->size(); ++i)
+                if ((*more)[i].is_object()) details->add((*more)[i]);
+            const auto* calls = core::as_array(find(choice, place, "tool_calls"));
             for (std::size_t i = 0; calls && i < calls->size(); ++i) {
-                const json::value* extra = core::find(&(*calls)[i], kExtra);
-                if (!extra) continue;
-                const auto id = core::as_text(core::find(&(*calls)[i], "id")).value_or("");
-                kept.write([&](GivenItems& items) {
-                    items.keep(maker, json::object{{"id", id}, {kExtra, *extra}});
-                });
+                const json::value& call = (*calls)[i];
+                if (details->call_id.empty()) details->call_id = id_of(call);
+                if (const json::value* extra = find(&call, kExtra))
+                    keep(kExtra, id_of(call), *extra);
             }
+            if ((more || calls) && !details->all.empty() && !details->call_id.empty())
+                keep(kDetails, details->call_id, details->all);
         }
     };
-    return watch_documents(std::move(answer), is_events, kExtra, keep);
+    return watch_documents(std::move(answer), is_events, is_wanted, read);
 }
 
 void put_in_call_extras(protocol::RequestEdit& chat, GatewayState& state,
                         const settings::ProviderConfig& provider) {
     const auto* messages = core::as_array(chat.find("messages"));
     if (!messages) return;
-    json::array changed;  // empty until a call has changed
-    state.call_extras.write([&](GivenItems& kept) {
+    json::array changed = state.call_extras.write([&](GivenItems& kept) {
         const std::string maker = maker_of(provider);
-        if (!kept.has_any(maker)) return;
-        for (std::size_t i = 0; i < messages->size(); ++i) {
-            const auto* calls = core::as_array(core::find(&(*messages)[i], "tool_calls"));
-            for (std::size_t k = 0; calls && k < calls->size(); ++k) {
-                const json::value& call = (*calls)[k];
-                const auto id = core::as_text(core::find(&call, "id"));
-                if (!id || core::find(&call, kExtra)) continue;
-                const json::value made = kept.find(maker, std::string(*id));
-                if (made.is_null()) continue;
-                if (changed.empty()) changed = *messages;
-                core::find(&changed[i], "tool_calls")->get_array()[k].get_object()[kExtra] =
-                    *core::find(&made, kExtra);
-            }
-        }
+        const bool has_any = kept.has_any(maker + std::string(kExtra)) ||
+                             kept.has_any(maker + std::string(kDetails));
+        if (!has_any) return json::array();
+        json::array filled = *messages;
+        bool any = false;
+        for (auto& message : filled) any |= put_in(message, kept, maker);
+        return any ? std::move(filled) : json::array();
     });
     if (!changed.empty()) chat.set("messages", std::move(changed));
 }

@@ -2,7 +2,7 @@
 //
 // Gemini signs its calls. If a client sends a call back without the signature, the next answer of
 // Gemini is bad, or there is none. Clients remove members that they don't know, so the gateway
-// remembers them for a while.
+// remembers them for a while. OpenRouter puts the signatures beside the calls, into the message.
 #pragma once
 
 #include "gateway/protocol/request_body.hpp"
