@@ -50,21 +50,16 @@ std::string closing(std::string_view tag) {
     return "</" + std::string(tag.substr(1));
 }
 
-// Whether a backquote stands before the tag. The text then only explains the tag.
-bool is_quoted(std::string_view text, std::size_t tag) {
-    return tag > 0 && text[tag - 1] == '`';
-}
-
 // Returns the next piece of thinking between tags. Without a closing tag, the thinking goes on to
 // the end of the text.
 std::optional<Thinking> next_tagged_thinking(std::string_view text, std::string_view lower,
                                              std::size_t from) {
     for (std::size_t at = from; (at = text.find('<', at)) != npos; ++at) {
-        if (is_quoted(text, at)) continue;
         for (const std::string_view tag : kTags) {
             const bool exact = text.substr(at, tag.size()) == tag;
             // Some models write "<THINK>" in capitals. They also put empty lines before the answer.
             if (!exact && (tag != kTags[0] || lower.substr(at, tag.size()) != tag)) continue;
+            if (is_inline_code(text, at)) break;  // the text only explains the tag
             std::size_t end = lower.find(closing(tag), at);
             if (end == npos) return Thinking{at, text.size()};
             end += closing(tag).size();
@@ -84,9 +79,10 @@ std::size_t end_of_untagged_thinking(std::string_view text, std::string_view low
     for (std::size_t at = lower.find("</"); at < (opened ? opened->begin : npos);
          at = lower.find("</", at + 1)) {
         while (block && block->end <= at) block = next_code_block(text, block->end);
-        if (is_quoted(text, at) || (block && block->is_closed && block->begin < at)) continue;
+        if (block && block->is_closed && block->begin < at) continue;
         for (const std::string_view tag : kTags)
-            if (lower.substr(at).starts_with(closing(tag))) answer = at + closing(tag).size();
+            if (lower.substr(at).starts_with(closing(tag)) && !is_inline_code(text, at))
+                answer = at + closing(tag).size();
     }
     return answer;
 }

@@ -4,6 +4,7 @@
 
 #include "assistant/cleaning.hpp"
 #include "assistant/code_fences.hpp"
+#include "core/json.hpp"
 #include "core/text.hpp"
 
 namespace ravo::assistant {
@@ -19,12 +20,6 @@ std::string_view trim_command(std::string_view command) {
     return core::trim(command);
 }
 
-// Whether the place is inside inline code, between two backquotes.
-bool is_inline_code(std::string_view text, std::size_t place) {
-    const std::string_view before = text.substr(0, place);
-    return std::ranges::count(before.substr(before.rfind('\n') + 1), '`') % 2 != 0;
-}
-
 // Finds the first call of a tool that only other programs have. Returns its place in the text
 // without code blocks, or `npos`. Calls in inline code don't count.
 std::size_t find_tool_call(std::string_view text) {
@@ -32,7 +27,8 @@ std::size_t find_tool_call(std::string_view text) {
     std::size_t first = std::string::npos;
     for (const std::string_view call :
          {"<|tool_call", "tool_call_start", "tool_call_end", "<tool_call", "</tool_call>",
-          "write(path=", "read(path=", "search_replace(", "apply_patch("}) {
+          "<function_calls>", "<invoke name=", "<function=", "<|python_tag|>", "[tool_calls]",
+          "tool▁call", "write(path=", "read(path=", "search_replace(", "apply_patch("}) {
         std::size_t found = lower.find(call);
         while (found != lower.npos && is_inline_code(lower, found))
             found = lower.find(call, found + 1);
@@ -41,13 +37,23 @@ std::size_t find_tool_call(std::string_view text) {
     return first;
 }
 
+// Whether the whole text is a call that the model has written as JSON.
+bool is_written_call(std::string_view text) {
+    if (!text.starts_with('{')) return false;
+    const auto call = core::parse_json(text);
+    return call && core::find(&*call, "name") &&
+           (core::find(&*call, "arguments") || core::find(&*call, "parameters"));
+}
+
 // A command that is the only code block of a text, with the words around it.
 struct OnlyCommand {
     std::string before, command, behind;
     bool is_closed;
 
+    // A quoted command is none that the model wants to run.
     bool has_form_of_action() const {
-        return core::count_characters(before) <= kLongestProse && behind.empty();
+        return core::count_characters(before) <= kLongestProse && !before.ends_with('>') &&
+               behind.empty();
     }
     bool can_run() const {
         return is_closed && !command.empty() && core::count_characters(command) <= kLongestCommand;
@@ -77,6 +83,7 @@ ModelAction parse_model_action(std::string_view reply) {
     if (const std::size_t call = find_tool_call(text); call != std::string::npos)
         return Unusable{Flaw::ToolCall,
                         clean_final_reply(outside_code_blocks(text).substr(0, call))};
+    if (is_written_call(text)) return Unusable{Flaw::ToolCall};
     if (text.empty()) return Unusable{};
     if (only && only->can_run()) return FinalReply{text, only->command};
     return FinalReply{text};

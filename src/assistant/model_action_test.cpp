@@ -36,6 +36,11 @@ TEST(ModelAction, IsASentenceOrTwoAndOneCommand) {
         {"```bash\n" + repeated(16001) + "\n```", "-"},
         {"```bash\nls", "-"},
         {"Done ✅\n```bash\nls\n```", "$ ls"},
+        {"~~~bash\nls\n~~~", "$ ls"},
+        {"```bash\n$ cd a\n$ ls\n```", "$ cd a\nls"},
+        {"1. First:\n\n   ```bash\n   cat <<E > a\n     hi\n   E\n   ```",
+         "$ cat <<E > a\n  hi\nE"},
+        {"- ```bash\n  cat <<E > a\n  hi\n  E\n  ```", "$ cat <<E > a\nhi\nE"},
     };
     for (const auto& [reply, expected] : cases) EXPECT_EQ(action(reply), expected) << reply;
     const auto run = std::get<RunCommand>(parse_model_action("I look.\n```sh\nls\n```\nexit: 0"));
@@ -55,6 +60,14 @@ TEST(ModelAction, ExplainedCommandsStandInAnAnswer) {
         {repeated(301) + "\n" + one, "? git reset --soft HEAD~1"},
         {"So:\n```bash\n```\nand then you are done", ""},
         {repeated(301) + "\n```bash\nls", ""},
+        {"> ```bash\n> rm a\n> ```", "? rm a"},
+        {"1. Write it:\n   ```bash\n   cat <<E > a\n   hi\n   E\n   ```\n2. Read it.",
+         "? cat <<E > a\nhi\nE"},
+        {"````markdown\n# Use\n```bash\nmake\n```\n````", ""},
+        {"~~~markdown\n```bash\nmake\n```\n~~~", ""},
+        {"```markdown\n# Use\n```bash\nmake\n```\nThat is all.\n```", ""},
+        {"```bash\n$ ls\na.txt\n```", ""},
+        {"\"```bash\" opens a block, \"```\" closes it.", ""},
     };
     for (const auto& [reply, command] : cases) EXPECT_EQ(action(reply), reply + command);
 }
@@ -83,6 +96,8 @@ TEST(ModelAction, WhatIsNeitherACommandNorAnAnswerKeepsItsWords) {
         {"", Flaw::Empty, ""},
         {"User Safety: safe\nSafety Categories: none", Flaw::SafetyLabels, ""},
         {"I write it.\n<|tool_call_start|>write(path='a')", Flaw::ToolCall, "I write it."},
+        {"{\"name\": \"bash\", \"arguments\": {\"command\": \"ls\"}}", Flaw::ToolCall, ""},
+        {"I look.\n<function_calls>\n<invoke name=\"bash\">", Flaw::ToolCall, "I look."},
         {"The page:\n```bash\ncat <<EOF > a.html\n<p>", Flaw::UnclosedCommand,
          "The page:\n```bash\ncat <<EOF > a.html\n<p>"},
     };
@@ -115,6 +130,8 @@ TEST(Cleaning, ThinkingIsNotForTheUser) {
         {"I could run\n```bash\nrm x\n```\nbut no.</think>\n\nHello", "Hello"},
         {"one</think>two</THINK>Hello <think>x</think>world", "Hello world"},
         {"The `</think>` tag closes it.", "The `</think>` tag closes it."},
+        {"Use `text.split(\"</think>\")[-1]`.", "Use `text.split(\"</think>\")[-1]`."},
+        {"Use `sub(\"<think>.*</think>\", \"\")`.", "Use `sub(\"<think>.*</think>\", \"\")`."},
         {"It ends so:\n```xml\n</think>\n```", "It ends so:\n```xml\n</think>\n```"},
         {"```\nnot closed\n```sh\necho '<think>x</think>'\n```",
          "```\nnot closed\n```sh\necho '<think>x</think>'\n```"},
