@@ -5,11 +5,13 @@
 #include <algorithm>
 
 #include "assistant/cleaning.hpp"
+#include "assistant/code_fences.hpp"
 #include "assistant/model_messages.hpp"
 #include "assistant/places.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/notice.hpp"
 #include "gateway/protocol/sse_lines.hpp"
+#include "gateway/protocol/tool_calls.hpp"
 #include "net/client.hpp"
 
 namespace ravo::assistant {
@@ -68,6 +70,7 @@ public:
 
     // Returns false at the end of the stream.
     bool take(std::string_view bytes) {
+        calls_tool_ = tool_calls_.push(bytes);
         for (const std::string& line : lines_.push(bytes)) {
             constexpr std::string_view kData = "data:";
             const std::string_view text = core::trim(line);
@@ -92,12 +95,15 @@ public:
 
     // Whether the text is much longer than the request allows. Such a stream may never end.
     bool is_too_long() const { return std::max(answer_.size(), reasoning_.size()) > 1024 * 1024; }
+    bool calls_tool() const { return calls_tool_; }
     std::string answer() const { return strip_thinking_blocks(answer_); }
     std::string reasoning() const { return strip_thinking_blocks(reasoning_); }
 
 private:
     const ModelCall& call_;
     protocol::SseLineParser lines_;
+    protocol::ToolCallWatch tool_calls_;
+    bool calls_tool_ = false;
     std::string answer_;
     std::string reasoning_;
 };
@@ -107,6 +113,13 @@ private:
 Result<std::string> answered(std::string answer) {
     if (const auto notice = protocol::notice_for_people(answer)) return Error{*notice};
     return answer;
+}
+
+// Returns an answer that came with a call of a tool. The request declares no tools, so the call
+// means nothing here. It becomes text, and the model is then told how to run commands.
+std::string with_tool_call(std::string answer) {
+    if (next_code_block(answer)) return answer;
+    return answer + "\n<tool_call>";
 }
 
 void tell_fallback(const ModelCall& call) {
@@ -142,6 +155,8 @@ Task<Result<std::string>> complete_via_gateway(const ModelCall& call, json::arra
             fmt::format("模型返回 {}：{}", response->status, core::first_characters(*text, 400))};
     const auto answer = core::parse_json(*text);
     if (!answer) co_return Error{fmt::format("模型响应不是 JSON：{}", answer.error().message)};
+    if (protocol::first_choice(*answer) && !protocol::assistant_text_omits_tools(*answer))
+        co_return with_tool_call(reply_text(*answer).value_or(""));
     auto reply = reply_text(*answer);
     if (!reply)
         co_return Error{fmt::format("模型没有返回文本：{}", core::first_characters(*text, 240))};
@@ -181,6 +196,7 @@ Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array 
         more = !piece->empty() && streamed.take(*piece);
     }
     std::string answer = streamed.answer();
+    if (streamed.calls_tool()) co_return with_tool_call(std::move(answer));
     if (!answer.empty()) co_return answered(std::move(answer));
 
     tell_fallback(call);

@@ -94,6 +94,22 @@ TEST_F(GatewayCall, WhatCannotBeStreamedIsAskedForAtOnce) {
     }
 }
 
+TEST_F(GatewayCall, ACallOfAToolBecomesText) {
+    const std::string call = R"("tool_calls":[{"index":0,"function":{"name":"bash"}}])",
+                      event = "data: {\"choices\":[{\"delta\":{" + call + "}}]}\n\n";
+    const std::pair<std::vector<Answer>, std::string> cases[] = {
+        {{Answer::events({event})}, "\n<tool_call>"},
+        {{Answer::events({chunk("content", "I look."), event})}, "I look.\n<tool_call>"},
+        {{Answer::events({chunk("content", "```bash\nls\n```"), event})}, "```bash\nls\n```"},
+        {{Answer{.status = 503}, Answer{.body = "{\"choices\":[{\"message\":{" + call + "}}]}"}},
+         "\n<tool_call>"},
+    };
+    for (const auto& [answers, expected] : cases) {
+        gateway.answers(answers);
+        EXPECT_EQ(ask().value(), expected);
+    }
+}
+
 TEST_F(GatewayCall, WhatWasReadBeforeABreakStays) {
     Answer half = Answer::events({chunk("content", "Half an answer")});
     half.end = Answer::End::Cut;
