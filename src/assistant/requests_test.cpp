@@ -28,14 +28,35 @@ TEST(Requests, QuestionsAreToldFromOrders) {
                                  "npm publish 的用法",
                                  "Could you give me the command to publish?",
                                  "Should I run npm audit fix",
+                                 "do i need to install docker",
+                                 "Give me an example of git rebase",
+                                 "Can you teach me to publish to npm",
+                                 "请解释一下 npm publish",
+                                 "给个 git rebase 的例子",
+                                 "git reset 和 git revert 的区别",
+                                 "有没有办法撤销提交",
                                  "npm ERR! 404\nnpm ERR! no such package\n\nWhat does this mean?"})
         EXPECT_TRUE(only_asks(question)) << question;
-    for (const char* order :
-         {"Publish my package", "帮我发布 npm 包", "Can you publish it?", "你能发布一下吗？",
-          "Write a page that explains how to publish", "写一个脚本，告诉用户如何安装",
-          "What's wrong here? Fix it.", "看看有哪些依赖过期了，更新一下", "端口改成 3000",
-          "把 a.txt 里的「什么」换成「啥」", "能写个页面吗？", "能不能帮我删掉 a.txt",
-          "执行上面的命令", "更新 README 里的步骤", "Give me a landing page", "继续", ""})
+    for (const char* order : {"Publish my package",
+                              "帮我发布 npm 包",
+                              "Can you publish it?",
+                              "你能发布一下吗？",
+                              "Write a page that explains how to publish",
+                              "写一个脚本，告诉用户如何安装",
+                              "What's wrong here? Fix it.",
+                              "看看有哪些依赖过期了，更新一下",
+                              "端口改成 3000",
+                              "把 a.txt 里的「什么」换成「啥」",
+                              "能写个页面吗？",
+                              "能不能帮我删掉 a.txt",
+                              "执行上面的命令",
+                              "更新 README 里的步骤",
+                              "Give me a landing page",
+                              "给 README 加个例子",
+                              "把 reset 和 revert 的区别写进 README",
+                              "跑测试，看看哪里错了",
+                              "继续",
+                              ""})
         EXPECT_FALSE(only_asks(order)) << order;
 }
 

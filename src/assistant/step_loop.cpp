@@ -92,8 +92,11 @@ private:
             take_command({run->command, run->text, run->prose});
         else if (const auto* answer = std::get_if<FinalReply>(&action))
             take_answer(*answer);
-        else if (const auto* flawed = std::get_if<Unusable>(&action))
+        else if (const auto* flawed = std::get_if<Unusable>(&action)) {
+            // An explanation can be read although its last block isn't closed.
+            if (flawed->flaw == Flaw::UnclosedCommand && only_asked_) return end(flawed->text);
             try_again(flawed->text, bad_format(), nudge_for(flawed->flaw, task_.zh));
+        }
     }
 
     struct Proposal {

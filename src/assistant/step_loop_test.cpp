@@ -196,6 +196,14 @@ TEST_F(StepLoop, ExplainedCommandsAreShownAndDontRun) {
         }
 }
 
+TEST_F(StepLoop, AnExplanationMayEndInTheMiddleOfABlock) {
+    const std::string answer = "这样撤销：\n\n```bash\ngit reset --soft HEAD~1";
+    const auto result = turn("怎么撤销上一次提交？", {answer});
+    EXPECT_EQ(result.reply, answer);
+    EXPECT_FALSE(result.pending);
+    EXPECT_EQ(asked.size(), 1u);
+}
+
 TEST_F(StepLoop, AQuestionChangesNothingInTheAutoMode) {
     task.mode = MeAuthMode::Auto;
     const std::string reply = "这样发布：\n" + bash("touch published");
