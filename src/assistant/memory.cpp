@@ -29,6 +29,16 @@ std::int64_t seconds(const core::Clock& clock) {
     return std::max<std::int64_t>(core::unix_milliseconds(clock.utc()) / 1000, 0);
 }
 
+// Whether "以后" belongs to "以…为…". "以后端接口为例" means "take the back end as an example".
+bool takes_as_example(std::string_view behind) {
+    if (find_first(behind, {"端", "台", "者", "缀"}) == 0) return true;
+    const std::string_view clause = behind.substr(0, behind.find("，"));
+    const std::size_t as = find_first(clause, {"为例", "为准", "为题", "为主题", "为截止", "为依据",
+                                               "为基础", "为基准", "为标准", "为参考"});
+    // "以后都以中文为准" has an "以" of its own.
+    return as != clause.npos && !core::contains(clause.substr(0, as), "以");
+}
+
 // Returns the wish in a sentence that tells the assistant what to do from now on. Returns an empty
 // text for questions and for tasks that are done once.
 std::string_view lasting_wish(std::string_view sentence) {
@@ -36,13 +46,17 @@ std::string_view lasting_wish(std::string_view sentence) {
     std::string_view rest = lower;
     while (take_beginning(rest, {" ", "，", ",", "小ra", "xiaora", "请", "please "})) {
     }
-    // "以后端接口为例" means "take the back end as an example". It is no wish for the future.
-    if (find_first(rest, {"以后端", "以后台", "以后者", "以后缀"}) == 0 ||
-        !take_beginning(rest, {"从今以后", "从今往后", "从今天起", "以后", "记住", "你的性格",
-                               "from now on", "remember ", "remember:", "remember,"}))
+    if (take_beginning(rest, {"以后"})) {
+        if (takes_as_example(rest)) return {};
+    } else if (!take_beginning(rest, {"从今以后", "从今往后", "从今天起", "记住", "你的性格",
+                                      "from now on", "remember ", "remember:", "remember,"}) ||
+               // "从今天起算，三十天后" is a span of time. "记住密码" is the name of a feature.
+               find_first(rest, {"算", "到", "密码", "登录", "me "}) == 0) {
         return {};
+    }
     const bool is_question_or_errand = core::contains_any(
-        lower, {"?", "？", "吗", "什么", "怎么", "如何", "有哪些", "以后再说", "有空"});
+        lower,
+        {"?", "？", "吗", "什么", "怎么", "如何", "有哪些", "哪天", "几号", "以后再说", "有空"});
     if (is_question_or_errand || rest.starts_with("to ")) return {};
     // A task for now may follow the wish: "以后都用中文，现在帮我删掉第三项". The task isn't kept.
     const std::size_t errand =

@@ -119,7 +119,8 @@ struct Search {
             if (!is_option(word)) continue;
             const std::string& text = word.text;
             in_folders |= call.program == "grep" && searches_folders(text);
-            follows_links |= core::contains_any(text, {"R", "L", "--f", "--d"});
+            follows_links |=
+                call.program != "git" && core::contains_any(text, {"R", "L", "--f", "--d"});
             hidden |= core::contains_any(text, {"u", ".", "--hidden"});
             by_names |= text == "--no-index";
             constexpr std::string_view kOnly = "--include=", kWithout = "--exclude-dir=";

@@ -145,7 +145,7 @@ TEST_F(Secrets, FilesWithSecretsWaitInAnyFolder) {
     for (const char* command :
          {"cat src/a.js docs/id_map.py docs/.env.example", "grep -rn x src docs", "ls -la keys",
           "grep -rn --include=*.{js,ts} x .", "grep -rn --exclude-dir={keys,x} --include=*.js x .",
-          "rg x src conf", "git diff", "git log --oneline -- src", "cat conf/*", "cat /dev/stdin",
+          "rg x src conf", "git diff", "git log --format=%s -- src", "cat conf/*", "cat /dev/stdin",
           "du -a . | sort -rn", "ls | grep --color x"})
         EXPECT_FALSE(reads(site, command)) << command;
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "assistant/sentences.hpp"
 #include "core/text.hpp"
 
 namespace ravo::assistant {
@@ -24,6 +25,16 @@ std::string_view without_punctuation(std::string_view text) {
         }
     } while (text.size() != before);
     return text;
+}
+
+// Whether the text has only these words, such as "好的，可以". Syllables such as "啊" only make a
+// word softer.
+bool consists_of(std::string_view text, Words words) {
+    if (!take_beginning(text, words)) return false;
+    while (take_beginning(text, words) ||
+           take_beginning(text, {" ", ",", "，", ".", "。", "!", "！", "的", "啊", "呀"})) {
+    }
+    return text.empty();
 }
 
 core::Result<MeImage> normalize(const MeImage& image) {
@@ -47,16 +58,17 @@ core::Result<MeImage> normalize(const MeImage& image) {
 }  // namespace
 
 Intake intake(std::string_view text) {
-    const std::string word = core::ascii_lower(core::trim(without_punctuation(core::trim(text))));
-    const auto is_one_of = [&](std::initializer_list<std::string_view> words) {
-        return std::find(words.begin(), words.end(), word) != words.end();
-    };
-    if (is_one_of({"y",        "yes",    "ok",   "okay",   "sure", "write", "do it", "confirm",
-                   "go ahead", "写吧",   "执行", "确认写", "确认", "好",    "好的",  "好吧",
-                   "可以",     "可以的", "行",   "是",     "是的", "同意"}))
+    const std::string answer = core::ascii_lower(core::trim(without_punctuation(core::trim(text))));
+    if (consists_of(answer,
+                    {"yes",   "yep",    "yeah",    "yup",      "y",    "okay",   "ok",   "sure",
+                     "write", "do it",  "confirm", "go ahead", "写吧", "执行吧", "执行", "运行吧",
+                     "运行",  "继续吧", "继续",    "确认写",   "确认", "好吧",   "好",   "可以",
+                     "行吧",  "行",     "是",      "嗯",       "对",   "没问题", "同意"}))
         return Intake::Yes;
-    if (is_one_of({"n", "no", "stop", "dont", "don't", "cancel", "别写", "取消", "算了", "先别写",
-                   "不", "不要", "不用", "不行", "不可以", "别"}))
+    if (consists_of(answer,
+                    {"nope",   "no",   "n",      "stop",   "dont", "don't", "cancel", "取消",
+                     "算了吧", "算了", "先别写", "先不要", "先别", "别写",  "不要了", "不要",
+                     "不用了", "不用", "不行",   "不可以", "不",   "别"}))
         return Intake::No;
     return Intake::Text;
 }
