@@ -158,6 +158,10 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
         case 410:
         case 451:  // not in this country
             return elsewhere(NoticeKind::BadRequest);
+        // Many relays take less at once than the vendors behind them. If no upstream takes the
+        // request, the agent must shorten the conversation.
+        case 413:
+            return elsewhere(NoticeKind::ContextTooLong);
         case 408:
         case 425:
         case 500:

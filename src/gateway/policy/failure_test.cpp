@@ -20,6 +20,7 @@ TEST(Failure, IsClassifiedByStatusAndText) {
     } cases[] = {
         {{.status = 302}, Switch{NoticeKind::UpstreamDown}},
         {{.status = 400}, Terminal{NoticeKind::BadRequest}},
+        {{.status = 413}, Switch{NoticeKind::ContextTooLong}},
         {{.status = 413, .free_route = true}, Switch{}},
         {{.status = 418}, Terminal{NoticeKind::BadRequest}},
         {{.status = 600}, Terminal{NoticeKind::BadRequest}},

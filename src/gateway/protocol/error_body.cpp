@@ -29,15 +29,17 @@ std::string message_of(const Refusal& refusal) {
     return text.empty() ? "上游返回 HTTP " + std::to_string(refusal.status) : text;
 }
 
-constexpr std::pair<int, std::string_view> kMessagesErrors[] = {
+// OpenAI's names come after those of Messages with the same status.
+constexpr std::pair<int, std::string_view> kErrors[] = {
     {400, "invalid_request_error"}, {401, "authentication_error"},
     {402, "billing_error"},         {403, "permission_error"},
     {404, "not_found_error"},       {413, "request_too_large"},
     {429, "rate_limit_error"},      {500, "api_error"},
-    {529, "overloaded_error"}};
+    {529, "overloaded_error"},      {429, "rate_limit_exceeded"},
+    {500, "server_error"}};
 
 std::string_view messages_error_type(int status) {
-    for (const auto& [known, type] : kMessagesErrors)
+    for (const auto& [known, type] : kErrors)
         if (known == status) return type;
     return "api_error";
 }
@@ -92,12 +94,15 @@ net::Response item_not_stored_error(std::string_view id) {
 }
 
 std::optional<int> status_of_error(const json::value& document) {
-    const auto code = core::as_count(core::find(&document, "error", "code")).value_or(0);
+    const json::value* error = core::find(&document, "response", "error");
+    if (!error) error = core::find(&document, "error");
+    const auto code = core::as_count(core::find(error, "code")).value_or(0);
     if (code >= 400 && code <= 599) return int(code);
-    if (core::as_text(core::find(&document, "type")) != "error") return std::nullopt;
-    const auto type = core::as_text(core::find(&document, "error", "type"));
-    for (const auto& [status, known] : kMessagesErrors)
-        if (type == known) return status;
+    for (const char* member : {"type", "code"}) {
+        const auto name = core::as_text(core::find(error, member));
+        for (const auto& [status, known] : kErrors)
+            if (name == known) return status;
+    }
     return std::nullopt;
 }
 

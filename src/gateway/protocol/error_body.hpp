@@ -27,7 +27,7 @@ net::Response item_not_stored_error(std::string_view id);
 // For requests that ask for a stored answer, or want to change it.
 inline constexpr std::string_view kNothingStored = "网关不保存回复";
 
-// Returns the status that an error document names, as a number or with the words of Messages.
+// Returns the status that an error document names, as a number or with a vendor's name for it.
 std::optional<int> status_of_error(const json::value& document);
 
 // A failure of an upstream that the client must see as a failure.

@@ -174,7 +174,7 @@ void count_answer(const ProxyRequest& request, const Attempt& attempt, core::Ste
     GatewayState& state = request.state;
     const ProviderConfig& provider = attempt.provider;
     state.reset_circuit(circuit_name(attempt));
-    state.ask_in_turn(name_and_address(attempt));
+    state.ask_in_turn(full_name(attempt));
     member_recorder(request, attempt)([&](auto& runtime, const auto& member) {
         runtime.record_success(member, milliseconds_since(state, started));
     });

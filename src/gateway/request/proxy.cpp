@@ -108,7 +108,7 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
             count_failure(request, upstream, *failed, record.is_over());
             const auto wasted = state.clock.steady() - started;
             if (wasted >= kLong && std::holds_alternative<policy::Retryable>(failed->failure))
-                state.ask_last(name_and_address(upstream), wasted);
+                state.ask_last(full_name(upstream), wasted);
         }
         const bool again = co_await record.wait_for_next(pass, state.sleep, request.request_id);
         if (!again) break;

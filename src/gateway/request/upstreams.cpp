@@ -76,8 +76,9 @@ std::string circuit_name(const Attempt& attempt) {
     return circuit_name(attempt, attempt.provider.api_key);
 }
 
-std::string name_and_address(const Attempt& attempt) {
-    return attempt.route_key + "|" + attempt.provider.base_url;
+std::string full_name(const Attempt& attempt) {
+    const auto& provider = attempt.provider;
+    return provider.id + "|" + provider.base_url + "|" + provider.model_name;
 }
 
 bool Attempt::has_key() const {
@@ -168,7 +169,7 @@ void put_slow_ones_last(GatewayState& state, std::vector<Attempt>& attempts) {
     if (attempts.size() < 2) return;
     // Free routes depend on their order.
     std::ranges::stable_partition(attempts, [&](const Attempt& attempt) {
-        return attempt.free_route || !state.is_asked_last(name_and_address(attempt));
+        return attempt.free_route || !state.is_asked_last(full_name(attempt));
     });
 }
 

@@ -55,9 +55,8 @@ std::string route_key(const settings::ProviderConfig& provider);
 // Returns the name of the circuit for this upstream and key. When an upstream refuses a key, it
 // only rests for that key, because other keys may work.
 std::string circuit_name(const Attempt& attempt);
-// Returns the name under which it is known that this upstream wastes time. When the user corrects
-// its address, this no longer counts.
-std::string name_and_address(const Attempt& attempt);
+// Returns a name that changes when the user gives the provider another address or model.
+std::string full_name(const Attempt& attempt);
 
 // Returns the box with this model name, or else the box with the name `fallback`. Returns null when
 // there is none.
