@@ -2,6 +2,7 @@
 // learns.
 #include <gmock/gmock.h>
 
+#include "gateway/request/upstreams.hpp"
 #include "gateway/testing.hpp"
 
 namespace ravo::gateway {
@@ -229,6 +230,27 @@ TEST_F(Order, NothingWaitsForALimitThatEndsInHours) {
     EXPECT_EQ(gateway.waits.taken(), Waits{});
 }
 
+TEST_F(Order, WhoHasKeptARequestWaitingIsAskedLast) {
+    const std::string slow = full_name({gateway.state->config()->providers[0]});
+    for (const char* path : kPaths) {
+        gateway.state->ask_last(slow, 15s);
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(0, 1));
+        second.answers({{503, "busy"}});
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(1, 1)) << "it may still be the only one that answers";
+        second.answers({{200, kAnswer}});
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(1, 0)) << "it is back";
+
+        gateway.state->ask_last(slow, 15s);
+        gateway.clock.advance(1min);
+        EXPECT_FALSE(gateway.state->is_asked_last(slow)) << "one request tries it";
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(0, 1)) << "the others don't wait for it meanwhile";
+    }
+}
+
 // Each of these tries may cost money.
 TEST_F(Order, NoUpstreamIsAskedAgainWhenTheTimeIsOver) {
     gateway.set([](auto& config) { config.upstream_retry_budget_ms = 20'000; });
@@ -268,13 +290,8 @@ TEST_F(Order, NoUpstreamIsAskedAgainWhenTheTimeIsOver) {
         gateway.clock.advance(10min);
         return Answer::hang_up();
     });
-    for (const char* path : kPaths) {
-        EXPECT_THAT(ask(path), HasSubstr("Hello"));
-        EXPECT_EQ(asked(), Asked(1, 1));
-        for (int i = 0; i < 2; ++i) EXPECT_THAT(ask(path), HasSubstr("Hello"));
-        EXPECT_EQ(asked(), Asked(0, 2)) << "the silent one is asked last";
-        gateway.clock.advance(10min);
-    }
+    for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("Hello"));
+    EXPECT_EQ(asked(), Asked(3, 3));
     // An answer must reach the client even if it comes when the time is over.
     gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });
     first.answers([&](const Request&) {

@@ -13,9 +13,6 @@ using settings::ProviderConfig;
 
 namespace {
 
-// An upstream that needs so long to fail is asked last for a while.
-constexpr auto kLong = std::chrono::seconds(10);
-
 // Returns what a failure says about the key that was sent, or nothing when it is not about the key.
 std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt& asked,
                                       const Failed& failed) {
@@ -106,9 +103,6 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
             const auto* failed = std::get_if<Failed>(&outcome);
             if (!failed) continue;
             count_failure(request, upstream, *failed, record.is_over());
-            const auto wasted = state.clock.steady() - started;
-            if (wasted >= kLong && std::holds_alternative<policy::Retryable>(failed->failure))
-                state.ask_last(full_name(upstream), wasted);
         }
         const bool again = co_await record.wait_for_next(pass, state.sleep, request.request_id);
         if (!again) break;

@@ -129,12 +129,15 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
     // the gateway keeps their connection alive.
     if (call.is_conversation) upstream.silence_limit = 10min;
     count_asked(request, attempt);
+    const auto asked_at = request.state.clock.steady();
     auto response = co_await net::send(std::move(upstream));
 
     UpstreamAnswer answer;
     const auto no_answer = [&](const core::Error& error) {
         answer.error = core::mask_secret_in(error.message, provider.api_key);
         if (error.is(net::kUntrusted)) answer.why_none = policy::kUntrusted;
+        if (error.is(std::errc::timed_out))
+            request.state.ask_last(full_name(attempt), request.state.clock.steady() - asked_at);
         log::warning(call.texts.no_answer, {{"request_id", request.request_id},
                                             {"provider", provider.name},
                                             {"error", answer.error}});
