@@ -1,5 +1,5 @@
-// Tests an active vendor that refuses the key or wants money. An agent must not notice this,
-// because the next vendor can answer.
+// Tests an active vendor that refuses the key, wants money or is stricter than others. An agent
+// must not notice this, because the next vendor can answer.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -14,6 +14,9 @@ const refusals = [
     { status: 402, error: 'Insufficient Balance' },
     { status: 403, error: 'The key may not use this model' },
     { status: 400, error: 'Your credit balance is too low to access the API' },
+    { status: 400, error: 'API key not valid. Please pass a valid API key.' },
+    { status: 400, error: 'Model Not Exist' },
+    { status: 400, error: 'Output data may contain inappropriate content.' },
 ];
 
 const clients = {
