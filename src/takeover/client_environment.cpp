@@ -37,15 +37,14 @@ Variables codex_vars(const settings::AppConfig& config) {
     return variables;
 }
 
-// Returns the variables that hold other keys for Claude Code. Claude Code warns when one of them is
-// set together with ANTHROPIC_AUTH_TOKEN.
-std::vector<std::string> other_claude_keys() {
+// Returns the variables that hold other keys for Claude Code, or lead it to a cloud service.
+std::vector<std::string> unwanted_by_claude() {
     const auto& names = by_id(kClaude)->clear_vars;
     return {names.begin(), names.end()};
 }
 
 std::vector<std::string> client_variables(const settings::AppConfig& config) {
-    std::vector<std::string> names = other_claude_keys();
+    std::vector<std::string> names = unwanted_by_claude();
     for (const auto& variables : {variables_of(kClaude, config), codex_vars(config)})
         for (const auto& [name, value] : variables) names.push_back(name);
     return names;
@@ -98,7 +97,7 @@ std::vector<std::string> outdone_by_claude_settings(const Situation& situation) 
     const auto settings = core::parse_json(text ? *text : "{}");
     const auto* variables = settings ? core::find(&*settings, "env") : nullptr;
     Variables wanted = variables_of(kClaude, situation.config);
-    for (const auto& name : other_claude_keys()) wanted[name] = "";
+    for (const auto& name : unwanted_by_claude()) wanted[name] = "";
     std::vector<std::string> names;
     for (const auto& [name, value] : wanted)
         if (core::as_text(core::find(variables, name)).value_or(value) != value)
@@ -132,21 +131,24 @@ ClientEnvStatus claude_status(const Situation& situation) {
             status.issues.push_back(
                 "同时设置了 ANTHROPIC_AUTH_TOKEN 与 CLAUDE_CODE_API_KEY，建议仅保留 AUTH_TOKEN");
     }
-    if (const auto names = outdone_by_claude_settings(situation); !names.empty())
+    const auto outdone = outdone_by_claude_settings(situation);
+    if (!outdone.empty())
         status.issues.push_back(
             fmt::format("~/.claude/settings.json 的 env 里另设了 {}，Claude Code 以它为准，"
                         "不会走网关；请从那里删去",
-                        core::join(names, "、")));
+                        core::join(outdone, "、")));
     const Variables wanted = variables_of(kClaude, situation.config);
     const auto login_file =
-        login_file_in_the_way(situation.user, {wanted, other_claude_keys(), {}});
+        login_file_in_the_way(situation.user, {wanted, unwanted_by_claude(), {}});
     if (login_file)
-        status.issues.push_back(
-            fmt::format("登录终端（如 tmux、ssh）最后读取 {}，那里的 Claude Code 不会走网关；"
-                        "请点「修复」，或从该文件删去冲突的变量",
-                        core::to_utf8(login_file->string())));
+        status.issues.push_back(fmt::format(
+            "登录终端（如 tmux、ssh）最后读取 {}，那里的 Claude Code 不会走网关；"
+            "请点「修复」，或在该文件末尾读取 {}",
+            core::to_utf8(login_file->string()),
+            core::to_utf8(platform::shell_rc_path(situation.user.environment, situation.user.home)
+                              .string())));
     status.missing = missing_from(wanted, situation.user);
-    status.configured = status.missing.empty() && !login_file;
+    status.configured = status.missing.empty() && outdone.empty() && !login_file;
     status.note = "仅使用 ANTHROPIC_AUTH_TOKEN 接管，请新开终端后生效";
     return status;
 }

@@ -41,7 +41,9 @@ TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
                                 "export ANTHROPIC_AUTH_TOKEN='client-key-123'\n"
                                 "export ANTHROPIC_BASE_URL='http://127.0.0.1:8787'\n"
                                 "unset ANTHROPIC_API_KEY\nunset CLAUDE_CODE_API_KEY\n"
-                                "export PATH=\"$PATH\":'" +
+                                "unset CLAUDE_CODE_USE_BEDROCK\nunset CLAUDE_CODE_USE_FOUNDRY\n"
+                                "unset CLAUDE_CODE_USE_VERTEX\n" +
+                                kDirectLine + "export PATH=\"$PATH\":'" +
                                 (home / "config/bin").string() + "'\n");
     const ClientsEnvStatus taken_over = status(situation);
     EXPECT_TRUE(taken_over.claude.configured);
@@ -54,6 +56,7 @@ TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
                R"({"env":{"ANTHROPIC_BASE_URL":"http://vendor","ANTHROPIC_API_KEY":""}})");
     EXPECT_THAT(status(situation).claude.issues,
                 ElementsAre(HasSubstr("env 里另设了 ANTHROPIC_BASE_URL，")));
+    EXPECT_FALSE(status(situation).claude.configured);
     situation.config.port = 9878;
     EXPECT_THAT(status(situation).claude.missing, ElementsAre("ANTHROPIC_BASE_URL"));
 

@@ -15,6 +15,16 @@ namespace ravo::takeover {
 
 namespace fs = std::filesystem;
 
+namespace {
+
+// Returns the host of an address such as "http://127.0.0.1:8787".
+std::string host_of(std::string_view address) {
+    const std::size_t begin = address.find("://") + 3;
+    return std::string(address.substr(begin, address.rfind(':') - begin));
+}
+
+}  // namespace
+
 HandedOutValues::HandedOutValues(const fs::path& config_dir)
     : file_(config_dir / "handed-out.json"),
       agents_(core::load_store<std::vector<HandedOut>>(
@@ -113,12 +123,14 @@ std::vector<LivingTakeover> living_takeovers(const fs::path& config_dir, const U
 TerminalNeeds needs_of(const std::vector<LivingTakeover>& takeovers) {
     TerminalNeeds needs;
     std::set<std::string> cleared;
+    const auto add = [](auto& list, const auto& item) {
+        if (std::ranges::find(list, item) == list.end()) list.push_back(item);
+    };
     for (const auto& [config_dir, given] : takeovers) {
         for (const auto& [name, value] : given.variables) needs.variables[name] = value;
         cleared.insert(given.cleared.begin(), given.cleared.end());
-        const fs::path programs = programs_dir(config_dir);
-        if (std::ranges::find(needs.programs, programs) == needs.programs.end())
-            needs.programs.push_back(programs);
+        add(needs.programs, programs_dir(config_dir));
+        add(needs.direct_hosts, host_of(given.address));
     }
     for (const auto& name : cleared)
         if (!needs.variables.contains(name)) needs.cleared.push_back(name);

@@ -6,6 +6,7 @@
 #include "core/text.hpp"
 #include "platform/login_shell.hpp"
 #include "takeover/agent_adapters.hpp"
+#include "takeover/shell_exports.hpp"
 #include "takeover/values.hpp"
 
 namespace ravo::takeover {
@@ -20,20 +21,24 @@ std::string launch_script(const Situation& situation, const AgentAdapter& agent)
     std::string command(agent.binaries.front());
     for (const auto& option : agent.config.launch_options(situation))
         command += " " + shell_quoted(option);
+    std::string cleared;
+    for (const auto& name : by_id("claude-code")->clear_vars)
+        cleared += fmt::format("export {}=\n", name);
     return fmt::format(
         "#!/bin/sh\n"
         "export ANTHROPIC_BASE_URL={0}\n"
         "export ANTHROPIC_AUTH_TOKEN={1}\n"
-        "export ANTHROPIC_API_KEY=\n"
-        "export CLAUDE_CODE_API_KEY=\n"
+        "{5}"
         "export OPENAI_BASE_URL={2}\n"
         "export OPENAI_API_BASE={2}\n"
         "export OPENAI_API_KEY={1}\n"
+        "{6}\n"
         "export PATH=\"$PATH\":{3}\n"
         "exec {4} \"$@\"\n",
         shell_quoted(situation.config.listen_url()), shell_quoted(gateway.client_key),
         shell_quoted(gateway.openai_base),
-        shell_quoted(programs_dir(situation.config_dir).string()), command);
+        shell_quoted(programs_dir(situation.config_dir).string()), command, cleared,
+        export_direct_line(situation.config.client_host(), ShellSyntax::Posix));
 }
 
 Result<void> write_script(const fs::path& path, const std::string& text) {

@@ -180,6 +180,21 @@ std::string export_path_line(const std::string& folder, ShellSyntax syntax) {
                : fmt::format("export PATH=\"$PATH\":{}", quote(folder, syntax));
 }
 
+std::string export_direct_line(const std::string& host, ShellSyntax syntax) {
+    const std::string quoted = quote(host, syntax);
+    if (syntax == ShellSyntax::Fish)
+        return fmt::format(
+            "set -q no_proxy; or set no_proxy $NO_PROXY; set -q NO_PROXY; or set NO_PROXY "
+            "$no_proxy; "
+            "set -gx no_proxy (string join , $no_proxy {0}); "
+            "set -gx NO_PROXY (string join , $NO_PROXY {0})",
+            quoted);
+    return fmt::format(
+        "export no_proxy=\"${{no_proxy:-${{NO_PROXY:-localhost}}}}\",{0} "
+        "NO_PROXY=\"${{NO_PROXY:-${{no_proxy:-localhost}}}}\",{0}",
+        quoted);
+}
+
 std::optional<std::string> read_path_line(std::string_view line, ShellSyntax syntax) {
     const std::string without_folder = export_path_line("", syntax);
     const std::size_t quoted = without_folder.size() - std::string_view("''").size();

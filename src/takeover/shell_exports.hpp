@@ -32,6 +32,9 @@ std::string clear_line(std::string_view name, ShellSyntax syntax);
 std::optional<std::string> read_clear_line(std::string_view line, ShellSyntax syntax);
 // Returns a command that adds a folder to the end of PATH.
 std::string export_path_line(const std::string& folder, ShellSyntax syntax);
+// Returns a command that lets programs reach a host without a proxy. Some programs only read
+// "no_proxy", others only "NO_PROXY".
+std::string export_direct_line(const std::string& host, ShellSyntax syntax);
 // Returns the folder that a command from export_path_line() adds.
 std::optional<std::string> read_path_line(std::string_view line, ShellSyntax syntax);
 

@@ -152,6 +152,8 @@ public:
         for (const auto& [name, value] : needs.variables)
             lines.push_back(export_line(name, value, syntax_));
         for (const auto& name : needs.cleared) lines.push_back(clear_line(name, syntax_));
+        for (const auto& host : needs.direct_hosts)
+            lines.push_back(export_direct_line(host, syntax_));
         for (const auto& folder : needs.programs)
             lines.push_back(export_path_line(folder, syntax_));
         return lines;
@@ -385,11 +387,12 @@ std::optional<fs::path> login_file_in_the_way(const User& user, const TerminalNe
     const fs::path path = platform::login_file_path(user.environment, user.home);
     StartUpFile file(path);
     if (path.empty() || !file.read()) return std::nullopt;
-    const std::size_t ours = file.end_of_ours();
-    const bool reads_start_up_file =
-        path.filename() == ".zlogin" || core::contains(file.text(), ".bashrc");
-    if (ours == 0 && !reads_start_up_file) return path;
-    const Variables later = file.variables_in(std::string_view(file.text()).substr(ours));
+    // Zsh reads both files by itself. Bash only reads .bashrc when the login file says so.
+    const std::string_view text = file.text();
+    std::size_t place = file.end_of_ours();
+    if (place == 0 && path.filename() != ".zlogin") place = text.rfind(".bashrc");
+    if (place == text.npos) return path;
+    const Variables later = file.variables_in(text.substr(place));
     const bool changes =
         std::ranges::any_of(needs.variables,
                             [&](const auto& variable) {

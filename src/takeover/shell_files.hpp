@@ -27,6 +27,8 @@ struct TerminalNeeds {
     std::map<std::string, std::string> variables;
     std::vector<std::string> cleared;             // variables that must not be set
     std::vector<std::filesystem::path> programs;  // folders to add at the end of PATH
+    // Hosts to reach without a proxy. Agents would ask the user's proxy even for this machine.
+    std::vector<std::string> direct_hosts{};
 };
 
 // Replaces all lines of takeovers with the lines that are needed now. The start-up files of other

@@ -142,6 +142,27 @@ TEST_F(ShellFilesTest, OursCountsAndTheUsersFileComesBackByteForByte) {
     }
 }
 
+// Some programs only read the first variable, others only the second one.
+TEST_F(ShellFilesTest, TheGatewayIsReachedWithoutAProxy) {
+    const struct {
+        std::string bash, fish, lower, upper;
+    } cases[] = {{"", "set -gx no_proxy localhost\n", "localhost,127.0.0.1", "localhost,127.0.0.1"},
+                 {"export NO_PROXY=a\n", "set -gx NO_PROXY a\n", "a,127.0.0.1", "a,127.0.0.1"},
+                 {"export no_proxy=a NO_PROXY=b\n", "set -gx no_proxy a; set -gx NO_PROXY b\n",
+                  "a,127.0.0.1", "b,127.0.0.1"}};
+    for (const std::string shell : {"bash", "zsh", "fish"}) {
+        use_shell(shell);
+        if (!ravo::platform::find_command_on_path(shell, user.environment)) continue;
+        for (const auto& c : cases) {
+            write_text(file, shell == "fish" ? c.fish : c.bash);
+            ASSERT_TRUE(write_user_env(user, {{}, {}, {}, {"127.0.0.1"}}, no_earlier));
+            Variables seen = in_new_shell(shell);
+            EXPECT_EQ(seen["no_proxy"], c.lower) << read_text(file);
+            EXPECT_EQ(seen["NO_PROXY"], c.upper) << read_text(file);
+        }
+    }
+}
+
 // Such a shell may not read the start-up file, or set KEY after it.
 TEST_F(ShellFilesTest, LoginShellsHaveTheValues) {
     const struct {

@@ -17,8 +17,8 @@ protected:
     ravo::core::TempDir home{ravo::core::memory_folder()};
     ravo::core::FakeClock clock;
     const fs::path shell_file = home / ".zshrc";
-    const std::string path_line =
-        "export PATH=\"$PATH\":'" + (home / "config/bin").string() + "'\n";
+    const std::string last_lines =
+        kDirectLine + ("export PATH=\"$PATH\":'" + (home / "config/bin").string() + "'\n");
     Situation situation{home / "config", {}, {home.path(), {}}, {}, clock};
 };
 
@@ -105,7 +105,7 @@ TEST_F(TakeoverTest, AReleaseLeavesWhatTheUserAndOtherAgentsHave) {
     EXPECT_EQ(without_marks(read_text(shell_file)),
               "export first_KEY=mine\nexport MODE='first'\n"
               "export OPENAI_BASE_URL='http://127.0.0.1:8787/v1'\nexport first_KEY='x'\n" +
-                  path_line);
+                  last_lines);
     ASSERT_TRUE(release_profile(situation, "first"));
     EXPECT_EQ(read_text(shell_file), "export first_KEY=mine\n");
 }
@@ -119,7 +119,7 @@ TEST_F(TakeoverTest, AChangedProfileLeavesNothingOfItsEarlierForm) {
     profile.env_vars.erase("OLD");
     ASSERT_TRUE(upsert_profile(situation.config_dir, profile));
     ASSERT_TRUE(apply_profile(situation, "mine"));
-    EXPECT_EQ(without_marks(read_text(shell_file)), "export KEPT='y'\n" + path_line);
+    EXPECT_EQ(without_marks(read_text(shell_file)), "export KEPT='y'\n" + last_lines);
     ASSERT_TRUE(delete_profile(situation.config_dir, "mine"));
     ASSERT_TRUE(release_agent(situation, "mine"));
     EXPECT_EQ(read_text(shell_file), "");
