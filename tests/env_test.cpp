@@ -69,8 +69,12 @@ TEST_F(EnvTest, SetsUpClaudeAndGivesEverythingBack) {
          {}});
     EXPECT_EQ(evaluated->output, "ab $(id) 'cd'|" + address + "/v1");
 
-    EXPECT_EQ(cli.run({"env", "uninstall"}).exit_status, 0);
+    cli.environment.set("ANTHROPIC_BASE_URL", address);  // as in a terminal of that time
+    const auto uninstalled = cli.run({"env", "uninstall"});
+    EXPECT_EQ(uninstalled.exit_status, 0);
+    EXPECT_THAT(uninstalled.error_output, HasSubstr("unset ANTHROPIC_BASE_URL\n"));
     EXPECT_EQ(read_text(shell_file), kOriginal);
+    cli.environment.remove("ANTHROPIC_BASE_URL");
     EXPECT_THAT(cli.run({"env", "status"}).output, HasSubstr("Claude Code configured=false\n"));
 }
 

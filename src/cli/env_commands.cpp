@@ -41,6 +41,33 @@ std::string shell_word(const std::string& text) {
     return text.find_first_not_of(kPlain) == text.npos ? text : platform::shell_quoted(text);
 }
 
+// Returns the variables that lead a program to the gateway.
+std::vector<std::pair<std::string, std::string>> variables_for(const settings::AppConfig& config) {
+    const auto gateway = takeover::gateway_endpoint_and_key(config);
+    return {{"ANTHROPIC_BASE_URL", config.listen_url()},
+            {"ANTHROPIC_AUTH_TOKEN", gateway.client_key},
+            {"OPENAI_BASE_URL", gateway.openai_base},
+            {"OPENAI_API_BASE", gateway.openai_base},
+            {"OPENAI_API_KEY", gateway.client_key}};
+}
+
+// A takeover changes new terminals. This one, and the new windows of its tmux, keep the variables
+// that they have. An agent then waits for minutes when the gateway is gone.
+void warn_of_variables_left(const Program& program, const settings::AppConfig& config) {
+    std::vector<std::string> left;
+    for (const auto& [name, value] : variables_for(config))
+        if (program.environment.get(name) == value) left.push_back(name);
+    if (left.empty()) return;
+    const std::string names = core::join(left, " ");
+    fmt::print(stderr,
+               "warning: 本终端仍带有 {0}，在这里启动的 Agent 还会找网关；"
+               "请新开终端，或先运行 unset {0}\n",
+               names);
+    if (program.environment.get("TMUX"))
+        fmt::print(stderr,
+                   "warning: tmux 的新窗口也带有它们，直到逐个运行 tmux set-environment -gu\n");
+}
+
 Result<void> set_up(Program& program, bool start_gateway,
                     net::Task<Result<takeover::ClientsEnvStatus>> (*operation)(AppRuntime&)) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
@@ -50,6 +77,9 @@ Result<void> set_up(Program& program, bool start_gateway,
     if (!status) return status.error();
     print_env_status(*status);
     print("launch_scripts={}", (*runtime)->config_dir().string());
+    if (status->claude.configured &&
+        program.environment.get("ANTHROPIC_BASE_URL") != status->listen_url)
+        fmt::print(stderr, "info: 新开的终端才会走网关，已打开的终端不变\n");
     return {};
 }
 
@@ -74,9 +104,11 @@ Result<void> env_repair(const EnvRepair& arguments, Program& program) {
 Result<void> env_uninstall(Program& program) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
+    const settings::AppConfig config = (*runtime)->wait((*runtime)->config_with_listen_port());
     const auto status = (*runtime)->wait(app::uninstall_clients_env(**runtime, "all"));
     if (!status) return status.error();
     print_env_status(*status);
+    warn_of_variables_left(program, config);
     return {};
 }
 
@@ -84,12 +116,8 @@ Result<void> env_print(Program& program) {
     const auto runtime = AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
     const settings::AppConfig config = (*runtime)->wait((*runtime)->config_with_listen_port());
-    const auto gateway = takeover::gateway_endpoint_and_key(config);
-    print("export ANTHROPIC_BASE_URL={}", shell_word(config.listen_url()));
-    print("export ANTHROPIC_AUTH_TOKEN={}", shell_word(gateway.client_key));
-    print("export OPENAI_BASE_URL={}", shell_word(gateway.openai_base));
-    print("export OPENAI_API_BASE={}", shell_word(gateway.openai_base));
-    print("export OPENAI_API_KEY={}", shell_word(gateway.client_key));
+    for (const auto& [name, value] : variables_for(config))
+        print("export {}={}", name, shell_word(value));
     return {};
 }
 
