@@ -50,16 +50,21 @@ std::filesystem::path shell_rc_path(const core::Environment& environment,
 
 std::filesystem::path login_file_path(const core::Environment& environment,
                                       const std::filesystem::path& home) {
+    const std::filesystem::path base = home.empty() ? "." : home;
     const std::filesystem::path start_up_file = shell_rc_path(environment, home);
-    const bool is_bash = start_up_file.filename() == ".bashrc";
-    if (!is_bash && start_up_file.filename() != ".zshrc") return {};
-    for (const std::string_view name : {".bash_profile", ".bash_login", ".profile", ".zlogin"}) {
-        const std::filesystem::path path = start_up_file.parent_path() / name;
-        std::error_code ignored;
-        if (is_bash == (name == ".zlogin") || !core::is_entry(path)) continue;
-        return std::filesystem::equivalent(path, start_up_file, ignored) ? "" : path;
+    const std::string shell = environment.get("SHELL").value_or("/bin/zsh");
+    std::filesystem::path file = base / ".profile";
+    if (shell.ends_with("/fish")) return {};
+    if (shell.ends_with("/zsh")) {
+        file = start_up_file.parent_path() / ".zlogin";
+        if (!core::is_entry(file)) return {};
     }
-    return is_bash ? start_up_file.parent_path() / ".profile" : std::filesystem::path();
+    if (shell.ends_with("/bash"))  // reads only the first of its files
+        for (const auto* name : {".bash_login", ".bash_profile"})
+            if (core::is_entry(base / name)) file = base / name;
+    std::error_code ignored;
+    return std::filesystem::equivalent(file, start_up_file, ignored) ? std::filesystem::path()
+                                                                     : file;
 }
 
 std::string shell_quoted(std::string_view text) {

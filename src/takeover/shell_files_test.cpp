@@ -171,7 +171,8 @@ TEST_F(ShellFilesTest, LoginShellsHaveTheValues) {
     } cases[] = {{"bash", {}},
                  {"bash", {{".profile", ". ~/.bashrc\nexport KEY=1"}}},
                  {"bash", {{".bash_profile", "export KEY=1\n"}, {".profile", "export KEY=2\n"}}},
-                 {"zsh", {{".zlogin", "alias grep=false\nexport KEY=1\n"}}}};
+                 {"zsh", {{".zlogin", "alias grep=false\nexport KEY=1\n"}}},
+                 {"sh", {{".profile", "export KEY=1\n"}}}};
     for (const auto& c : cases) {
         use_shell(c.shell);
         if (!ravo::platform::find_command_on_path(c.shell, user.environment)) continue;
