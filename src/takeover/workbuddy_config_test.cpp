@@ -50,6 +50,8 @@ TEST_F(Workbuddy, EntriesOfTheUserStayAsTheyAre) {
     EXPECT_EQ(core::read_text(list), mine);
 
     core::write_text(list, laid_out_otherwise);
+    EXPECT_EQ(sync({{"fast"}}), "0") << "the user has this model";
+    EXPECT_EQ(core::read_text(list), laid_out_otherwise);
     EXPECT_EQ(sync({{"old"}}), "1");
     EXPECT_EQ(sync(models), "1");
     const std::string taken_over = core::read_text(list);
