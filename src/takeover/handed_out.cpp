@@ -19,8 +19,8 @@ namespace {
 
 // Returns the host of an address such as "http://127.0.0.1:8787".
 std::string host_of(std::string_view address) {
-    const std::size_t begin = address.find("://") + 3;
-    return std::string(address.substr(begin, address.rfind(':') - begin));
+    address = address.substr(0, address.rfind(':'));
+    return std::string(address.substr(address.rfind('/') + 1));
 }
 
 }  // namespace

@@ -184,8 +184,8 @@ std::string export_direct_line(const std::string& host, ShellSyntax syntax) {
     const std::string quoted = quote(host, syntax);
     if (syntax == ShellSyntax::Fish)
         return fmt::format(
-            "set -q no_proxy; or set no_proxy $NO_PROXY; set -q NO_PROXY; or set NO_PROXY "
-            "$no_proxy; "
+            "set -q no_proxy; or set no_proxy $NO_PROXY; "
+            "set -q NO_PROXY; or set NO_PROXY $no_proxy; "
             "set -gx no_proxy (string join , $no_proxy {0}); "
             "set -gx NO_PROXY (string join , $NO_PROXY {0})",
             quoted);

@@ -77,11 +77,18 @@ bool decides_what_runs(std::string_view name) {
 core::Result<void> check(const TerminalNeeds& needs) {
     for (const auto& name : needs.cleared)
         if (auto checked = check_variable_name(name); !checked) return checked;
+    const auto has_break = [](std::string_view text) {
+        return text.find_first_of(std::string_view("\n\r\0", 3)) != text.npos;
+    };
     for (const auto& [name, value] : needs.variables) {
         if (auto checked = check_variable_name(name); !checked) return checked;
-        if (value.find_first_of(std::string_view("\n\r\0", 3)) != value.npos)
-            return core::Error{fmt::format("环境变量 {} 的值不能包含换行", name)};
+        if (has_break(value)) return core::Error{fmt::format("环境变量 {} 的值不能包含换行", name)};
     }
+    // Login shells run each of our lines alone. The second half of one would be another command.
+    if (std::ranges::any_of(needs.direct_hosts, has_break) ||
+        std::ranges::any_of(needs.programs, has_break,
+                            [](const auto& path) { return path.string(); }))
+        return core::Error{"网关地址和配置目录不能包含换行"};
     return {};
 }
 

@@ -323,6 +323,7 @@ TEST_F(ShellFilesTest, UnwritableNamesAndValuesChangeNothing) {
         EXPECT_FALSE(user.environment.get("BAR"));
     }
     EXPECT_FALSE(take({}, {"A; id"}));
+    EXPECT_FALSE(write_user_env(user, {{}, {}, {}, {"host\nid"}}, no_earlier));
 }
 
 TEST_F(ShellFilesTest, TheFileStaysWhatItWas) {
