@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/testing.hpp"
+#include "takeover/agent_discovery.hpp"
 #include "takeover/profiles.hpp"
 #include "takeover/testing.hpp"
 
@@ -144,6 +145,37 @@ TEST_F(TakeoverTest, AgentsWithListsOfModelsGetThoseOfTheGateway) {
     EXPECT_FALSE(fs::exists(shell_file));
     EXPECT_FALSE(probe_profile_drift(situation, "codex")->drifted);
     EXPECT_EQ(probe_profile_drift(situation, "foo").error().message, "未找到接管模板：foo");
+}
+
+TEST_F(TakeoverTest, EveryKnownAgentGetsWhatItNeedsAndIsGivenBackWhole) {
+    write_text(shell_file, "export OPENAI_API_KEY=mine");
+    write_text(home / ".codex/config.toml", "# mine\nmodel = 'o3'");
+    write_text(home / ".workbuddy/models.json", "[ ]");
+    write_text(home / ".dsh/profiles/daily/package.json", "{}");
+    const auto files = [&] {
+        std::map<fs::path, std::string> texts;
+        for (const auto& entry : fs::recursive_directory_iterator(home.path()))
+            if (entry.is_regular_file() &&
+                !entry.path().string().starts_with(situation.config_dir.string()))
+                texts[entry.path()] = read_text(entry.path());
+        return texts;
+    };
+    const auto morning = files();
+    for (const auto& agent : agent_adapters()) {
+        const std::string id(agent.id);
+        for (const auto& found : discover_agents(situation.config_dir, id, situation.user))
+            if (found.id == id && !found.already_added)
+                ASSERT_TRUE(upsert_profile(situation.config_dir,
+                                           discovered_to_profile(found, {}, situation.user)));
+        const auto profile = apply_profile(situation, id);
+        ASSERT_TRUE(profile) << id;
+        for (const auto& [name, value] : resolve_env(situation.config, profile->env_vars))
+            EXPECT_EQ(read_user_env(situation.user, name), value) << id;
+        EXPECT_FALSE(probe_profile_drift(situation, id)->drifted) << id;
+        EXPECT_NE(files(), morning) << id;
+        ASSERT_TRUE(release_profile(situation, id)) << id;
+        EXPECT_EQ(files(), morning) << id;
+    }
 }
 
 // After a failed takeover, the next takeover must not write the variables of the failed one. The
