@@ -84,17 +84,22 @@ net::BodyPtr keep_call_extras(net::BodyPtr answer, bool is_events, GatewayState&
     const auto read = [details, keep](const json::value& document) {
         const json::value* choice = protocol::first_choice(document);
         for (const char* place : {"delta", "message"}) {
+            // Some upstreams write an empty list into every event.
             const auto* more = core::as_array(find(choice, place, kDetails));
+            bool has_news = more && !more->empty();
             for (std::size_t i = 0; more && i < more->size(); ++i)
                 if ((*more)[i].is_object()) details->add((*more)[i]);
             const auto* calls = core::as_array(find(choice, place, "tool_calls"));
             for (std::size_t i = 0; calls && i < calls->size(); ++i) {
                 const json::value& call = (*calls)[i];
-                if (details->call_id.empty()) details->call_id = id_of(call);
+                if (details->call_id.empty()) {
+                    details->call_id = id_of(call);
+                    has_news = true;
+                }
                 if (const json::value* extra = find(&call, kExtra))
                     keep(kExtra, id_of(call), *extra);
             }
-            if ((more || calls) && !details->all.empty() && !details->call_id.empty())
+            if (has_news && !details->all.empty() && !details->call_id.empty())
                 keep(kDetails, details->call_id, details->all);
         }
     };
@@ -105,17 +110,19 @@ void put_in_call_extras(protocol::RequestEdit& chat, GatewayState& state,
                         const settings::ProviderConfig& provider) {
     const auto* messages = core::as_array(chat.find("messages"));
     if (!messages) return;
-    json::array changed = state.call_extras.write([&](GivenItems& kept) {
-        const std::string maker = maker_of(provider);
-        const bool has_any = kept.has_any(maker + std::string(kExtra)) ||
-                             kept.has_any(maker + std::string(kDetails));
-        if (!has_any) return json::array();
-        json::array filled = *messages;
+    const std::string maker = maker_of(provider);
+    const bool has_any = state.call_extras.read([&](const GivenItems& kept) {
+        return kept.has_any(maker + std::string(kExtra)) ||
+               kept.has_any(maker + std::string(kDetails));
+    });
+    if (!has_any) return;
+    json::array filled = *messages;  // a long copy, during which other requests needn't wait
+    const bool changed = state.call_extras.write([&](GivenItems& kept) {
         bool any = false;
         for (auto& message : filled) any |= put_in(message, kept, maker);
-        return any ? std::move(filled) : json::array();
+        return any;
     });
-    if (!changed.empty()) chat.set("messages", std::move(changed));
+    if (changed) chat.set("messages", std::move(filled));
 }
 
 }  // namespace ravo::gateway
