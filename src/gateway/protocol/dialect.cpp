@@ -238,6 +238,14 @@ bool is_about_one(Pictures shown) {
            shown == Pictures::AllButLatest;
 }
 
+// Every request reads these numbers, so there must not be too many after weeks of use. A forgotten
+// picture or thought only costs one more refusal.
+void forget_old_ones(std::set<std::size_t>& refused, const std::set<std::size_t>& known) {
+    constexpr std::size_t kMost = 2000;
+    if (refused.size() > kMost && refused != known)
+        std::erase_if(refused, [&](std::size_t number) { return known.contains(number); });
+}
+
 // Reads one refusal and collects the dialects that fit it.
 class Proposals {
 public:
@@ -421,6 +429,8 @@ Dialect lasting_part(const Dialect& worked, const Dialect& known) {
     if (worked.pictures != Pictures::None && worked.pictures != Pictures::NoneOfTools)
         lasting.pictures = known.pictures;
     if (!is_about_one(worked.pictures)) lasting.refused_pictures = known.refused_pictures;
+    forget_old_ones(lasting.refused_pictures, known.refused_pictures);
+    forget_old_ones(lasting.refused_thoughts, known.refused_thoughts);
     return lasting;
 }
 

@@ -239,6 +239,18 @@ TEST(Dialect, OneRefusalMayNameManyMembers) {
     EXPECT_EQ(edit.text(), R"({"max_tokens":9,"messages":[{"content":"a"}]})");
 }
 
+TEST(Dialect, OldRefusalsDontPileUp) {
+    Dialect known;
+    for (std::size_t conversation = 0; conversation < 100; ++conversation) {
+        Dialect worked = known;
+        for (std::size_t i = 0; i < 100; ++i)
+            worked.refused_thoughts.insert(100 * conversation + i);
+        known = lasting_part(worked, known);
+        ASSERT_TRUE(known.refused_thoughts.contains(100 * conversation));
+    }
+    EXPECT_LE(known.refused_thoughts.size(), 2000u);
+}
+
 TEST(Dialect, ARefusedSchemaCostsNoOtherForm) {
     const json::value sent = core::parsed(R"({"response_format":{"type":"json_schema"}})");
     for (const char* refusal : {"This response_format type is unavailable now",
