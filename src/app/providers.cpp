@@ -145,8 +145,9 @@ net::Task<Result<void>> check_base_url(AppRuntime& runtime, std::string typed) {
 net::Task<ProviderViews> list_providers(AppRuntime& runtime) {
     auto answering = co_await runtime.config_of_answering_gateway();
     const auto traffic = co_await live_traffic(runtime, std::move(answering));
+    const auto config = runtime.config_store->config();  // keeps the providers while they are read
     ProviderViews views;
-    for (const auto& provider : runtime.config_store->config()->providers)
+    for (const auto& provider : config->providers)
         views.push_back(provider_view(provider, traffic));
     co_return views;
 }
