@@ -140,7 +140,7 @@ TEST_F(State, OtherMachinesHearNothingMoreOnceTheGatewayIsNotShared) {
     auto client = net::Wire::to(gateway.port(), addresses[0].c_str());
     client.send(
         "POST /v1/chat/completions HTTP/1.1\r\nx-api-key: the-key\r\ncontent-length: 2\r\n\r\n{}");
-    client.read_until("\r\n\r\n");
+    ASSERT_TRUE(net::eventually([&] { return !upstream.requests().empty(); }));
     const auto restart = [&](bool shared) {
         gateway.set([&](settings::AppConfig& config) { config.allow_lan_access = shared; });
         life.stop();

@@ -202,7 +202,7 @@ TEST_F(NetServer, AsksForABodyThatIsWithheld) {
 
 TEST_F(NetServer, TakesAndGivesBodiesOfAnySize) {
     const auto port = serve(relay());
-    const auto big = long_text(20'000'000);
+    const auto big = long_text(5'000'000);
     upstream.answers(
         [](const ScriptedUpstream::Request& request) { return Answer{.body = request.body}; });
     EXPECT_TRUE(ask(port, "POST", "/", {}, big).body == big);

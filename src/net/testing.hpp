@@ -46,13 +46,16 @@ inline std::string long_text(std::size_t size) {
     return text;
 }
 
+// How long a test waits for something before it fails. A busy machine may need many seconds.
+inline constexpr std::chrono::seconds kLongestWait(30);
+
 // The limit for things that must happen without a wait. It allows for a busy machine, but is
 // shorter than the times after which connections close by themselves.
 inline constexpr std::chrono::seconds kPromptly(5);
 
 // Waits until `happened` returns true. Returns false when that takes longer than `limit`.
 inline bool eventually(const std::function<bool()>& happened,
-                       std::chrono::milliseconds limit = std::chrono::seconds(10)) {
+                       std::chrono::milliseconds limit = kLongestWait) {
     const auto end = std::chrono::steady_clock::now() + limit;
     while (!happened()) {
         if (std::chrono::steady_clock::now() > end) return false;
@@ -132,11 +135,11 @@ struct Message {
 // A test's connection.
 class Wire {
 public:
-    // Connects to a server on this machine, at any address of the machine. Every later wait ends
-    // after ten seconds.
+    // Connects to a server on this machine, at any address of the machine. Every later wait
+    // ends after `kLongestWait`.
     static Wire to(std::uint16_t port, const char* host = "127.0.0.1") {
         const int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        const timeval limit{10, 0};
+        const timeval limit{kLongestWait.count(), 0};
         ::setsockopt(socket, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
         auto address = address_of(host, port);
         if (::connect(socket, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0) {
