@@ -31,5 +31,5 @@ TEST(ProfileView, TellsWhatPagesShow) {
             R"("env_vars":{"MY_URL":"{openai_base}"},"clear_vars":[],"settings_dirs":["~/.my"],)"
             R"("skill_dirs":[],"launch_command":null,"builtin":false,"can_delete":true,)"
             R"("skills_count":1,"plugins_count":0})");
-    EXPECT_EQ(list_profile_views(home / "config", config, user).size(), 4u);
+    EXPECT_EQ(list_profile_views(home / "config", config, user).size(), builtin_profiles().size());
 }

@@ -51,6 +51,10 @@ TEST(AgentAdapters, AreFoundByIdAndLeadHome) {
         EXPECT_EQ(by_id(adapter.id), &adapter);
         EXPECT_FALSE(adapter.skill_dirs.empty()) << adapter.id;
         EXPECT_FALSE(adapter.note.empty()) << adapter.id;
+        // A takeover of an agent on the list must change something.
+        EXPECT_TRUE(adapter.profile.empty() || !adapter.env_vars.empty() ||
+                    adapter.config.apply != AgentConfig::nothing)
+            << adapter.id;
     }
     EXPECT_EQ(by_id(" Codex ")->name, "Codex ChatGPT");
     EXPECT_EQ(by_id("claude"), nullptr);
