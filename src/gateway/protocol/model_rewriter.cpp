@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/log.hpp"
+#include "core/random.hpp"
 #include "core/text.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 #include "gateway/protocol/tool_calls.hpp"
@@ -104,10 +105,37 @@ std::string ModelRewriter::finish() {
 
 // Most lines need no change, so they are not parsed.
 bool ModelRewriter::is_worth_reading(std::string_view line) const {
-    return core::contains(line, "\"model\"") || (hides_usage_ && core::contains(line, "\"usage\""));
+    return core::contains_any(line, {"\"model\"", "\"tool_calls\""}) ||
+           (hides_usage_ && core::contains(line, "\"usage\""));
 }
 
-std::string ModelRewriter::rewrite_event(std::string event) const {
+// Returns whether anything has changed.
+bool ModelRewriter::repair_calls(json::value& chunk) {
+    json::value* choices = core::find(&chunk, "choices");
+    if (!core::as_array(choices) || choices->get_array().size() != 1) return false;
+    json::value* calls = core::find(&choices->get_array().front(), "delta", "tool_calls");
+    if (!core::as_array(calls)) return false;
+    bool changed = false;
+    for (auto& call : calls->get_array()) {
+        const auto number = numbering_.number_of(call);
+        if (!number || !call.is_object()) continue;
+        const auto set = [&](json::value& member, json::value value) {
+            member = std::move(value);
+            changed = true;
+        };
+        if (core::as_count(core::find(&call, "index")) != number)
+            set(call.get_object()["index"], *number);
+        if (begun_.insert(*number).second &&
+            core::as_text(core::find(&call, "id")).value_or("").empty())
+            set(call.get_object()["id"], json::string("call_" + core::new_uuid_digits()));
+        json::value* arguments = core::find(&call, "function", "arguments");
+        if (arguments && arguments->is_structured())
+            set(*arguments, json::string(core::write_sorted(*arguments)));
+    }
+    return changed;
+}
+
+std::string ModelRewriter::rewrite_event(std::string event) {
     constexpr std::string_view kData = "data:";
     // Some upstreams ignore that the client wants a stream, and send one JSON document.
     if (core::trim(event).starts_with('{'))
@@ -126,7 +154,7 @@ std::string ModelRewriter::rewrite_event(std::string event) const {
             is_hidden = true;
             continue;
         }
-        const bool changed = hides_usage_ && drop_empty_usage(chunk);
+        const bool changed = repair_calls(chunk) | (hides_usage_ && drop_empty_usage(chunk));
         if (replace_model(chunk, client_model_) || changed)
             out.append("data: ").append(core::write_sorted(chunk));
         else

@@ -5,10 +5,12 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
 #include "core/json.hpp"
+#include "gateway/protocol/chat_json.hpp"
 #include "gateway/protocol/request_body.hpp"
 
 namespace ravo::protocol {
@@ -32,6 +34,9 @@ bool asks_for_usage(const json::value& request);
 
 // Replaces the `model` in an event stream that arrives in pieces of any size. With `hides_usage`,
 // the client doesn't see that the upstream was asked for the usage.
+//
+// Some upstreams give several tool calls the same number, or a call no id. Clients then lose a
+// call, so each call gets a number and an id of its own.
 class ModelRewriter {
 public:
     explicit ModelRewriter(std::string client_model, bool hides_usage = false)
@@ -44,12 +49,15 @@ public:
 
 private:
     bool is_worth_reading(std::string_view line) const;
-    std::string rewrite_event(std::string event) const;
+    std::string rewrite_event(std::string event);
+    bool repair_calls(json::value& chunk);
 
     const std::string client_model_;
     const bool hides_usage_;
-    std::string pending_;         // the event that is not complete yet
-    std::size_t line_start_ = 0;  // where its last line begins
+    ToolCallNumbering numbering_;
+    std::set<std::uint64_t> begun_;  // the numbers of the calls so far
+    std::string pending_;            // the event that is not complete yet
+    std::size_t line_start_ = 0;     // where its last line begins
 };
 
 }  // namespace ravo::protocol

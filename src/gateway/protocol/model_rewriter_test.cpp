@@ -1,5 +1,6 @@
 #include "gateway/protocol/model_rewriter.hpp"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include "core/testing.hpp"
@@ -97,6 +98,24 @@ TEST(ModelRewriter, HidesTheUsageFromClientsThatDidNotAsk) {
     EXPECT_EQ(hiding.push("data: {\"choices\":[{}]}\n" + usage.substr(0, usage.size() - 1) +
                           "data: [DONE]\n\n"),
               "data: {\"choices\":[{}]}\ndata: [DONE]\n\n");
+}
+
+// Clients put the pieces of a call together by its number, and need its id for the result.
+TEST(ModelRewriter, EachCallHasANumberAndAnId) {
+    const auto event = [](std::string_view call) {
+        return R"(data: {"choices":[{"delta":{"tool_calls":[)" + std::string(call) + "]}}]}\n\n";
+    };
+    const std::string first = R"({"function":{"arguments":"{}","name":"f"},"id":"a","index":0})";
+    ModelRewriter rewriter("me");
+    EXPECT_EQ(rewriter.push(event(first)), event(first));
+    EXPECT_EQ(
+        rewriter.push(event(R"({"function":{"arguments":{"b":1},"name":"f"},"id":"b","index":0})")),
+        event(R"({"function":{"arguments":"{\"b\":1}","name":"f"},"id":"b","index":1})"));
+    const std::string third = rewriter.push(event(R"({"function":{"name":"g"},"id":""})"));
+    EXPECT_THAT(third, testing::HasSubstr(R"("id":"call_)"));
+    EXPECT_THAT(third, testing::HasSubstr(R"("index":2)"));
+    EXPECT_EQ(rewriter.push(event(R"({"function":{"arguments":"{"}})")),
+              event(R"({"function":{"arguments":"{"},"index":2})"));
 }
 
 TEST(ModelRewriter, PassesEventsOnAsSoonAsTheyAreComplete) {
