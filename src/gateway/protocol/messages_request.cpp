@@ -69,7 +69,8 @@ void convert_assistant_blocks(const json::array& blocks, bool keep_thoughts,
             });
         }
     }
-    if (texts.empty() && tool_calls.empty()) return;
+    // Some upstreams refuse an answer without a word.
+    if (core::join(texts, "").empty() && tool_calls.empty()) return;
     json::object message{{"content", nullptr}, {"role", "assistant"}};
     if (!texts.empty()) message["content"] = core::join(texts, kLineFeed);
     if (!tool_calls.empty()) message["tool_calls"] = std::move(tool_calls);
@@ -274,6 +275,9 @@ json::object messages_to_chat(const json::value& request, std::string_view upstr
         if (json::value choice = convert_tool_choice(*given);
             !tools || offers(chat["tools"], choice))
             chat["tool_choice"] = std::move(choice);
+    if (core::is_true(find(&request, "tool_choice", "disable_parallel_tool_use")) &&
+        chat.contains("tools"))
+        chat["parallel_tool_calls"] = false;
     return chat;
 }
 

@@ -76,6 +76,13 @@ TEST(MessagesRequest, KeepsTheSettingsThatChatKnows) {
          R"({"tool_choice":{"type":"tool","name":"a","disable_parallel_tool_use":true}})",
          {},
          R"({"tool_choice":{"type":"function","function":{"name":"a"}}})"},
+        {"one tool at a time",
+         R"({"tools":[{"name":"a","input_schema":{"x":1}}],
+             "tool_choice":{"type":"auto","disable_parallel_tool_use":true}})",
+         {},
+         R"({"tools":[
+              {"type":"function","function":{"name":"a","description":"","parameters":{"x":1}}}],
+             "tool_choice":"auto","parallel_tool_calls":false})"},
         {"an unknown choice stays",
          R"({"tool_choice":{"type":"x","y":1}})",
          {},

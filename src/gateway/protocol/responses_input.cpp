@@ -169,6 +169,8 @@ std::optional<json::value> normalize_response_item(const json::value& item) {
         return tool_call(item, "custom",
                          core::write_sorted(
                              json::object{{"input", as_text(find(&item, "input")).value_or("")}}));
+    if (type == "local_shell_call")
+        return tool_call(item, "local_shell", call_arguments({find(&item, "action")}));
     if (type == "tool_search_call")
         return tool_call(item, "tool_search", call_arguments({find(&item, "arguments")}));
     // An item without an id belongs to a search that the vendor ran itself.
@@ -186,9 +188,13 @@ std::optional<json::value> normalize_response_item(const json::value& item) {
             "dropped a reference to an answer that the gateway has not stored; clients "
             "that send the whole conversation (store: false) need none",
             {{"item_id", as_text(find(&item, "id")).value_or("")}});
+    // Only the vendor that made it can read an encrypted item.
+    const bool is_secret =
+        find(&item, "encrypted_content") && plain_response_item_text(item).empty();
     if (type == "reasoning" || type == "item_reference" || type == "additional_tools" ||
-        type == "tool_search_output")
+        type == "tool_search_output" || is_secret)
         return std::nullopt;
+    if (type == "image_generation_call") return message("assistant", json::value(kHiddenPicture));
     return unknown_item(item, *type);
 }
 

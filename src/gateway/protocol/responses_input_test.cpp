@@ -37,6 +37,10 @@ TEST(ResponsesInput, EveryItemBecomesAMessage) {
          R"({"content":"done","role":"tool","tool_call_id":"c3"})"},
         {R"({"type":"new_call","name":"n","input":"text"})",
          R"({"content":null,"role":"assistant","tool_calls":[{"function":{"arguments":"{\"input\":\"text\"}","name":"n"},"id":"call","type":"function"}]})"},
+        {R"({"type":"local_shell_call","call_id":"c4","action":{"command":["ls"],"type":"exec"}})",
+         R"({"content":null,"role":"assistant","tool_calls":[{"function":{"arguments":"{\"command\":[\"ls\"],\"type\":\"exec\"}","name":"local_shell"},"id":"c4","type":"function"}]})"},
+        {R"({"type":"image_generation_call","id":"ig","result":"iVBORw0KGgo"})",
+         R"({"content":"[image not shown to this model]","role":"assistant"})"},
         {R"({"type":"note","result":"seen"})", R"({"content":"seen","role":"user"})"},
         {R"({"type":"search_call","status":"completed","id":"s1"})",
          R"({"content":"{\"id\":\"s1\",\"status\":\"completed\",\"type\":\"search_call\"}","role":"user"})"},
@@ -49,6 +53,7 @@ TEST(ResponsesInput, EveryItemBecomesAMessage) {
     for (const char* type :
          {"reasoning", "item_reference", "additional_tools", "tool_search_output", "instructions"})
         EXPECT_FALSE(normalize_response_item(json::object{{"type", type}})) << type;
+    EXPECT_FALSE(normalize_response_item({{"type", "compaction"}, {"encrypted_content", "gAAA"}}));
 }
 
 TEST(ResponsesInput, PicturesAndDocumentsGoAlong) {
