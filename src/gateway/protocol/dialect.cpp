@@ -268,8 +268,8 @@ public:
         if (!refused_.as_messages) read_calls();
         for (const Pictures pictures : pictures_after(refused_.pictures, refusal_))
             show_pictures(pictures);
-        if (names({"function_declaration", "functiondeclaration", "function.parameters",
-                   "schema for function", "schema for tool", "input_schema",
+        if (names({"function_declaration", "functiondeclaration", "response_schema",
+                   "function.parameters", "schema for function", "schema for tool", "input_schema",
                    "schema conversion failed"}))
             propose(&Dialect::plain_schemas, true);
         leave_out_members(wants_old_limit);
@@ -471,6 +471,12 @@ void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted) {
     if (dialect.signed_calls) change_messages(sign_calls);
     if (const auto* tools = core::as_array(body.find("tools")); tools && dialect.plain_schemas)
         body.set("tools", with_plain_schemas(*tools));
+    if (const json::value* format = body.find("response_format"); dialect.plain_schemas)
+        if (const json::value* schema = core::find(format, "json_schema", "schema")) {
+            json::value changed = *format;
+            *core::find(&changed, "json_schema", "schema") = plain_schema(*schema);
+            body.set("response_format", std::move(changed));
+        }
     if (!dialect.knows_schemas && is_schema(body.find("response_format")))
         body.drop("response_format");
     fit_limits(body, dialect);

@@ -33,9 +33,12 @@ void PrintTo(const Dialect& dialect, std::ostream* out) {
     tell("unknown_in_messages", &Dialect::unknown_in_messages);
     tell("knows_adaptive_thinking", &Dialect::knows_adaptive_thinking);
     tell("knows_schemas", &Dialect::knows_schemas);
+    tell("plain_schemas", &Dialect::plain_schemas);
     tell("highest_limit", &Dialect::highest_limit);
     tell("window", &Dialect::window);
     tell("pictures", &Dialect::pictures);
+    tell("refused_pictures", &Dialect::refused_pictures);
+    tell("refused_thoughts", &Dialect::refused_thoughts);
     tell("left_out", &Dialect::left_out);
     tell("without_limit", &Dialect::without_limit);
 }
@@ -104,6 +107,25 @@ TEST(Dialect, ARefusalNamesWhatToWriteOtherwise) {
          {{.unknown = {"store"}}}},
         {"a role", usual, "messages[0].role: unknown variant `developer`", {plain_roles}},
         {"the place of a role", usual, "System message must be at the beginning.", {plain_roles}},
+        {"the place of a call",
+         usual,
+         "Please ensure that function call turn comes immediately after a user turn or after a "
+         "function response turn.",
+         {plain_roles}},
+        {"a schema",
+         usual,
+         "Invalid JSON payload received. Unknown name \"$schema\" at "
+         "'tools[0].function_declarations[0].parameters': Cannot find field.",
+         {{.plain_schemas = true}}},
+        {"a schema of another vendor",
+         usual,
+         "tools.function.parameters is not a valid moonshot flavored json schema",
+         {{.plain_schemas = true}}},
+        {"a turn that another vendor's model began",
+         {.thoughts = Thoughts::Demanded, .as_messages = true},
+         "When `thinking` is enabled, a final `assistant` message must start with a thinking block",
+         {{.as_messages = true},
+          {.thoughts = Thoughts::Demanded, .as_messages = true, .left_out = {"thinking"}}}},
     };
     for (const auto& c : cases) EXPECT_EQ(after(c.refusal, c.refused), c.dialects) << c.name;
 }
