@@ -6,6 +6,7 @@
 //
 //     thoughts, text, calls: [{ name, input }]   what the model thinks and says
 //     signs: true                      the calls have signatures, like those of Gemini 3
+//     details: true                    the thoughts have details, like those of OpenRouter
 //     usage: { input, output, cached, written }
 //                                      the tokens; `cached` were in the cache, `written` were added
 //     usageIn                          where a Chat stream contains the usage: in "every" chunk, or
@@ -88,6 +89,29 @@ export const wishes = {
                 return { status: 400, error: `Unexpected role '${role}' after role '${before}'` };
         }
     },
+    'its details back, as OpenRouter does for Gemini': ({ messages = [] }, said) => {
+        const forgotten = messages.find(
+            ({ tool_calls: [call] = [], reasoning_details: details = [] }) =>
+                call &&
+                said.some((s) => s.details && s.calls[0]?.id === call.id) &&
+                !details.some(({ data }) => data === signature(call.id)),
+        );
+        if (forgotten)
+            return {
+                status: 400,
+                error: `Gemini models require OpenRouter reasoning details to be preserved in each request. Upstream error: Function call is missing a thought_signature in functionCall parts.`,
+            };
+    },
+    'schemas without unusual words, as Gemini does': ({ tools = [] }) => {
+        for (const [index, { function: tool }] of tools.entries()) {
+            const word = unusualWord(tool.parameters);
+            if (word)
+                return {
+                    status: 400,
+                    error: `Invalid JSON payload received. Unknown name "${word}" at 'tools[0].function_declarations[${index}].parameters': Cannot find field.`,
+                };
+        }
+    },
     'no thoughts, as Groq does': ({ messages = [], store }) => {
         if (store !== undefined) return { status: 400, error: "property 'store' is unsupported" };
         const place = messages.findIndex((message) => 'reasoning_content' in message);
@@ -130,6 +154,36 @@ export const wishes = {
         },
     'Messages only': (body, said, path) =>
         path !== '/v1/messages' && { status: 404, error: `no such path: ${path}` },
+    'Messages with thoughts that it signed itself, as Anthropic does': (body, said, path) => {
+        if (path !== '/v1/messages') return { status: 404, error: `no such path: ${path}` };
+        const { messages = [], thinking, context_management: { edits = [] } = {} } = body;
+        for (const [place, { content }] of messages.entries())
+            for (const [index, block] of [content].flat().entries())
+                if (
+                    block.type === 'thinking' &&
+                    !said.some(({ signature }) => signature === block.signature)
+                )
+                    return {
+                        status: 400,
+                        error: `messages.${place}.content.${index}: Invalid \`signature\` in \`thinking\` block`,
+                    };
+        const last = messages.findLastIndex(({ role }) => role === 'assistant');
+        const [first, ...others] = [messages[last]?.content ?? []].flat();
+        if (
+            thinking?.type === 'enabled' &&
+            [first, ...others].some((block) => block?.type === 'tool_use') &&
+            first.type !== 'thinking'
+        )
+            return {
+                status: 400,
+                error: `messages.${last}.content.0.type: Expected \`thinking\` or \`redacted_thinking\`, but found \`${first.type}\`. When \`thinking\` is enabled, a final \`assistant\` message must start with a thinking block (preceeding the lastmost set of \`tool_use\` and \`tool_result\` blocks). We recommend you include thinking blocks from previous turns. To avoid this requirement, disable \`thinking\`.`,
+            };
+        if (!thinking && edits.some(({ type }) => type.startsWith('clear_thinking')))
+            return {
+                status: 400,
+                error: 'context_management.edits.0: `clear_thinking_20251015` strategy requires `thinking` to be enabled or adaptive',
+            };
+    },
     'Messages as they once were': ({ context_management: edits, messages = [] }, said, path) => {
         if (path !== '/v1/messages') return { status: 404, error: `no such path: ${path}` };
         if (edits)
@@ -148,6 +202,34 @@ export const manners = {
 };
 
 const signature = (id) => `signature of ${id}`;
+
+// OpenRouter sends the signatures of Gemini beside the calls, as the last detail of the thoughts.
+const detailsOf = ({ thoughts, calls: [call] }) => [
+    { type: 'reasoning.text', text: thoughts, format: 'google-gemini-v1', index: 0 },
+    ...(call
+        ? [
+              {
+                  type: 'reasoning.encrypted',
+                  data: signature(call.id),
+                  id: call.id,
+                  format: 'google-gemini-v1',
+                  index: 0,
+              },
+          ]
+        : []),
+];
+
+// Returns a word of a schema that vendors may not know.
+function unusualWord(schema) {
+    const usual = ['type', 'description', 'properties', 'required', 'items', 'enum'];
+    if (!schema) return;
+    if (!schema.type) return 'no type';
+    const members = Object.values(schema.properties ?? {});
+    return (
+        Object.keys(schema).find((word) => !usual.includes(word)) ??
+        [...members, schema.items].map(unusualWord).find(Boolean)
+    );
+}
 
 export const upstreamKey = 'upstream-key';
 
@@ -207,7 +289,9 @@ export async function startUpstream(t, script, wish = () => undefined) {
         const said = {
             id: `answer_${requests.length}`,
             thoughts: reply.thoughts,
+            signature: randomUUID(), // of the thoughts
             signs: reply.signs,
+            details: reply.details,
             text: reply.text ?? '',
             calls: (reply.calls ?? []).map((call) => ({ id: callId(), ...call })),
             usage: reply.usage,
@@ -286,6 +370,7 @@ const chat = {
     whole(said) {
         const message = { role: 'assistant', content: said.text || null };
         if (said.thoughts) message.reasoning_content = said.thoughts;
+        if (said.details) message.reasoning_details = detailsOf(said);
         if (said.calls.length) message.tool_calls = chat.calls(said);
         const choice = { index: 0, message, finish_reason: chat.finish(said) };
         return {
@@ -301,7 +386,14 @@ const chat = {
     events(said) {
         const deltas = [
             { role: 'assistant', content: '' },
-            ...halves(said.thoughts ?? '').map((thought) => ({ reasoning_content: thought })),
+            ...halves(said.thoughts ?? '').map((thought) =>
+                said.details
+                    ? {
+                          reasoning: thought,
+                          reasoning_details: [{ ...detailsOf(said)[0], text: thought }],
+                      }
+                    : { reasoning_content: thought },
+            ),
             ...halves(said.text).map((content) => ({ content })),
         ];
         for (const [index, call] of chat.calls(said).entries()) {
@@ -313,6 +405,8 @@ const chat = {
             for (const half of halves(text))
                 deltas.push({ tool_calls: [{ index, function: { arguments: half } }] });
         }
+        if (said.details && said.calls.length)
+            deltas.push({ reasoning_details: detailsOf(said).slice(1) });
         const usage = chat.usage(said);
         const chunk = (choices, more) => ({
             id: said.id,
@@ -363,7 +457,11 @@ const messages = {
         const content = said.calls.map((call) => ({ type: 'tool_use', ...call }));
         if (said.text) content.unshift({ type: 'text', text: said.text });
         if (said.thoughts)
-            content.unshift({ type: 'thinking', thinking: said.thoughts, signature: 'signed' });
+            content.unshift({
+                type: 'thinking',
+                thinking: said.thoughts,
+                signature: said.signature,
+            });
         return {
             id: said.id,
             type: 'message',
@@ -397,13 +495,18 @@ const messages = {
                 {
                     type: 'content_block_start',
                     index,
-                    content_block: { ...block, [member]: isInput ? {} : '' },
+                    content_block: {
+                        ...block,
+                        [member]: isInput ? {} : '',
+                        ...(block.signature && { signature: '' }),
+                    },
                 },
-                ...halves(told).map((half) => ({
-                    type: 'content_block_delta',
-                    index,
-                    delta: { type, [piece]: half },
-                })),
+                ...[
+                    ...halves(told).map((half) => ({ type, [piece]: half })),
+                    ...(block.signature
+                        ? [{ type: 'signature_delta', signature: block.signature }]
+                        : []),
+                ].map((delta) => ({ type: 'content_block_delta', index, delta })),
                 { type: 'content_block_stop', index },
             );
         }

@@ -58,31 +58,30 @@ for (const protocol of ['openai', 'anthropic']) {
     });
 }
 
-test('Claude Code goes on with another vendor, who never saw the thoughts of the first', async (t) => {
-    const replies = [];
-    const first = await startUpstream(t, () => replies.shift() ?? { status: 500 });
-    const second = await startUpstream(
-        t,
-        [{ text: 'Heron, as I said.' }, { text: 'Yes.' }],
-        ({ messages }) =>
-            messages
-                .flatMap((message) => message.content)
-                .some((block) => block.type === 'thinking' && !block.signature) && {
-                status: 400,
-                error: 'thinking.signature: Field required',
-            },
-    );
-    const { claude, look } = await open(
-        await startGateway(t, [first, { ...second, protocol: 'anthropic' }]),
-    );
-    replies.push(
-        { thoughts: 'The file will tell.', text: 'Let me look.', calls: [look] },
-        { thoughts: 'There it is.', text: 'It is heron.' },
-    );
-    assert.equal((await claude('What is the secret word in note.txt?')).result, 'It is heron.');
-    assert.equal((await claude('--continue', 'Say it again.')).result, 'Heron, as I said.');
-    assert.equal((await claude('--continue', 'Sure?')).result, 'Yes.');
-});
+for (const protocol of ['openai', 'anthropic'])
+    test(`Claude Code goes on with Anthropic after a vendor of ${protocol} thought`, async (t) => {
+        const replies = [];
+        const first = await startUpstream(t, () => replies.shift() ?? { status: 500 });
+        const second = await startUpstream(
+            t,
+            [{ thoughts: 'Easy.', text: 'Heron, as I said.' }, { text: 'Yes.' }],
+            wishes['Messages with thoughts that it signed itself, as Anthropic does'],
+        );
+        const { claude, look } = await open(
+            await startGateway(t, [
+                { ...first, protocol },
+                { ...second, protocol: 'anthropic' },
+            ]),
+        );
+        replies.push(
+            { thoughts: 'The file will tell.', text: 'Let me look.', calls: [look] },
+            { thoughts: 'There it is.', text: 'It is heron.' },
+        );
+        assert.equal((await claude('What is the secret word in note.txt?')).result, 'It is heron.');
+        assert.equal((await claude('--continue', 'Say it again.')).result, 'Heron, as I said.');
+        assert.equal((await claude('--continue', 'Sure?')).result, 'Yes.');
+        assert.ok(second.refusals.length < 2, 'a refusal is remembered');
+    });
 
 test('Claude Code hears that a vendor of Chat Completions searches nothing', async (t) => {
     const search = { name: 'WebSearch', input: { query: 'herons in Norway' } };

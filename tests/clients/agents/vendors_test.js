@@ -26,10 +26,11 @@ const agents = {
 for (const [wish, refusal] of Object.entries(wishes)) {
     for (const [name, { open, call, options }] of Object.entries(agents)) {
         test(`${name} makes a file on a vendor that wants ${wish}`, async (t) => {
+            const details = wish.includes('OpenRouter');
             const upstream = await startUpstream(
                 t,
                 [
-                    { thoughts: 'A shell will do.', text: 'At once.', calls: [call] },
+                    { thoughts: 'A shell will do.', details, text: 'At once.', calls: [call] },
                     { thoughts: 'It is there.', text: 'There it is.' },
                 ],
                 refusal,
