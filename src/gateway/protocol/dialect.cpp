@@ -162,6 +162,21 @@ json::value with_plain_roles(const json::array& messages) {
     return plain;
 }
 
+// Tells the model in words which form its answer must have.
+json::value with_schema_in_words(const json::value* messages, const json::value* schema) {
+    const auto* list = core::as_array(messages);
+    if (!list || !schema) return nullptr;
+    json::array changed = *list;
+    const std::string text =
+        "Your final answer must be only JSON that fits this schema, without a code block:\n" +
+        core::write_sorted(*schema);
+    if (changed.empty() || core::as_text(core::find(&changed.front(), "role")) != "system")
+        changed.insert(changed.begin(), json::object{{"content", text}, {"role", "system"}});
+    else
+        append_content(changed.front().get_object()["content"], json::value(text));
+    return changed;
+}
+
 constexpr std::string_view kOldLimit = "max_tokens", kNewLimit = "max_completion_tokens";
 constexpr std::string_view kLimits[] = {kOldLimit, kNewLimit, "max_output_tokens"};
 
@@ -477,8 +492,12 @@ void apply_dialect(RequestEdit& body, const Dialect& dialect, bool converted) {
             *core::find(&changed, "json_schema", "schema") = plain_schema(*schema);
             body.set("response_format", std::move(changed));
         }
-    if (!dialect.knows_schemas && is_schema(body.find("response_format")))
+    if (const json::value* format = body.find("response_format");
+        !dialect.knows_schemas && is_schema(format)) {
+        set_messages(with_schema_in_words(body.find("messages"),
+                                          core::find(format, "json_schema", "schema")));
         body.drop("response_format");
+    }
     fit_limits(body, dialect);
     if (dialect.without_limit)
         for (const auto key : kLimits) body.drop(key);

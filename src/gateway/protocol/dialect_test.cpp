@@ -286,6 +286,10 @@ TEST(Dialect, ARefusedSchemaCostsNoOtherForm) {
             return edit.text();
         };
         EXPECT_EQ(written(R"({"response_format":{"type":"json_schema"}})"), "{}");
+        EXPECT_EQ(written(R"({"messages":[{"content":"a","role":"system"}],"response_format":)"
+                          R"({"type":"json_schema","json_schema":{"schema":{"x":1}}}})"),
+                  R"({"messages":[{"content":"a\n\nYour final answer must be only JSON that fits )"
+                  R"(this schema, without a code block:\n{\"x\":1}","role":"system"}]})");
         const char* object = R"({"response_format":{"type":"json_object"}})";
         EXPECT_EQ(written(object), object);
     }
