@@ -45,13 +45,19 @@ void each_call(json::array& messages, const Change& change) {
             for (auto& call : calls->get_array()) change(call);
 }
 
-// Returns the messages with thoughts in every tool call, or null when nothing is missing.
+// Returns the messages with thoughts in every answer that calls a tool, or null when nothing is
+// missing.
 json::value with_thoughts_everywhere(const json::value* messages) {
     json::value changed;
     const auto* list = core::as_array(messages);
+    const auto calls = [&](std::size_t place) {
+        return place < list->size() && core::as_array(core::find(&(*list)[place], "tool_calls"));
+    };
     for (std::size_t i = 0; list && i < list->size(); ++i) {
         const json::value& message = (*list)[i];
-        if (!core::as_array(core::find(&message, "tool_calls"))) continue;
+        // Some clients send the text of an answer and its calls as two messages.
+        const bool is_text = core::as_text(core::find(&message, "role")) == "assistant";
+        if (!calls(i) && !(is_text && calls(i + 1))) continue;
         const json::value* thoughts = core::find(&message, kThoughts);
         if (!core::as_text(thoughts).value_or("").empty()) continue;
         if (changed.is_null()) changed = *list;

@@ -311,6 +311,12 @@ TEST(Dialect, OnlyWhatDiffersIsWrittenAnew) {
          R"({"messages":[{"content":"a"},{"tool_calls":[]},{"reasoning_content":"r","tool_calls":[]}]})",
          R"({"messages":[{"content":"a"},{"reasoning_content":" ","tool_calls":[]},)"
          R"({"reasoning_content":"r","tool_calls":[]}]})"},
+        {{.thoughts = Thoughts::Demanded},
+         R"({"messages":[{"content":"a","role":"assistant"},{"content":"b","role":"user"},)"
+         R"({"content":"c","role":"assistant"},{"reasoning_content":"r","tool_calls":[]}]})",
+         R"({"messages":[{"content":"a","role":"assistant"},{"content":"b","role":"user"},)"
+         R"({"content":"c","reasoning_content":" ","role":"assistant"},)"
+         R"({"reasoning_content":"r","tool_calls":[]}]})"},
         {{.highest_limit = 8},
          R"({"max_completion_tokens":9,"max_tokens":7})",
          R"({"max_completion_tokens":8,"max_tokens":7})"},
