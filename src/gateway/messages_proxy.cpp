@@ -122,8 +122,7 @@ net::Task<core::Result<Outcome>> answer_message_by_chat(const ProxyRequest& requ
     if (request.wants_stream) {
         answered.body = convert(std::move(*chat),
                                 std::make_shared<protocol::MessagesStream>(
-                                    request.model, protocol::messages_tools(request.body.json()),
-                                    attempt.provider.api_key));
+                                    request.model, protocol::messages_tools(request.body.json())));
         co_return Outcome(std::move(answered));
     }
     const auto text = co_await net::read_all(**chat);

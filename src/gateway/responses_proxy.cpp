@@ -145,8 +145,8 @@ net::Task<core::Result<Outcome>> answer_response_by_chat(const ProxyRequest& req
         auto chat = co_await in_wanted_form(request, answer);
         if (!chat) co_return Outcome(broken_answer(request, attempt, chat.error()));
         if (request.wants_stream) {
-            answered.body = request.streamed_response->tell(
-                std::move(*chat), std::move(conversation.tools), attempt.provider.api_key);
+            answered.body =
+                request.streamed_response->tell(std::move(*chat), std::move(conversation.tools));
             co_return Outcome(std::move(answered));
         }
         const auto text = co_await net::read_all(**chat);

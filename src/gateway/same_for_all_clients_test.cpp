@@ -111,14 +111,16 @@ TEST_F(SameForAllClients, WhatAVendorAddsToACallComesBackWithIt) {
 TEST_F(SameForAllClients, AKeyInALateErrorIsMasked) {
     const std::string key = "sk-very-secret";
     gateway.set([&](auto& config) { config.providers[0].api_key = key; });
-    first.answers(
-        {Answer::events({"data: {\"choices\":[{\"delta\":{\"content\":\"Hi\"}}]}\n\n",
-                         "data: {\"error\":{\"message\":\"bad key " + key + "\"}}\n\n"})});
-    for (const auto& client : {kQuestions[1], kQuestions[2]}) {
+    first.answers({Answer::events(
+        {"data: {\"choices\":[{\"delta\":{\"content\":\"I write " + key + "\"}}]}\n\n",
+         "data: {\"error\":{\"message\":\"bad key sk-very", "-secret\"}}\n\n"})});
+    for (const auto& client : kQuestions) {
         const core::LogCapture log;
         const std::string body = R"({"stream":true,)" + std::string(client.body).substr(1);
-        EXPECT_THAT(gateway.post(client.path, body).body, HasSubstr("bad key sk-v****cret"));
-        EXPECT_TRUE(log.has("error=bad key sk-v****cret")) << client.path;
+        const std::string answer = gateway.post(client.path, body).body;
+        EXPECT_THAT(answer, HasSubstr("I write " + key)) << client.path;
+        EXPECT_THAT(answer, HasSubstr("bad key sk-v****cret")) << client.path;
+        EXPECT_FALSE(log.has(key)) << client.path;
     }
 }
 

@@ -48,10 +48,12 @@ struct Dialect {
     std::set<std::string_view> unknown_in_messages{};  // members of a message or a call
     bool knows_adaptive_thinking = true;
     bool knows_schemas = true;                                  // for `response_format`
-    bool plain_schemas = false;                                 // there, and for tools
     std::optional<std::uint64_t> highest_limit = std::nullopt;  // for an answer, in tokens
     std::optional<Window> window = std::nullopt;
     Pictures pictures = Pictures::All;
+    // Schemas of tools and answers may only have words that all vendors know.
+    bool plain_schemas = false;
+    // Parts of conversations that the upstream has refused. Later requests don't contain them.
     PictureSet refused_pictures{};
     ThoughtSet refused_thoughts{};
 

@@ -36,11 +36,8 @@ std::string block_stop(std::uint32_t index) {
 
 }  // namespace
 
-MessagesStream::MessagesStream(std::string model, MessagesTools tools, std::string secret)
-    : message_id_("msg_" + core::new_uuid()),
-      model_(std::move(model)),
-      tools_(std::move(tools)),
-      secret_(std::move(secret)) {}
+MessagesStream::MessagesStream(std::string model, MessagesTools tools)
+    : message_id_("msg_" + core::new_uuid()), model_(std::move(model)), tools_(std::move(tools)) {}
 
 std::string MessagesStream::feed(std::string_view bytes) {
     std::string events;
@@ -63,10 +60,9 @@ std::string MessagesStream::handle_openai_line(std::string_view line) {
     if (usage) usage_.correct(*usage);
     if (finished_) return {};
 
-    if (const auto reported = upstream_error(*chunk)) {
-        const std::string error = core::mask_secret_in(*reported, secret_);
-        core::log::warning("upstream SSE returned error JSON", {{"error", error}});
-        return error_event(error);
+    if (const auto error = upstream_error(*chunk)) {
+        core::log::warning("upstream SSE returned error JSON", {{"error", *error}});
+        return error_event(*error);
     }
 
     std::string events;

@@ -27,9 +27,8 @@ namespace ravo::protocol {
 
 class MessagesStream {
 public:
-    // `model` is the model's name for the client. `secret` is the upstream's key, which is masked
-    // in errors.
-    explicit MessagesStream(std::string model, MessagesTools tools = {}, std::string secret = {});
+    // `model` is the model's name for the client.
+    explicit MessagesStream(std::string model, MessagesTools tools = {});
 
     // Returns the events that these bytes complete, ready to send. Often there are none.
     std::string feed(std::string_view bytes);
@@ -54,7 +53,6 @@ private:
     std::string message_id_;
     std::string model_;
     MessagesTools tools_;
-    const std::string secret_;
     SseLineParser lines_;
 
     std::uint32_t next_block_ = 0;

@@ -19,7 +19,7 @@ namespace log = core::log;
 constexpr std::size_t kMostSamples = 5;
 constexpr std::size_t kLongestSample = 500;
 
-std::string sample_of(const std::string& data) {
+std::string sample_of(std::string_view data) {
     const std::string_view sample = core::first_characters(data, kLongestSample);
     return std::string(sample) + (sample.size() < data.size() ? "..." : "");
 }
@@ -65,22 +65,18 @@ void ResponsesStream::read(std::string_view data) {
     if (data.empty()) return;
     if (is_native_) return pass_on(data);
     if (data == "[DONE]") return end();
-    if (samples_.size() < kMostSamples)
-        samples_.push_back(sample_of(core::mask_secret_in(std::string(data), secret_)));
+    if (samples_.size() < kMostSamples) samples_.push_back(sample_of(data));
     const auto chunk = core::parse_json(data);
     if (!chunk) {
         if (unreadable_++ == 0)
-            first_unreadable_ = {
-                chunk.error().message,
-                core::first_characters(core::mask_secret_in(std::string(data), secret_), 120)};
+            first_unreadable_ = {chunk.error().message, core::first_characters(data, 120)};
         return;
     }
     if (const auto usage = core::extract_usage_from_json(*chunk)) usage_.correct(*usage);
     if (finished_) return;
-    if (const auto reported = upstream_error(*chunk)) {
-        const std::string error = core::mask_secret_in(*reported, secret_);
-        log::warning("upstream SSE returned error JSON", {{"error", error}});
-        return fail_whole(error);
+    if (const auto error = upstream_error(*chunk)) {
+        log::warning("upstream SSE returned error JSON", {{"error", *error}});
+        return fail_whole(*error);
     }
     if (const auto* choice = first_choice(*chunk)) read_choice(*choice);
 }

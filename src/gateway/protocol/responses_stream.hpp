@@ -39,12 +39,8 @@ public:
     // Returns the events that open the response. They can be sent before the upstream has said a
     // word.
     std::string start();
-    // Sets the tools that the model may call, as they were declared to the upstream. `secret` is
-    // the upstream's key, which is masked in errors.
-    void offer(ChatToolMeta tools, std::string secret = {}) {
-        tools_ = std::move(tools);
-        secret_ = std::move(secret);
-    }
+    // Sets the tools that the model may call, as they were declared to the upstream.
+    void offer(ChatToolMeta tools) { tools_ = std::move(tools); }
     // Call this when the following bytes are events of Responses. They continue this response.
     void expect_responses() { is_native_ = true; }
     // Returns the events that these bytes complete, ready to send. Often there are none.
@@ -114,7 +110,6 @@ private:
     const std::int64_t created_at_;
     const std::string model_;
     ChatToolMeta tools_;
-    std::string secret_;
     SseLineParser lines_;
     std::string events_;  // not returned yet
 

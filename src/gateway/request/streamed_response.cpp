@@ -13,10 +13,9 @@ void StreamedResponse::open() {
     if (!std::exchange(is_open_, true)) early_words_->say(stream_->start());
 }
 
-net::BodyPtr StreamedResponse::tell(net::BodyPtr chat, protocol::ChatToolMeta tools,
-                                    std::string secret) {
+net::BodyPtr StreamedResponse::tell(net::BodyPtr chat, protocol::ChatToolMeta tools) {
     open();
-    stream_->offer(std::move(tools), std::move(secret));
+    stream_->offer(std::move(tools));
     return convert(std::move(chat), stream_);
 }
 

@@ -21,9 +21,8 @@ public:
     void open();
     bool is_open() const { return is_open_; }
     // Returns the rest of the response, converted from an event stream of Chat Completions. Call
-    // this once. `secret` is the upstream's key, which is masked in errors.
-    net::BodyPtr tell(net::BodyPtr chat, protocol::ChatToolMeta tools = {},
-                      std::string secret = {});
+    // this once.
+    net::BodyPtr tell(net::BodyPtr chat, protocol::ChatToolMeta tools = {});
     // Returns the rest of the response from an event stream of Responses. If the response is not
     // open yet, the events are not changed.
     net::BodyPtr tell_natively(net::BodyPtr events);

@@ -11,6 +11,7 @@
 #include "gateway/protocol/refusal_text.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 #include "gateway/request/bodies.hpp"
+#include "gateway/upstream/late_errors.hpp"
 #include "net/client.hpp"
 
 namespace ravo::gateway {
@@ -189,6 +190,9 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
         answer.report = std::make_shared<AnswerReport>();
         answer.mode = call.texts.mode;
         answer.response = std::move(*response);
+        if (answer.is_events && call.is_conversation)
+            answer.response.body =
+                mask_late_errors(std::move(answer.response.body), provider.api_key);
         answer.response.body =
             tap_answer(std::move(answer.response.body), answer.is_events ? "text/event-stream" : "",
                        request.request_id, answer.report, std::move(question));
