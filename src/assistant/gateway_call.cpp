@@ -9,6 +9,7 @@
 #include "assistant/model_messages.hpp"
 #include "assistant/places.hpp"
 #include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
 #include "gateway/protocol/notice.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 #include "gateway/protocol/tool_calls.hpp"
@@ -79,6 +80,7 @@ public:
             if (data == "[DONE]") return false;
             const auto event = core::parse_json(core::to_utf8(data));
             if (!event) continue;
+            if ((failure_ = protocol::upstream_error(*event))) return false;
             const std::string piece = extract_stream_delta(*event);
             if (piece.empty()) {
                 reasoning_ += extract_stream_reasoning_delta(*event);
@@ -95,6 +97,8 @@ public:
 
     // Whether the text is much longer than the request allows. Such a stream may never end.
     bool is_too_long() const { return std::max(answer_.size(), reasoning_.size()) > 1024 * 1024; }
+    // Returns the error that the vendor has sent after the beginning of the answer.
+    const std::optional<std::string>& failure() const { return failure_; }
     bool calls_tool() const { return calls_tool_; }
     std::string answer() const { return strip_thinking_blocks(answer_); }
     std::string reasoning() const { return strip_thinking_blocks(reasoning_); }
@@ -104,6 +108,7 @@ private:
     protocol::SseLineParser lines_;
     protocol::ToolCallWatch tool_calls_;
     bool calls_tool_ = false;
+    std::optional<std::string> failure_;
     std::string answer_;
     std::string reasoning_;
 };
@@ -196,6 +201,7 @@ Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array 
         more = !piece->empty() && streamed.take(*piece);
     }
     std::string answer = streamed.answer();
+    if (!answer.empty() && streamed.failure()) co_return broke_off(*streamed.failure());
     if (streamed.calls_tool()) co_return with_tool_call(std::move(answer));
     if (!answer.empty()) co_return answered(std::move(answer));
 

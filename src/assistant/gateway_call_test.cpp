@@ -116,6 +116,9 @@ TEST_F(GatewayCall, WhatWasReadBeforeABreakStays) {
     gateway.answers({half});
     EXPECT_THAT(ask().error().message,
                 testing::StartsWith("Half an answer\n\n— 模型流式读取失败："));
+    gateway.answers({Answer::events({chunk("content", "Half an answer"),
+                                     "data: {\"error\":{\"message\":\"Overloaded\"}}\n\n"})});
+    EXPECT_EQ(ask().error().message, "Half an answer\n\n— 模型流式读取失败：Overloaded");
 }
 
 TEST_F(GatewayCall, AnAnswerMayTakeLongerThanASilence) {
