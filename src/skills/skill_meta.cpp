@@ -182,12 +182,16 @@ core::Result<SkillMeta> parse_skill_meta(const std::filesystem::path& skill_md) 
     std::error_code error;
     if (const auto size = std::filesystem::file_size(skill_md, error); !error && size > kLargest)
         return core::Error{failure, "too large"};
-    const auto text = core::read_file(skill_md);
-    if (!text) return core::wrap(failure, text.error());
-    if (!core::is_utf8(*text)) return core::Error{failure, "not UTF-8"};
+    const auto file = core::read_file(skill_md);
+    if (!file) return core::wrap(failure, file.error());
+    if (!core::is_utf8(*file)) return core::Error{failure, "not UTF-8"};
+    // Editors on Windows put a byte order mark before the text.
+    constexpr std::string_view kByteOrderMark = "\uFEFF";
+    std::string_view text = *file;
+    if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
 
-    const auto front = find_front_matter(*text);
-    const auto opening = find_opening(*text);
+    const auto front = find_front_matter(text);
+    const auto opening = find_opening(text);
     const std::string folder = core::to_utf8(skill_md.parent_path().filename().string());
     SkillMeta meta;
     meta.name = folder.empty() ? "skill" : folder;
@@ -198,7 +202,7 @@ core::Result<SkillMeta> parse_skill_meta(const std::filesystem::path& skill_md) 
         if (front->description) meta.description = front->description;
         meta.triggers = usable_triggers(front->triggers);
     }
-    meta.suggestions = suggestions_for(meta, front.has_value(), *text);
+    meta.suggestions = suggestions_for(meta, front.has_value(), text);
     return meta;
 }
 

@@ -32,6 +32,8 @@ TEST_F(SkillMetaTest, NameAndDescriptionComeFromTheBestPlace) {
         {"---\ndescription: |\n  long: text\n\n  more\nname: 表单\n---", "表单", "long: text more"},
         {"---\ndescription: >-\n  'a'\n  b\nname: 2026\n---", "2026", "'a' b"},
         {"---\n[1],\n---\n# Title\nwords", "Title", "words"},
+        {"\uFEFF---\r\nname: Forms\r\ndescription: a\r\n---\r\n", "Forms", "a"},
+        {"\uFEFF# My Skill\r\n\r\nDoes things.", "My Skill", "Does things."},
         {"---\r\nname: Forms\r\ndescription: >-\r\n  a\r\n  b\r\n---\r\n", "Forms", "a b"},
     };
     for (const auto& c : cases) {
