@@ -123,9 +123,16 @@ net::Task<Result<ChatReply>> quick_gateway_chat(std::shared_ptr<settings::Config
     json::object question = {{"messages", build_upstream_messages(chat.history, message)},
                              {"max_tokens", kLongestReply}};
     if (provider->protocol == settings::ProviderProtocol::OpenAi) question["stream"] = false;
+    const core::SteadyTime begun = clock.steady();
     const auto answer = co_await free_models::ask(*provider, provider->protocol,
                                                   std::move(question), kTimeLimit, clock);
-    if (!answer) co_return Error{policy::classify_request_error(answer.error())};
+    if (!answer) {
+        // A slow model is no trouble of the network.
+        const bool is_slow =
+            answer.error().is(std::errc::timed_out) && clock.steady() - begun >= kTimeLimit;
+        co_return Error{is_slow ? policy::failure_in_brief("timed out").reason
+                                : policy::classify_request_error(answer.error())};
+    }
     ChatReply reply;
     reply.latency_ms = duration_cast<milliseconds>(clock.steady() - answer->asked).count();
 
@@ -133,8 +140,13 @@ net::Task<Result<ChatReply>> quick_gateway_chat(std::shared_ptr<settings::Config
     const std::string text = core::mask_secret_in(answer->text, core::trim(provider->api_key));
     if (!answer->ok()) co_return Error{refused(answer->status, text)};
     const auto parsed = core::parse_json(text);
+    if (!parsed && parsed.error().message.starts_with("incomplete"))
+        co_return Error{policy::failure_in_brief("").reason};
     if (!parsed) co_return Error{"响应不是 JSON：" + parsed.error().message};
     reply.content = extract_reply_text(*parsed);
+    // Some vendors report an error with a status of success.
+    if (reply.content.empty() && protocol::upstream_error(*parsed))
+        co_return Error{refused(answer->status, text)};
     if (reply.content.empty())
         co_return Error{fmt::format("模型未返回文本：{}", core::first_characters(text, 240))};
     count_tokens(*parsed, reply);

@@ -104,6 +104,9 @@ TEST_F(QuickChatTest, SaysWhatIsMissing) {
          "额度用完 (429)：You exceeded your current quota."},
         {{.status = 402, .body = R"({"error":{"message":"Insufficient Balance"}})"},
          "额度用完 (402)：Insufficient Balance"},
+        {{.body = R"({"error":{"message":"Insufficient Balance"}})"},
+         "额度用完 (200)：Insufficient Balance"},
+        {{.body = R"({"choices":[)", .end = Answer::End::Cut}, "答到一半断了"},
     };
     for (const auto& [answer, expected] : cases) {
         upstream.answers({answer});
