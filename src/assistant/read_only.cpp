@@ -225,6 +225,15 @@ bool is_read_only_open(Arguments arguments) {
     });
 }
 
+// `xdg-open` may take "example.com/a.html" for a website, but not "./a.html".
+bool is_read_only_xdg_open(Arguments arguments) {
+    return is_read_only_open(arguments) &&
+           std::all_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
+               return word.text.starts_with('/') || word.text.starts_with('.') ||
+                      word.text.starts_with("~/") || word.text.starts_with("$HOME/");
+           });
+}
+
 // On Windows, `cmd /c start FILE` opens a file.
 bool is_read_only_cmd(Arguments arguments) {
     return arguments.size() > 2 && core::equal_ignoring_case(arguments[0].text, "/c") &&
@@ -258,7 +267,7 @@ const std::map<std::string_view, std::function<bool(Arguments)>>& commands() {
             {"sort", Without{"o", {"output", "compress-program"}}},
             {"tree", Without{"oR", {"output"}}},
             {"uniq", is_read_only_uniq},
-            {"xdg-open", is_read_only_open}};
+            {"xdg-open", is_read_only_xdg_open}};
         for (const std::string_view name :
              {"ls",      "pwd",  "cat",   "head",    "tail",     "wc",       "stat",     "which",
               "whereis", "echo", "uname", "whoami",  "id",       "printenv", "grep",     "cut",

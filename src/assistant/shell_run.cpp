@@ -122,14 +122,17 @@ LongText joined(LongText output, LongText error_output) {
 
 // Adds the command `open` to the shell. The model is told that `open` opens files, but on Linux
 // that command has another name. `open` doesn't wait for the opener, because some openers run as
-// long as the program that they have started.
+// long as the program that they have started. Some openers take "example.com/a.html" for a website
+// when there is no such file, so they get whole paths.
 core::Environment with_open(core::Environment environment) {
     if (platform::system_opener() != "open")
         environment.set(
             "BASH_FUNC_open%%",
             fmt::format("() {{ command -v {0} > /dev/null ||"
                         " {{ echo 'open: {0} is not installed' >&2; return 127; }};"
-                        " for file; do setsid {0} \"$file\" > /dev/null 2>&1 & done; }}",
+                        " for file; do"
+                        " case ${{file%%/*}} in '' | *:*) ;; *) file=$PWD/$file ;; esac;"
+                        " setsid {0} \"$file\" > /dev/null 2>&1 & done; }}",
                         platform::system_opener()));
     return environment;
 }

@@ -91,7 +91,8 @@ TEST_F(ShellRun, OpenOpensWithoutWaiting) {
     core::write_text(folder / "xdg-open.go", "");
     for (int i = 0; i < 1000 && core::read_text(folder / "xdg-open.log").empty(); ++i)
         std::this_thread::sleep_for(10ms);
-    EXPECT_EQ(core::read_text(folder / "xdg-open.log"), "a b.html\n");
+    EXPECT_EQ(core::read_text(folder / "xdg-open.log"),
+              (shell.directory / "a b.html").string() + "\n");
 }
 
 }  // namespace
