@@ -111,9 +111,11 @@ bool orders_work(std::string_view sentence) {
 
 bool wants_words(std::string_view sentence) {
     return core::contains_any(
-        sentence, {"译",    "写信",    "一封",     "邮件",     "回复",    "怎么说", "句",
-                   "诗",    "润色",    "改写",     "translat", "letter",  "mail",   "message",
-                   "reply", "respond", "sentence", "phrase",   "rewrite", "poem",   "story"});
+        sentence, {"译",      "写信",     "一封",     "邮件",    "回复", "怎么说",  "句",
+                   "诗",      "润色",     "改写",     "演讲",    "作文", "笑话",    "祝福",
+                   "誓词",    "歌词",     "translat", "letter",  "mail", "message", "reply",
+                   "respond", "sentence", "phrase",   "rewrite", "poem", "story",   "haiku",
+                   "lyric",   "speech",   "essay",    "joke",    "vow",  "toast",   "tweet"});
 }
 
 // Returns whether `fits` is true for one of the user's own sentences. The message must be in lower

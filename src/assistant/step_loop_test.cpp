@@ -244,6 +244,7 @@ TEST_F(StepLoop, RightAnswersAreNotSentBack) {
         {"Translate: 我现在去查一下", "I'll check it now."},
         {"写一封英文邮件，说我明天会改好", "Hi Tom,\n\nI'll fix it tomorrow.\n\nBest, Li"},
         {"Write an email to Tom: the page is late", "Hi Tom,\n\nI'll update the page tomorrow."},
+        {"Write a haiku", "Rain on the window\nlet me in, it says\nI'll open it now"},
         {"写一封英文信感谢房东",
          "Dear Ann,\n\nThank you for the time that I had in the house. It was a good year for me."},
     };
