@@ -29,12 +29,18 @@ std::optional<Fence> next_fence(std::string_view text, std::string_view signs, s
     return std::nullopt;
 }
 
+// These two return at most `kLongestLine` characters. Some models repeat themselves in an endless
+// line, and it is asked about many places in it.
+constexpr std::size_t kLongestLine = 2000;
+
 std::string_view line_behind(std::string_view text, std::size_t at) {
-    return text.substr(at, text.find('\n', at) - at);
+    const std::string_view behind = text.substr(at, kLongestLine);
+    return behind.substr(0, behind.find('\n'));
 }
 
 std::string_view line_before(std::string_view text, std::size_t at) {
-    const std::string_view before = text.substr(0, at);
+    const std::size_t begin = at - std::min(at, kLongestLine);
+    const std::string_view before = text.substr(begin, at - begin);
     return before.substr(before.rfind('\n') + 1);
 }
 
@@ -91,7 +97,8 @@ bool take_prompts(std::string& body) {
 // Returns the block that opens with this fence, or nothing when the block isn't closed.
 std::optional<CodeBlock> block_at(std::string_view text, const Fence& opening) {
     const std::string_view sign = text.substr(opening.begin, 1);
-    const std::string_view line = line_behind(text, opening.end), language = language_of(line);
+    const std::string_view behind = text.substr(opening.end),
+                           line = behind.substr(0, behind.find('\n')), language = language_of(line);
     const bool is_command = is_shell(language);
     if (const auto closing = next_fence(line, sign, 0)) {  // the whole block is on one line
         const std::size_t begin = is_command ? language.size() : 0;
