@@ -43,7 +43,7 @@ struct Thinking {
 };
 
 constexpr std::string_view kTags[] = {"<think>", "<thinking>", "<reasoning>",
-                                      "<redacted_reasoning>"};
+                                      "<redacted_reasoning>", "<thought>"};
 
 // Returns "</think>" for "<think>".
 std::string closing(std::string_view tag) {

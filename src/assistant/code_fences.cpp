@@ -135,8 +135,9 @@ std::optional<CodeBlock> next_code_block(std::string_view text, std::size_t from
     for (auto opening = next_fence(text, "`~", from); opening;
          opening = next_fence(text, "`~", opening->end)) {
         const bool is_tildes = text[opening->begin] == '~';
-        // Tildes open a block only at the beginning of a line.
-        if (is_tildes && !margin_of(text, *opening)) continue;
+        // Tildes open a block only at the beginning of a line. In inline code, a fence is only
+        // shown.
+        if (is_tildes ? !margin_of(text, *opening) : is_inline_code(text, opening->begin)) continue;
         const bool is_command = is_shell(language_of(line_behind(text, opening->end)));
         std::size_t& unclosed = is_tildes ? unclosed_tildes : unclosed_backquotes;
         if (!is_command && opening->size() >= unclosed) continue;

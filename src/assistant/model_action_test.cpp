@@ -67,6 +67,7 @@ TEST(ModelAction, ExplainedCommandsStandInAnAnswer) {
         {"~~~markdown\n```bash\nmake\n```\n~~~", ""},
         {"```markdown\n# Use\n```bash\nmake\n```\nThat is all.\n```", ""},
         {"```bash\n$ ls\na.txt\n```", ""},
+        {"Run `ls`, then ` ```bash ` opens a block.", ""},
         {"\"```bash\" opens a block, \"```\" closes it.", ""},
     };
     for (const auto& [reply, command] : cases) EXPECT_EQ(action(reply), reply + command);
@@ -128,6 +129,7 @@ TEST(Cleaning, ThinkingIsNotForTheUser) {
         {"The `<think>` tag opens it.", "The `<think>` tag opens it."},
         {"a\r\n\r\nb", "a\n\nb"},
         {"I could run\n```bash\nrm x\n```\nbut no.</think>\n\nHello", "Hello"},
+        {"<thought>plan</thought>Hello", "Hello"},
         {"one</think>two</THINK>Hello <think>x</think>world", "Hello world"},
         {"The `</think>` tag closes it.", "The `</think>` tag closes it."},
         {"Use `text.split(\"</think>\")[-1]`.", "Use `text.split(\"</think>\")[-1]`."},
