@@ -29,8 +29,8 @@ std::optional<Fence> next_fence(std::string_view text, std::string_view signs, s
     return std::nullopt;
 }
 
-// These two return at most `kLongestLine` characters. Some models repeat themselves in an endless
-// line, and it is asked about many places in it.
+// These two functions return at most `kLongestLine` characters. Some models repeat themselves in an
+// endless line. Reading the whole line for each of its fences would take minutes.
 constexpr std::size_t kLongestLine = 2000;
 
 std::string_view line_behind(std::string_view text, std::size_t at) {
