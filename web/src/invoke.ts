@@ -41,8 +41,12 @@ const text = (failure: unknown) =>
 // ---- The console
 
 const kept = "ravo-token";
+const keptToken = () => localStorage.getItem(kept) ?? "";
 /** Empty before the login. */
-export const token = signal(inWindow ? "" : (localStorage.getItem(kept) ?? ""));
+export const token = signal(inWindow ? "" : keptToken());
+
+// All tabs of a browser share one login.
+if (!inWindow) addEventListener("storage", () => (token.value = keptToken()));
 
 /** Returns false when the key is wrong. */
 export async function login(key: string): Promise<boolean> {
@@ -71,8 +75,10 @@ async function askConsole(cmd: string, args: object): Promise<unknown> {
             { authorization: `Bearer ${used}` },
         );
         if (response.status === 401) {
-            // The token has expired. Ask again after the next login.
-            if (token.value === used) logout();
+            // The token has expired. Another tab may already have a new one. Otherwise, ask again
+            // after the next login.
+            if (keptToken() === used) logout();
+            else token.value = keptToken();
             continue;
         }
         if (!response.ok) throw await response.text();
