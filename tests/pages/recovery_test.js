@@ -106,9 +106,36 @@ test('a browser notices that the program is back', async (t) => {
     await page.getByText('连不上', { exact: true }).waitFor();
     await page.getByRole('link', { name: '模型', exact: true }).click();
     await page.getByText(/连不上 RAVO/).waitFor();
+    // What fails now is no failure any more when the program is back.
+    await page.getByRole('switch', { name: '网关' }).click();
+    await page.waitForTimeout(500);
     await picture(page, 'serve has ended');
     await startConsole(t, home, port);
     await page.getByText('运行中').waitFor();
     await page.getByText(/连不上/).first().waitFor({ state: 'detached' });
     await picture(page, 'serve is back');
+});
+
+test('a new key in one tab logs no tab out', async (t) => {
+    const home = await makeHome();
+    const page = await open(t, await startConsole(t, home));
+    await logIn(page, home);
+    const other = await page.context().newPage();
+    await other.goto(page.url());
+    const button = (name) => page.getByRole('button', { name, exact: true });
+
+    await page.getByRole('link', { name: '接管' }).click();
+    await page.getByRole('link', { name: '访问密钥' }).click();
+    await page.getByRole('link', { name: /主密钥/ }).click();
+    for (const key of ['the first new key', 'the second new key']) {
+        if (!(await button('隐藏密钥').isVisible())) await button('显示密钥').click();
+        await page.getByRole('textbox', { name: '密钥', exact: true }).fill(key);
+        await button('保存').click();
+        await page.getByText('主密钥已更换').waitFor();
+        // The other tab asks every two seconds.
+        await other.waitForTimeout(2500);
+    }
+    await other.getByText('运行中').waitFor();
+    await page.reload();
+    await page.getByText('运行中').waitFor();
 });

@@ -95,6 +95,7 @@ const someToken = () =>
         });
     });
 
+export const unreachable = "连不上 RAVO。看看那台电脑上的它还开着没有。";
 let reached = true;
 /** How often the program answered after it could not be reached. */
 export const comebacks = signal(0);
@@ -111,7 +112,7 @@ async function post(path: string, body: object, headers = {}) {
         return response;
     } catch {
         reached = false;
-        throw "连不上 RAVO。看看那台电脑上的它还开着没有。";
+        throw unreachable;
     }
 }
 

@@ -30,7 +30,7 @@ export function View({ children, actions, class: own = "", bare, fixed }: ViewPr
                 {actions}
             </header>
             <div class={css.wrong}>
-                <Failed />
+                <Failed told={unanswered?.failure.value} />
                 {unanswered && <Unanswered question={unanswered} />}
             </div>
             {bare ? (

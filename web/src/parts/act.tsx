@@ -4,12 +4,15 @@ import { signal, useSignal } from "@preact/signals";
 import { createContext, type ComponentChildren } from "preact";
 import { useContext, useEffect, useMemo } from "preact/hooks";
 import { providers, turnGateway } from "../data";
+import { comebacks, unreachable } from "../invoke";
 import { path } from "../route";
 import { Notice } from "./Notice";
 
 interface Failure {
     text: string;
     way?: ComponentChildren;
+    /** Set when the program could not be reached. The failure ends when `comebacks` is higher. */
+    lostAt?: number;
 }
 
 class Place {
@@ -62,6 +65,9 @@ function explained(reason: string, startAndRetry: () => unknown): Failure {
         };
     if (code === "free_disclaimer_required")
         return { text, way: free && <a href={path("models", "list", free.id)}>打开设置</a> };
+    if (reason === unreachable) return { text: reason, lostAt: comebacks.value };
+    if (reason === "配置文件格式错误")
+        return { text: `${reason}。先改好 config.toml 再存，改好之前网关用原来的设置。` };
     // The program uses the field's name in the settings file, and users know another one.
     return { text: reason.replace(/ ?Model Name ?/g, "模型") };
 }
@@ -73,10 +79,12 @@ export function Failing({ children }: { children: ComponentChildren }) {
     return <Nearest.Provider value={place}>{children}</Nearest.Provider>;
 }
 
-export function Failed() {
+/** Shows nothing if the page already says `told`. */
+export function Failed({ told }: { told?: string }) {
     const { failure } = useContext(Nearest);
     if (!failure.value) return null;
-    const { text, way } = failure.value;
+    const { text, way, lostAt = comebacks.value } = failure.value;
+    if (text === told || lostAt < comebacks.value) return null;
     return (
         <Notice bad way={way} close={() => (failure.value = undefined)}>
             {text}
