@@ -62,6 +62,26 @@ test('who fails, why, and who stands in', async (t) => {
     await page.getByText('额度用完').first().waitFor({ state: 'detached' });
 });
 
+test('a refusal is shown in the words of the vendor, not as JSON', async (t) => {
+    let error;
+    const house = await startUpstream(t, () => ({ status: 400, error }));
+    const home = await makeHome();
+    const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
+    const page = await open(t, `${address}/#/models/list`);
+    const id = await addHouse(page, house.url);
+    for (const [message, shown] of [
+        ['this region is closed', 'this region is closed'],
+        // Some vendors pass on the answer of another one.
+        [JSON.stringify({ error: { message: 'no "beta"' } }), 'no "beta"'],
+        ['[{ "error": { "message": "no key" } }]', 'no key'],
+        ['<html><head><title>400 Bad Request</title></head></html>', '400 Bad Request'],
+    ]) {
+        error = message;
+        await tell(page, 'test_provider', { id });
+        await page.getByText(`请求参数错误 (400)：${shown}`, { exact: true }).waitFor();
+    }
+});
+
 test('a new user whose models all fail gets to choose another', async (t) => {
     const house = await startUpstream(t, () => ({ status: 500, error: 'out of order' }));
     const home = await makeHome();

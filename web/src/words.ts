@@ -68,13 +68,26 @@ export const home = (path: string) =>
 /** Matches one character of a JSON string, but not an escape that is cut off. */
 const character = /(?:[^"\\\0-\x1f]|\\u[\dA-Fa-f]{4}|\\["\\/bfnrt])/;
 
-/** Replaces the JSON in an error text, which may be cut off, by the message in it. */
+const text = `"(${character.source}+)`;
+
+/** Replaces the JSON or the web page in an error text by the message in it. Both may be cut off. */
 export function plain(failure: string): string {
-    const start = failure.search(/\{\s*"/);
-    const json = failure.slice(start);
-    for (const name of start < 0 ? [] : ["message", "msg", "status_msg", "detail", "error"]) {
-        const [, words] = json.match(new RegExp(`"${name}"\\s*:\\s*"(${character.source}+)`)) ?? [];
-        if (words) return failure.slice(0, start) + JSON.parse(`"${words}"`);
+    const start = failure.search(/\[?\{\s*"|<(!doctype|html|head|body)\b/i);
+    if (start < 0) {
+        const [, words] = failure.match(new RegExp(`^${text}"?$`)) ?? [];
+        return words ? JSON.parse(`"${words}"`) : failure;
+    }
+    const [before, answer] = [failure.slice(0, start), failure.slice(start)];
+    if (answer.startsWith("<")) return before + titleOf(answer);
+    for (const name of ["message", "msg", "status_msg", "detail", "error"]) {
+        const [, words] = answer.match(new RegExp(`"${name}"\\s*:\\s*${text}`)) ?? [];
+        // Vendors that pass on the answer of another one put its JSON into their message.
+        if (words) return before + plain(JSON.parse(`"${words}"`));
     }
     return failure;
+}
+
+function titleOf(page: string): string {
+    const [, title] = page.match(/<title>([^<]+)/i) ?? [];
+    return (title ?? page.replace(/<[^>]*>?/g, " ")).trim() || "一个网页";
 }

@@ -6,15 +6,16 @@ import * as css from "./TestResult.module.css";
 
 export function TestResult({ report }: { report: ProbeReport }) {
     const { ok, reply, latencyMs, tokensPerSec, error } = report;
+    const words = reply && !ok ? plain(reply) : reply;
     const whole = plain(error ?? "没有回应");
     // The error text may be cut off. The reply then holds the vendor's whole message.
-    const refusal = reply ? whole.replace(/：.*…$/, "") : whole;
+    const refusal = words ? whole.replace(/：.*…$/, "") : whole;
     return (
         <output class={`${css.result} ${ok ? css.good : ""}`}>
             <Icon name={ok ? "check" : "warn"} />
             <span>
                 {ok ? `连得上，${pace(latencyMs, tokensPerSec)}` : refusal}
-                {reply && <small>「{reply}」</small>}
+                {words && !refusal.includes(words) && <small>「{words}」</small>}
             </span>
         </output>
     );
