@@ -3,7 +3,6 @@ import type { TrafficStatsView } from "../commands";
 import {
     config,
     currentModel,
-    failedTest,
     gateway,
     lanShare,
     leadsSomewhere,
@@ -25,7 +24,7 @@ import { Notice } from "../parts/Notice";
 import { RouteMap } from "../parts/RouteMap";
 import { View } from "../parts/View";
 import { path } from "../route";
-import { count, duration, manyFail, masked, plain, short, when } from "../words";
+import { count, duration, manyFail, masked, short, when } from "../words";
 import * as css from "./now.module.css";
 import { Model } from "./models";
 import { Presets } from "./presets";
@@ -123,21 +122,13 @@ function Wrong() {
             </Notice>
         );
     const now = status.value;
-    if (wrong.value) return <Stopped />;
-    if (now && now.preferred_port !== now.listen_port)
+    if (!wrong.value && now && now.preferred_port !== now.listen_port)
         return (
             <Notice way={<a href={path("settings", "gateway")}>换一个端口</a>}>
                 {now.preferred_port} 被别的程序占着，网关在 {now.listen_port} 上。
             </Notice>
         );
-    if (!failedTest.value) return null;
-    const { model, says } = failedTest.value;
-    return (
-        <Notice way={<a href={path("models", "list", model.id)}>去看看</a>}>
-            {says}
-            {model.last_error && `：${plain(model.last_error)}`}
-        </Notice>
-    );
+    return <Stopped />;
 }
 
 function CurrentModel() {

@@ -21,11 +21,14 @@ import * as css from "./start.module.css";
 import { Stopped } from "./stopped";
 
 // The free channel is there from the start, and counts once it has answered.
-const hasModel = computed(() =>
-    providers.value?.some(
+const models = computed(() =>
+    providers.value?.filter(
         (one) => one.enabled && (!one.experimental || one.status === "Available"),
     ),
 );
+const hasModel = computed(() => models.value && models.value.length > 0);
+/** The notice above the steps says why. */
+const allFail = () => hasModel.value && models.value?.every((one) => one.status === "Unavailable");
 const hasAgent = computed(() => profiles.value?.some((one) => one.configured));
 
 const kept = "ravo-by-hand";
@@ -52,7 +55,7 @@ export function Start() {
     const free = offersFree.value && providers.value?.find((one) => one.experimental);
     const found = (profiles.value ?? []).filter((one) => one.discovered).map((one) => one.name);
     const running = gateway.value?.running === true;
-    const left = [running, hasModel.value, hasAgent.value].filter((done) => !done).length;
+    const left = [running, hasModel.value && !allFail(), hasAgent.value].filter((done) => !done).length;
     return (
         <div class={css.start}>
             <Mascot width={104} />
