@@ -1,5 +1,6 @@
 // A button with a text. While its action runs, it shows that.
 import type { ComponentChildren } from "preact";
+import { useLayoutEffect, useRef } from "preact/hooks";
 import { useAct } from "./act";
 import { Icon, type IconName } from "./Icon";
 
@@ -20,8 +21,6 @@ export interface ButtonProps {
     focus?: boolean;
 }
 
-const takeFocus = (button: HTMLButtonElement | null) => button?.focus();
-
 export function Button({
     children,
     act,
@@ -32,6 +31,16 @@ export function Button({
     ...rest
 }: ButtonProps) {
     const { act: run, busy, slow } = useAct();
+    const button = useRef<HTMLButtonElement>(null);
+    useLayoutEffect(() => {
+        if (rest.focus) button.current?.focus();
+    }, [rest.focus]);
+    // A disabled button loses the focus. The sheet or view around it takes it, so that the user of a
+    // keyboard goes on from there.
+    useLayoutEffect(() => {
+        if (rest.disabled && document.activeElement === button.current)
+            button.current?.closest<HTMLElement>("[tabindex='-1']")?.focus();
+    }, [rest.disabled]);
     return (
         <button
             type="button"
@@ -41,7 +50,7 @@ export function Button({
             aria-keyshortcuts={rest.keys}
             aria-busy={slow || undefined}
             disabled={rest.disabled}
-            ref={rest.focus ? takeFocus : undefined}
+            ref={button}
             onClick={() => busy || run(async () => act())}
         >
             {icon && <Icon name={icon} size={14} />}
