@@ -26,6 +26,9 @@ import { choose } from "../route";
 import { vendorName, vendorOf, vendors } from "../vendors";
 import { ModelRegistry } from "./registry";
 
+/** How often the program asks again for a tool, unless the user chooses another number. */
+const usualRetries = 2;
+
 const blank: ProviderInput = {
     name: "",
     provider: "deepseek",
@@ -37,7 +40,7 @@ const blank: ProviderInput = {
     enabled: true,
     auto_adapt_base_url: true,
     tool_text_retry_enabled: false,
-    tool_text_retry_extra: 2,
+    tool_text_retry_extra: usualRetries,
 };
 
 export function ModelSheet({ model }: { model?: ProviderView }) {
@@ -67,8 +70,8 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
         // An unchanged key is sent masked; the program then keeps the stored one.
         const api_key = model && now.api_key === model.api_key ? model.api_key_masked : now.api_key;
         const before = new Set(providers.value?.map((one) => one.id));
-        // The field shows one where none was stored.
-        const tool_text_retry_extra = now.tool_text_retry_extra || 1;
+        // The field shows this number where none was stored.
+        const tool_text_retry_extra = now.tool_text_retry_extra || usualRetries;
         const input = { ...now, name, api_key, tool_text_retry_extra };
         const all = await invoke("save_provider", { input });
         providers.tell(all);
@@ -226,7 +229,7 @@ function Connection({ model, draft }: { model?: ProviderView; draft: Draft }) {
                     class={tickCount}
                     label="次数"
                     max={5}
-                    value={now.tool_text_retry_extra || 1}
+                    value={now.tool_text_retry_extra || usualRetries}
                     change={(times) => set("tool_text_retry_extra", times)}
                 />
                 次
