@@ -12,6 +12,8 @@ export const notes = new Latest("me_notes");
 
 /** What the assistant has said and done so far in this turn. */
 export interface Turn {
+    /** The id of the last message before this turn. */
+    after?: string;
     said: string;
     pictures: Picture[];
     doing: string;
@@ -48,7 +50,8 @@ onEvent("me-step", heard);
 async function take(work: () => Promise<MeView>, said = "", pictures: Picture[] = []) {
     if (turn.value) return;
     failure.value = "";
-    turn.value = { said, pictures, doing: "在想", steps: [], answer: "" };
+    const after = talk.value?.messages.at(-1)?.id;
+    turn.value = { after, said, pictures, doing: "在想", steps: [], answer: "" };
     try {
         talk.tell(await work());
     } catch (reason) {

@@ -90,7 +90,12 @@ export function Assistant() {
                 {now?.messages.map((message) => (
                     <Message key={message.id} message={message} />
                 ))}
-                {turn.value && <Running turn={turn.value} />}
+                {turn.value && (
+                    <Running
+                        turn={turn.value}
+                        isKept={now?.messages.at(-1)?.id !== turn.value.after}
+                    />
+                )}
                 {waiting && (
                     <Said>
                         <Pending command={waiting.command} go={confirm} drop={dismiss} />
@@ -137,9 +142,10 @@ const Message = ({ message }: { message: MeMessage }) =>
         </Said>
     );
 
-const Running = ({ turn }: { turn: Turn }) => (
+/** `isKept`: the user's text is already among the messages. It is after a visit to another view. */
+const Running = ({ turn, isKept }: { turn: Turn; isKept: boolean }) => (
     <>
-        {turn.said && (
+        {turn.said && !isKept && (
             <You text={turn.said}>
                 {turn.pictures.map((image, i) => (
                     <img key={i} src={pictureUrl(image)} alt="" />
