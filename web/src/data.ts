@@ -88,6 +88,13 @@ export const usable = computed(() =>
     (providers.value ?? []).filter((one) => one.enabled && leadsSomewhere(one)),
 );
 
+export const pools = new Latest("list_api_key_pools");
+/** The pool whose keys are used for requests to this model, instead of the model's own key. */
+export function poolOf(modelId: string) {
+    const pool = pools.value?.find((one) => one.providerId === modelId);
+    return pool?.keys.some((key) => key.enabled) ? pool : undefined;
+}
+
 export async function makeCurrent(id: string) {
     await invoke("set_active_provider", { id });
     toast(`当前模型换成了 ${providers.value?.find((one) => one.id === id)?.name}`);
