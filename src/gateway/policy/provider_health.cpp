@@ -113,6 +113,13 @@ void ProviderHealth::follow_settings(const AppConfig& before, const AppConfig& n
     });
 }
 
+void ProviderHealth::forget(const std::string& provider_id) {
+    state_.write([&](State& state) {
+        state.forget(provider_id);
+        state.changed_at = clock_.utc();
+    });
+}
+
 std::vector<TroubleView> ProviderHealth::troubles(const AppConfig& config,
                                                   std::string_view active) const {
     const State state = state_.copy();

@@ -37,6 +37,8 @@ public:
     // Forgets what was known about providers that have a new key or address. Old failures also stop
     // to count when the user chooses another provider.
     void follow_settings(const settings::AppConfig& before, const settings::AppConfig& now);
+    // Does the same for one provider. Call this when the keys in its pool have changed.
+    void forget(const std::string& provider_id);
 
     // Returns the providers that fail now; the one that stops most requests comes first. Providers
     // that are switched off, or have passed a test since, are left out. `active` is the id of the

@@ -103,6 +103,7 @@ TEST_F(ProviderHealthTest, ATroubleIsOverWhenItsCauseIs) {
         const char* troubles;
     } cases[] = {
         {"another key", [&] { change([&] { provider("a").api_key = "right"; }); }, ""},
+        {"another key in its pool", [&] { health.forget("a"); }, ""},
         {"switched off", [&] { change([&] { provider("a").enabled = false; }); }, ""},
         {"removed", [&] { change([&] { config.providers.erase(config.providers.begin()); }); }, ""},
         {"another name", [&] { change([&] { provider("a").name = "Garden"; }); }, "a1 !;"},
