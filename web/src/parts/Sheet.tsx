@@ -73,7 +73,8 @@ export function Sheet({ title, tabs, back, children, beside, result, main, cance
                 </div>
                 <footer>
                     <Failed />
-                    {result}
+                    {/* Always there: screen readers only read what changes in it. */}
+                    <output>{result}</output>
                     {(main || beside) && (
                         <div class={css.buttons}>
                             {beside}

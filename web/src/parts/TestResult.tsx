@@ -11,12 +11,12 @@ export function TestResult({ report }: { report: ProbeReport }) {
     // The error text may be cut off. The reply then holds the vendor's whole message.
     const refusal = words ? whole.replace(/：.*…$/, "") : whole;
     return (
-        <output class={`${css.result} ${ok ? css.good : ""}`}>
+        <div class={`${css.result} ${ok ? css.good : ""}`}>
             <Icon name={ok ? "check" : "warn"} />
             <span>
                 {ok ? `连得上，${pace(latencyMs, tokensPerSec)}` : refusal}
                 {words && !refusal.includes(words) && <small>「{words}」</small>}
             </span>
-        </output>
+        </div>
     );
 }
