@@ -52,7 +52,7 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     await page.getByLabel('从哪个服务商').selectOption('书房');
     await page.getByRole('button', { name: '加上' }).press('Enter');
     await press('Control+Enter');
-    await page.getByText('「Box」已保存').waitFor();
+    await page.getByRole('heading', { name: 'Box' }).waitFor(); // the saved box is open now
     await press('Escape');
     await page.locator('a:focus', { hasText: 'Box' }).waitFor();
 
