@@ -66,6 +66,12 @@ export function logout() {
     token.value = "";
 }
 
+// Every page asks these questions again and again, and they are answered at once. Without an answer
+// in this time, the program's computer is asleep or its network is gone. A browser alone would wait
+// for many minutes.
+const regular = ["get_clients_env_status", "list_providers"];
+const patienceMs = 15_000;
+
 async function askConsole(cmd: string, args: object): Promise<unknown> {
     for (;;) {
         const used = await someToken();
@@ -73,6 +79,7 @@ async function askConsole(cmd: string, args: object): Promise<unknown> {
             "/api/invoke",
             { cmd, args },
             { authorization: `Bearer ${used}` },
+            regular.includes(cmd) ? AbortSignal.timeout(patienceMs) : null,
         );
         if (response.status === 401) {
             // The token has expired. Another tab may already have a new one. Otherwise, ask again
@@ -100,12 +107,13 @@ let reached = true;
 /** How often the program answered after it could not be reached. */
 export const comebacks = signal(0);
 
-async function post(path: string, body: object, headers = {}) {
+async function post(path: string, body: object, headers = {}, signal: AbortSignal | null = null) {
     try {
         const response = await fetch(path, {
             method: "POST",
             headers: { "content-type": "application/json", ...headers },
             body: JSON.stringify(body),
+            signal,
         });
         if (!reached) comebacks.value++;
         reached = true;
