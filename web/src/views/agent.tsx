@@ -38,11 +38,13 @@ export function AgentSheet({ profile, drift, changed }: AgentSheetProps) {
         gatewayState.ask();
         choose("next", id);
         changed();
+        preview.ask();
     };
     const release = async () => {
         await invoke("release_takeover_profile", { profileId: id });
         toast(`${name} 已还原`);
         changed();
+        preview.ask();
     };
     return (
         <Sheet
