@@ -3,7 +3,7 @@
 import { signal, useSignal } from "@preact/signals";
 import { createContext, type ComponentChildren } from "preact";
 import { useContext, useEffect, useMemo } from "preact/hooks";
-import { providers, turnGateway } from "../data";
+import { gateway, providers, turnGateway } from "../data";
 import { comebacks, unreachable } from "../invoke";
 import { path } from "../route";
 import { Notice } from "./Notice";
@@ -11,8 +11,8 @@ import { Notice } from "./Notice";
 interface Failure {
     text: string;
     way?: ComponentChildren;
-    /** Set when the program could not be reached. The failure ends when `comebacks` is higher. */
-    lostAt?: number;
+    /** Returns whether the cause is gone. Without this function, the failure stays until the next try. */
+    isOver?: () => boolean;
 }
 
 class Place {
@@ -65,7 +65,12 @@ function explained(reason: string, startAndRetry: () => unknown): Failure {
         };
     if (code === "free_disclaimer_required")
         return { text, way: free && <a href={path("models", "list", free.id)}>打开设置</a> };
-    if (reason === unreachable) return { text: reason, lostAt: comebacks.value };
+    if (reason === unreachable) {
+        const before = comebacks.value;
+        return { text: reason, isOver: () => comebacks.value > before };
+    }
+    if (reason.startsWith("启动网关失败"))
+        return { text: reason, isOver: () => gateway.value?.running === true };
     if (reason === "配置文件格式错误")
         return { text: `${reason}。先改好 config.toml 再存，改好之前网关用原来的设置。` };
     // The program uses the field's name in the settings file, and users know another one.
@@ -83,8 +88,8 @@ export function Failing({ children }: { children: ComponentChildren }) {
 export function Failed({ told }: { told?: string }) {
     const { failure } = useContext(Nearest);
     if (!failure.value) return null;
-    const { text, way, lostAt = comebacks.value } = failure.value;
-    if (text === told || lostAt < comebacks.value) return null;
+    const { text, way, isOver } = failure.value;
+    if (text === told || isOver?.()) return null;
     return (
         <Notice bad way={way} close={() => (failure.value = undefined)}>
             {text}
