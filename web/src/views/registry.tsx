@@ -1,5 +1,5 @@
 // The models that a provider offers, each with its switch and its last test.
-import { useState } from "preact/hooks";
+import { useEffect, useRef, useState } from "preact/hooks";
 import type { ProviderView } from "../commands";
 import { invoke } from "../invoke";
 import { each, Latest, useOwnFresh } from "../latest";
@@ -15,6 +15,8 @@ const registryOf = each(
     (provider_id) => new Latest("list_model_registry", { input: { provider_id } }),
 );
 
+const atOnce = 6;
+
 export function ModelRegistry({ model }: { model: ProviderView }) {
     const registry = registryOf(model.id);
     useOwnFresh(registry);
@@ -22,12 +24,19 @@ export function ModelRegistry({ model }: { model: ProviderView }) {
     const all = registry.value;
     const shown = all?.filter((one) => fits(filter, one.modelName));
 
+    const left = useRef(false);
+    useEffect(() => () => void (left.current = true), []);
+    // A vendor may have hundreds of models. The first results appear soon, and when the user leaves,
+    // no more tests are paid for.
     const test = async (names: string[]) => {
-        const found = await invoke("probe_models", {
-            input: { provider_id: model.id, model_names: names },
-        });
-        const fresh = new Map(found.map((one) => [one.modelName, one]));
-        registry.tell((registry.value ?? []).map((one) => fresh.get(one.modelName) ?? one));
+        for (let tested = 0; tested < names.length && !left.current; tested += atOnce) {
+            const model_names = names.slice(tested, tested + atOnce);
+            const found = await invoke("probe_models", {
+                input: { provider_id: model.id, model_names },
+            });
+            const fresh = new Map(found.map((one) => [one.modelName, one]));
+            registry.tell((registry.value ?? []).map((one) => fresh.get(one.modelName) ?? one));
+        }
     };
     const turn = (model_name: string) => (enabled: boolean) =>
         invoke("set_model_enabled", { input: { provider_id: model.id, model_name, enabled } }).then(
