@@ -11,7 +11,7 @@ import { Notice } from "./Notice";
 interface Failure {
     text: string;
     way?: ComponentChildren;
-    /** Returns whether the cause is gone. Without this function, the failure stays until the next try. */
+    /** Returns whether the cause is gone. Without this function, the next try ends the failure. */
     isOver?: () => boolean;
 }
 

@@ -15,6 +15,7 @@ const registryOf = each(
     (provider_id) => new Latest("list_model_registry", { input: { provider_id } }),
 );
 
+/** The number of models in one question. */
 const atOnce = 6;
 
 export function ModelRegistry({ model }: { model: ProviderView }) {

@@ -27,8 +27,8 @@ const models = computed(() =>
     ),
 );
 const hasModel = computed(() => models.value && models.value.length > 0);
-/** The notice above the steps says why. */
-const allFail = () => hasModel.value && models.value?.every((one) => one.status === "Unavailable");
+/** Whether a model answers, as far as is known. Otherwise the notice above the steps says why. */
+const canAnswer = computed(() => models.value?.some((one) => one.status !== "Unavailable"));
 const hasAgent = computed(() => profiles.value?.some((one) => one.configured));
 
 const kept = "ravo-by-hand";
@@ -55,7 +55,7 @@ export function Start() {
     const free = offersFree.value && providers.value?.find((one) => one.experimental);
     const found = (profiles.value ?? []).filter((one) => one.discovered).map((one) => one.name);
     const running = gateway.value?.running === true;
-    const left = [running, hasModel.value && !allFail(), hasAgent.value].filter((done) => !done).length;
+    const left = [running, canAnswer.value, hasAgent.value].filter((done) => !done).length;
     return (
         <div class={css.start}>
             <Mascot width={104} />
