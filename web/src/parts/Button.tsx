@@ -35,8 +35,8 @@ export function Button({
     useLayoutEffect(() => {
         if (rest.focus) button.current?.focus();
     }, [rest.focus]);
-    // A disabled button loses the focus. The sheet or view around it takes it, so that the user of a
-    // keyboard goes on from there.
+    // A disabled button loses the focus. The sheet or view around it takes it, so that users of a
+    // keyboard go on from there.
     useLayoutEffect(() => {
         if (rest.disabled && document.activeElement === button.current)
             button.current?.closest<HTMLElement>("[tabindex='-1']")?.focus();

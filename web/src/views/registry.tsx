@@ -27,8 +27,8 @@ export function ModelRegistry({ model }: { model: ProviderView }) {
 
     const left = useRef(false);
     useEffect(() => () => void (left.current = true), []);
-    // A vendor may have hundreds of models. The first results appear soon, and when the user leaves,
-    // no more tests are paid for.
+    // A vendor may have hundreds of models. The first results appear soon, and the user pays for no
+    // more tests after leaving.
     const test = async (names: string[]) => {
         for (let tested = 0; tested < names.length && !left.current; tested += atOnce) {
             const model_names = names.slice(tested, tested + atOnce);

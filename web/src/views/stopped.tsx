@@ -54,8 +54,8 @@ function WayOut({ trouble }: Wrong) {
     if (!trouble) return <a href={path("overview", "logs")}>看日志</a>;
     const model = providers.value?.find((one) => one.id === trouble.provider_id);
     const sheet = path("models", "list", model?.id);
-    // The status alone doesn't tell: some vendors answer 403 when the account is empty, and 400 when
-    // they don't know the model.
+    // The status alone doesn't tell: some vendors answer 403 when the account is empty, and 400
+    // when they don't know the model.
     if (trouble.reason.startsWith("密钥")) {
         const pool = model && poolOf(model.id);
         return <a href={pool ? path("models", "pools", pool.id) : sheet}>换一个 Key</a>;
