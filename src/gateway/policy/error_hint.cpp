@@ -111,6 +111,8 @@ BriefFailure failure_in_brief(std::string_view failure) {
             case 504:
                 return "超时没有回音";
             case 429:
+                if (core::contains_any(text, {"per day", "per-day", "daily"}))
+                    return "今天的额度用完";
                 return about_money ? "额度用完" : "请求太频繁，被限流";
             case 502:
             case 503:

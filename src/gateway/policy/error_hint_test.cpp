@@ -67,6 +67,7 @@ TEST(ErrorHint, SaysInBriefWhyAnUpstreamDoesNotAnswer) {
         const char* reason;
     } cases[] = {
         {R"(HTTP 429 {"error":{"code":"insufficient_quota"}})", 429, "额度用完"},
+        {"HTTP 429 Rate limit reached on tokens per day (TPD)", 429, "今天的额度用完"},
         {"HTTP 429 slow down", 429, "请求太频繁，被限流"},
         {"HTTP 400 Your credit balance is too low", 400, "额度用完"},
         {"HTTP 400 Arrearage: access denied", 400, "额度用完"},
