@@ -106,7 +106,7 @@ TEST_F(TakeoverCommands, AnUnknownAgentIsFoundAddedTakenOverAndGivenBack) {
                 testing::StartsWith("# mine\nexport MY_URL='" + gateway.url() + "/v1'\n"));
     EXPECT_TRUE(fs::exists(home / ".mytool/skills/ravo/SKILL.md"));
 
-    write_text(home / ".bashrc", shell_file() + "alias ll='ls -l'\n");
+    write_text(home / ".bashrc", read_text(home / ".bashrc") + "alias ll='ls -l'\n");
     EXPECT_EQ(console("release_takeover_profile", id).at("configured"), json::value(false));
     EXPECT_EQ(shell_file(), "# mine\nalias ll='ls -l'\n");
     write_text(home / ".bashrc", "# mine\n");
