@@ -89,8 +89,8 @@ BriefFailure failure_in_brief(std::string_view failure) {
     if (text.starts_with(kHttp))
         std::from_chars(text.data() + kHttp.size(), text.data() + text.size(), status);
     const bool about_money =
-        core::contains_any(text, {"quota", "insufficient balance", "balance is", "overdue balance",
-                                  "arrearage", "billing", "credit", "余额", "额度", "欠费"});
+        is_about_credit(text) ||
+        core::contains_any(text, {"quota", "balance is", "billing", "credit", "余额", "额度"});
     const auto reason = [&]() -> std::string_view {
         switch (status) {
             case 0:

@@ -55,25 +55,18 @@ bool names_context_length(std::string_view refusal) {
                                         "context window", "prompt is too long"});
 }
 
-bool says_context_too_long(const FailedAnswer& answer) {
-    const std::string text = core::ascii_lower(answer.body);
-    if (core::contains(text, "max_tokens") && core::contains(text, "context")) return true;
+bool says_context_too_long(int status, std::string_view refusal) {
+    if (core::contains(refusal, "max_tokens") && core::contains(refusal, "context")) return true;
     // "Too many tokens, please wait" means that the client is too fast.
-    return answer.status == 429
-               ? names_context_length(text)
-               : is_about_context_length(text) || core::contains(text, "too many tokens");
+    return status == 429
+               ? names_context_length(refusal)
+               : is_about_context_length(refusal) || core::contains(refusal, "too many tokens");
 }
 
-// Whether the account of the key has no money left. Many vendors report this with a status that
-// means something else.
-bool says_no_credit(const FailedAnswer& answer) {
+bool says_no_credit(int status, std::string_view refusal) {
     constexpr int kStatuses[] = {200, 400, 403, 429};
-    if (answer.status == 402) return true;
-    if (std::ranges::find(kStatuses, answer.status) == std::end(kStatuses)) return false;
-    return core::contains_any(core::ascii_lower(answer.body),
-                              {"credit balance is too low", "insufficient balance",
-                               "insufficient credit", "insufficient_user_quota", "overdue balance",
-                               "arrearage", "余额不足", "额度不足", "欠费"});
+    return status == 402 || (std::ranges::find(kStatuses, status) != std::end(kStatuses) &&
+                             is_about_credit(refusal));
 }
 
 // Whether the vendor doesn't offer this to the account, or to this country. Other vendors may.
@@ -92,6 +85,13 @@ bool is_about_key(std::string_view refusal) {
          "incorrect_api_key", "invalid api key", "invalid_api_key", "invalid api-key",
          "invalid x-api-key", "api key is invalid", "authentication_error", "authentication fails",
          "invalid authentication", "无效的令牌", "密钥无效", "api key 无效", "无效的 api key"});
+}
+
+bool is_about_credit(std::string_view refusal) {
+    return core::contains_any(
+        refusal, {"credit balance is too low", "insufficient balance", "insufficient credit",
+                  "insufficient_user_quota", "overdue balance", "arrearage", "余额不足", "额度不足",
+                  "欠费"});
 }
 
 bool is_about_model(std::string_view refusal) {
@@ -130,19 +130,19 @@ bool is_about_bad_call(std::string_view refusal) {
 }
 
 FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock) {
+    const std::string refusal = core::ascii_lower(answer.body);
+    // Such a refusal may contain words of the model, so it is read first.
+    if (is_about_bad_call(refusal)) return Switch{NoticeKind::UpstreamDown};
     // This comes before the status, because some upstreams report a conversation that is too long
     // as 429 or 500.
-    if (says_context_too_long(answer)) return Terminal{NoticeKind::ContextTooLong};
+    if (says_context_too_long(answer.status, refusal)) return Terminal{NoticeKind::ContextTooLong};
 
     const auto elsewhere = [&](NoticeKind reason) {
         return answer.free_route ? Switch{} : Switch{reason};
     };
-    if (says_no_credit(answer)) return elsewhere(NoticeKind::Credit);
-    const std::string refusal = core::ascii_lower(answer.body);
+    if (says_no_credit(answer.status, refusal)) return elsewhere(NoticeKind::Credit);
     // Many vendors report a wrong key with a status that means something else.
     if (answer.status != 429 && is_about_key(refusal)) return elsewhere(NoticeKind::Auth);
-
-    if (is_about_bad_call(refusal)) return Switch{NoticeKind::UpstreamDown};
 
     const auto retry = [&](seconds otherwise, RetryReason reason) {
         const auto named = retry_after_hint(answer.retry_after, answer.body, clock);

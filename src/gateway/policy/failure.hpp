@@ -72,6 +72,8 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
 //
 // Whether the key is wrong.
 bool is_about_key(std::string_view refusal);
+// Whether the account has no money left.
+bool is_about_credit(std::string_view refusal);
 // Whether the vendor has no such model, or not for this account.
 bool is_about_model(std::string_view refusal);
 // Whether the conversation is longer than the model can read.

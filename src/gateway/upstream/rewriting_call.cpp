@@ -47,14 +47,17 @@ net::Task<core::Result<UpstreamAnswer>> RewritingCall::send() {
             if (const auto lasting = protocol::lasting_part(dialect_, known_); lasting != known_)
                 request_.state.remember_dialect(attempt_.provider, endpoint_, lasting);
         if (!answer || answer->ok()) co_return answer;
-        if (!asks_again_after(*answer) && !rewrite_after(*answer)) co_return answer;
+        // A refused call contains words of the model. They say nothing about the request.
+        const bool again =
+            policy::is_about_bad_call(answer->error) ? allows_other_call() : rewrite_after(*answer);
+        if (!again) co_return answer;
     }
 }
 
-// Returns true when the same request can be sent again.
-bool RewritingCall::asks_again_after(const UpstreamAnswer& refused) {
+// Returns true when the same request can be sent again, because the model may write a better call.
+bool RewritingCall::allows_other_call() {
     constexpr int kMostBadCalls = 3;
-    if (!policy::is_about_bad_call(refused.error) || ++bad_calls_ == kMostBadCalls) return false;
+    if (++bad_calls_ >= kMostBadCalls) return false;
     core::log::warning("上游拒绝了模型写错的工具调用，再问一次",
                        {{"request_id", request_.request_id},
                         {"provider", attempt_.provider.name},

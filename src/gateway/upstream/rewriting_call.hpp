@@ -36,7 +36,7 @@ protected:
     protocol::Dialect dialect_;
 
 private:
-    bool asks_again_after(const UpstreamAnswer& refused);
+    bool allows_other_call();
     bool rewrite(const protocol::Dialect& dialect);
     bool rewrite_after(const UpstreamAnswer& refused);
 

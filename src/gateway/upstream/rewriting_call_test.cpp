@@ -120,9 +120,18 @@ TEST_F(RewritingCalls, AModelThatWroteABadCallIsAskedAgain) {
     upstream.answers({bad_call, bad_call, {200, kAnswer}});
     EXPECT_THAT(chat(R"({"messages":[]})"), HasSubstr("Hello"));
     EXPECT_EQ(upstream.new_requests(), 3u);
-    upstream.answers({bad_call});
-    EXPECT_THAT(chat(R"({"messages":[]})"), testing::StartsWith("Switch(UpstreamDown)"));
-    EXPECT_EQ(upstream.new_requests(), 3u);
+    // The words of the model say nothing about the request.
+    const Answer with_words{400, R"({"error":{"message":"The call did not match: /temperature, )"
+                                 R"(/context, /max_tokens","code":"tool_use_failed"}})"};
+    for (const auto& refusal : {bad_call, with_words}) {
+        int left = 9;
+        upstream.answers([&](const Request&) {
+            return left-- > 0 ? refusal : Answer{200, kAnswer};
+        });
+        EXPECT_THAT(chat(R"({"temperature":1,"messages":[]})"),
+                    testing::StartsWith("Switch(UpstreamDown)"));
+        EXPECT_EQ(upstream.new_requests(), 3u);
+    }
 }
 
 // Upstreams repeat parts of the request or of the model's answer. These are not their own words.
