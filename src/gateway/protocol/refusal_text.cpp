@@ -86,9 +86,58 @@ bool says_unknown(std::string_view refusal) {
 // Members that repeat what others have written.
 constexpr std::string_view kRepeated[] = {"failed_generation", "input"};
 
+// Returns where a quoted text or a list ends, in JSON or as Python writes it. Returns `at` when
+// neither begins there.
+std::size_t end_of_value(std::string_view text, std::size_t at) {
+    std::size_t depth = 0;
+    char quote = 0;
+    for (std::size_t i = at; i < text.size(); ++i) {
+        const char c = text[i];
+        if (quote && c == '\\')
+            ++i;
+        else if (quote)
+            quote = c == quote ? 0 : quote;
+        else if (c == '"' || c == '\'')
+            quote = c;
+        else if (core::contains("{[(", text.substr(i, 1)))
+            ++depth;
+        else if (core::contains("}])", text.substr(i, 1)) && depth > 0)
+            --depth;
+        else if (depth == 0)
+            return i;
+        if (!quote && depth == 0) return i + 1;
+    }
+    return text.size();
+}
+
+// Leaves out what others have written from a text that is no JSON, or only the beginning of it.
+std::string without_repeated(std::string text) {
+    for (const auto name : kRepeated)
+        for (const char quote : {'"', '\''}) {
+            const std::string label = quote + std::string(name) + quote + ":";
+            for (std::size_t at = 0; (at = text.find(label, at)) != text.npos;) {
+                const auto value =
+                    std::min(text.find_first_not_of(' ', at + label.size()), text.size());
+                const auto end = end_of_value(text, value);
+                if (end == value && value < text.size())
+                    at = value;
+                else
+                    text.erase(at, end - at);
+            }
+        }
+    return text;
+}
+
 // Returns whether anything has changed.
 bool leave_out_repeated(json::value& value) {
     bool changed = false;
+    // Relays send the refusal of a vendor as a text.
+    if (const auto* text = value.if_string()) {
+        std::string own = own_words(std::string(*text));
+        changed = own != *text;
+        if (changed) value = std::move(own);
+        return changed;
+    }
     if (auto* list = value.if_array())
         for (auto& element : *list) changed |= leave_out_repeated(element);
     auto* members = value.if_object();
@@ -108,11 +157,7 @@ bool leave_out_repeated(json::value& value) {
 std::string own_words(std::string refusal) {
     if (auto document = core::parse_json(refusal))
         return leave_out_repeated(*document) ? core::write_sorted(*document) : refusal;
-    // Only the beginning of a long refusal is read, which is no complete JSON.
-    if (!refusal.starts_with('{')) return refusal;
-    for (const auto name : kRepeated)
-        refusal.resize(std::min(refusal.find('"' + std::string(name) + "\":"), refusal.size()));
-    return refusal;
+    return without_repeated(std::move(refusal));
 }
 
 std::string message_in(std::string_view refusal) {

@@ -136,12 +136,19 @@ TEST_F(RewritingCalls, AModelThatWroteABadCallIsAskedAgain) {
 
 // Upstreams repeat parts of the request or of the model's answer. These are not their own words.
 TEST_F(RewritingCalls, WhatARefusalRepeatsIsNotRead) {
-    const std::string words = "images are not supported: the context window ends, 余额不足";
+    const std::string words =
+        "images are not supported: the context window ends, 余额不足, invalid api key";
     const std::string refusals[] = {
         R"({"error":{"message":"Failed to call a function.","failed_generation":")" + words +
             "\"}}",
         R"({"detail":[{"loc":["body","input"],"msg":"Bad value","input":[")" + words + "\"]}]}",
         R"({"detail":[{"msg":"Bad value","input":")" + words + std::string(100'000, '.') + "\"}]}",
+        // vLLM
+        R"({"message":"[{'msg': 'Bad value', 'input': [{'content': ')" + words + R"('}]}]"})",
+        // OpenRouter
+        R"({"error":{"message":"Provider returned error","metadata":{"raw":"{\"error\":{)"
+        R"(\"message\":\"Failed\",\"failed_generation\":\")" +
+            words + R"(\"}}"}}})",
     };
     for (const auto& refusal : refusals) {
         upstream.answers({{400, refusal}});
