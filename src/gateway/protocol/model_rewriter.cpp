@@ -113,7 +113,10 @@ bool ModelRewriter::is_worth_reading(std::string_view line) const {
 bool ModelRewriter::repair_calls(json::value& chunk) {
     json::value* choices = core::find(&chunk, "choices");
     if (!core::as_array(choices) || choices->get_array().size() != 1) return false;
-    json::value* calls = core::find(&choices->get_array().front(), "delta", "tool_calls");
+    json::value& choice = choices->get_array().front();
+    // A client may ask for several answers. Each of them numbers its own calls.
+    if (core::as_count(core::find(&choice, "index")).value_or(0) != 0) return false;
+    json::value* calls = core::find(&choice, "delta", "tool_calls");
     if (!core::as_array(calls)) return false;
     bool changed = false;
     for (auto& call : calls->get_array()) {

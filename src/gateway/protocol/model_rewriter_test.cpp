@@ -118,6 +118,17 @@ TEST(ModelRewriter, EachCallHasANumberAndAnId) {
               event(R"({"function":{"arguments":"{"},"index":2})"));
 }
 
+TEST(ModelRewriter, EachOfSeveralAnswersCountsItsOwnCalls) {
+    ModelRewriter rewriter("me");
+    for (const std::string number : {"0", "1"}) {
+        const std::string event =
+            R"(data: {"choices":[{"delta":{"tool_calls":[{"function":{"arguments":"{}",)"
+            R"("name":"f"},"id":"c)" +
+            number + R"(","index":0}]},"index":)" + number + "}]}\n\n";
+        EXPECT_EQ(rewriter.push(event), event);
+    }
+}
+
 TEST(ModelRewriter, PassesEventsOnAsSoonAsTheyAreComplete) {
     for (const std::string end : {"\n", "\r\n"}) {
         ModelRewriter rewriter("me");
