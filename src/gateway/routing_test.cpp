@@ -116,6 +116,8 @@ TEST_F(Routing, AnErrorThatIsCalledASuccessIsNoAnswer) {
         {R"({"error":{"message":"no such model","code":400}})", "Hello", {1, 1}},
         {R"({"choices":[]})", "Hello", {1, 1}},
         {"no JSON", "Hello", {1, 1}},
+        // The words of a model, cut off.
+        {R"({"choices":[{"message":{"content":"Your prompt is too long, so)", "Hello", {1, 1}},
         {R"({"error":{"message":"beyond the maximum context"}})", "beyond the maximum", {1, 0}},
     };
     const auto ask = [&](const char* path, const std::string& stream) {

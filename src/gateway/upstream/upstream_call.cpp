@@ -83,12 +83,13 @@ bool is_success(int status) {
 }
 
 // Some upstreams report a failure with a status of success, and an error or something useless
-// instead of the answer. Returns the status in that error, or 200 when it contains none.
+// instead of the answer. Returns the status in that error, or 200 when it contains none. Returns 0
+// when the document breaks off: it may contain words of the model, which are no error message.
 std::optional<int> status_in_place_of_answer(std::string_view document) {
     // Nearly all answers say why they ended. They need not be parsed.
     if (core::contains_any(document, {"\"finish_reason\"", "\"stop_reason\""})) return std::nullopt;
     const auto json = core::parse_json(document);
-    if (!json) return 200;
+    if (!json) return 0;
     if (protocol::first_choice(*json)) return std::nullopt;
     if (protocol::upstream_error(*json)) return protocol::status_of_error(*json).value_or(200);
     const bool is_answer = core::find(&*json, "content") || core::find(&*json, "output");
@@ -179,6 +180,7 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
             auto document = co_await net::read_all(*response->body);
             if (!document) co_return no_answer(document.error());
             error_status = status_in_place_of_answer(*document);
+            if (error_status == 0) co_return no_answer(core::Error{"上游的回答不完整"});
             response->body = net::text_body(std::move(*document));
         }
     }
