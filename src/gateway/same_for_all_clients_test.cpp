@@ -113,6 +113,7 @@ TEST_F(SameForAllClients, AKeyInALateErrorIsMasked) {
     gateway.set([&](auto& config) { config.providers[0].api_key = key; });
     first.answers({Answer::events(
         {"data: {\"choices\":[{\"delta\":{\"content\":\"I write " + key + "\"}}]}\n\n",
+         "data: {\"choices\":[],\"system_fingerprint\":\"fp_" + key + "\"}\n\n",
          "data: {\"error\":{\"message\":\"bad key sk-very", "-secret\"}}\n\n"})});
     for (const auto& client : kQuestions) {
         const core::LogCapture log;
@@ -121,6 +122,8 @@ TEST_F(SameForAllClients, AKeyInALateErrorIsMasked) {
         EXPECT_THAT(answer, HasSubstr("I write " + key)) << client.path;
         EXPECT_THAT(answer, HasSubstr("bad key sk-v****cret")) << client.path;
         EXPECT_FALSE(log.has(key)) << client.path;
+        // A short key may be a part of ordinary words, such as Ollama's "fp_ollama".
+        if (&client == kQuestions) EXPECT_THAT(answer, HasSubstr("fp_" + key));
     }
 }
 

@@ -10,6 +10,13 @@
 namespace ravo::gateway {
 namespace {
 
+// Parts of an answer are no errors. A short key such as "ollama" may also be a word in them.
+bool may_be_error(std::string_view line) {
+    const auto word = protocol::first_word_in(protocol::data_of_line(line));
+    return word == protocol::FirstWord::Error ||
+           (word == protocol::FirstWord::NotYet && !core::contains(line, "\"choices\""));
+}
+
 class MaskedErrors : public net::Body {
 public:
     MaskedErrors(net::BodyPtr events, std::string key)
@@ -40,9 +47,8 @@ private:
         if (!core::contains(lines, key_)) return lines;
         std::string out;
         for (const auto& line : core::split(lines, '\n')) {
-            const auto word = protocol::first_word_in(protocol::data_of_line(line));
-            const bool is_answer = word == protocol::FirstWord::Answer;
-            out += is_answer ? std::string(line) : core::mask_secret_in(std::string(line), key_);
+            std::string text(line);
+            out += may_be_error(line) ? core::mask_secret_in(std::move(text), key_) : text;
             out += '\n';
         }
         out.pop_back();
