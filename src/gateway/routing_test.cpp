@@ -104,6 +104,18 @@ TEST_F(Routing, AStreamWithoutAWordOfTheModelIsNoAnswer) {
     }
 }
 
+// OpenRouter writes an error and a finish reason into the same event.
+TEST_F(Routing, AnErrorInAStreamHasAStatusOfItsOwn) {
+    gateway.set([](auto& config) { config.failover_enabled = false; });
+    first.answers({Answer::events({"data: {\"error\":{\"code\":429,\"message\":\"slow down\"},"
+                                   "\"choices\":[{\"delta\":{\"content\":\"\"},"
+                                   "\"finish_reason\":\"error\"}]}\n\n"}),
+                   {200, kAnswer}});
+    EXPECT_THAT(gateway.post("/v1/chat/completions", R"({"messages":[],"stream":true})").body,
+                HasSubstr("Hello"));
+    EXPECT_EQ(gateway.waits.taken(), Waits{5000});
+}
+
 TEST_F(Routing, AnErrorThatIsCalledASuccessIsNoAnswer) {
     const struct {
         const char* answer;

@@ -171,7 +171,8 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
             const auto error = co_await error_in_place_of(response->body);
             if (!error) co_return no_answer(error.error());
             if (*error) {
-                error_status = status_in_place_of_answer(**error).value_or(200);
+                const json::value event = core::parse_json(**error).value();
+                error_status = protocol::status_of_error(event).value_or(200);
                 response->body = net::text_body(**error);
             }
         }
