@@ -115,6 +115,10 @@ json::value with_plain_schemas(const json::array& tools) {
     json::array changed = tools;
     for (auto& tool : changed) {
         json::value* function = find(&tool, "function");
+        // A strict schema must forbid other members, and a plain schema doesn't.
+        for (json::value* holder : {&tool, function})
+            if (holder && core::is_true(find(holder, "strict")))
+                holder->get_object()["strict"] = false;
         for (json::value* holder : {&tool, function})
             for (const char* member : {"parameters", "input_schema"})
                 if (json::value* schema = holder ? find(holder, member) : nullptr) {

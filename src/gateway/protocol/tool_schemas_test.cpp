@@ -48,5 +48,12 @@ TEST(ToolSchemas, AToolWithoutArgumentsNeedsNone) {
               R"({"input_schema":{"type":"object"},"name":"g"}])");
 }
 
+TEST(ToolSchemas, AreNoLongerStrict) {
+    const json::value tools = parsed(R"([{"function":{"name":"f","strict":true}},
+                                         {"name":"g","strict":true}])");
+    EXPECT_EQ(core::write_sorted(with_plain_schemas(tools.get_array())),
+              R"([{"function":{"name":"f","strict":false}},{"name":"g","strict":false}])");
+}
+
 }  // namespace
 }  // namespace ravo::protocol
