@@ -40,6 +40,8 @@ Source source_of(const json::value& part) {
     if (const auto data = as_text(find(source, "data")))
         return {as_text(find(source, "media_type")).value_or(""), *data};
     if (const auto address = as_text(find(source, "url"))) return {"", *address};
+    for (const auto* holder : {source, &part})  // a file that the vendor stores
+        if (const auto id = as_text(find(holder, "file_id"))) return {"", *id};
     const json::value* url = find(&part, "image_url");
     const auto address = as_text(url && url->is_object() ? find(url, "url") : url).value_or("");
     const auto data = read_data_url(address);

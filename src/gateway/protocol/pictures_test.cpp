@@ -132,5 +132,14 @@ TEST(Pictures, ARefusalTellsWhichOnesToHide) {
     EXPECT_EQ(pictures_after(Pictures::None, "Could not process image"), List());
 }
 
+TEST(Pictures, StoredFilesAreToldApart) {
+    const json::value messages = parsed(R"([{"content":[{"file_id":"a","type":"input_image"},
+                                                        {"file_id":"b","type":"input_image"}]}])");
+    const auto refused = hidden_pictures(&messages, Pictures::AllButLatest);
+    const std::string shown = core::write_sorted(hide_pictures(&messages, refused));
+    EXPECT_TRUE(core::contains(shown, R"("file_id":"a")")) << shown;
+    EXPECT_FALSE(core::contains(shown, R"("file_id":"b")")) << shown;
+}
+
 }  // namespace
 }  // namespace ravo::protocol
