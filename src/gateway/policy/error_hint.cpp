@@ -98,6 +98,7 @@ BriefFailure failure_in_brief(std::string_view failure) {
                 if (core::contains_any(text, {"timed out", "timeout"})) return "超时没有回音";
                 if (core::contains_any(text, {"connect", "resolve"})) return "连不上";
                 if (core::contains(text, "网页")) return "返回的是网页，不是回答";
+                if (core::contains(text, "不完整")) return "答到一半断了";
                 return "没有回音";
             case 401:
                 return "密钥无效或已过期";

@@ -83,6 +83,7 @@ TEST(ErrorHint, SaysInBriefWhyAnUpstreamDoesNotAnswer) {
         {"Connection timed out after 10001 milliseconds", 0, "超时没有回音"},
         {"SSL certificate problem: self-signed certificate", 0, "证书不受信任"},
         {"Empty reply from server", 0, "没有回音"},
+        {"上游的回答不完整", 0, "答到一半断了"},
         {"", 0, "答到一半断了"},
     };
     for (const auto& c : cases) {

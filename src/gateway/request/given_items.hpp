@@ -35,7 +35,7 @@ private:
         std::string id;
         std::string text;
 
-        std::size_t bytes() const;  // memory that all items take
+        std::size_t bytes() const;  // the memory that the item takes
     };
     struct Shelf {
         std::list<Item> items;  // the latest first

@@ -71,7 +71,7 @@ Route request_route(GatewayState& state, const settings::AppConfig& config, std:
 std::vector<Attempt> upstream_attempts(const Route& route, const settings::AppConfig& config,
                                        const settings::FreeRoutes& free_routes, bool each_alone);
 
-// Puts upstreams behind the others that have lately kept requests waiting for nothing.
+// Some upstreams have lately kept requests waiting for nothing. This puts them behind the others.
 void put_slow_ones_last(GatewayState& state, std::vector<Attempt>& attempts);
 
 // Gives an attempt the next key of its provider's pool. The attempt keeps the key in all passes,
