@@ -63,6 +63,12 @@ bool says_context_too_long(int status, std::string_view refusal) {
                : is_about_context_length(refusal) || core::contains(refusal, "too many tokens");
 }
 
+// Whether this request alone has more tokens than the account may send in a minute. Waiting doesn't
+// help, but another upstream may take the request.
+bool exceeds_minute(std::string_view refusal) {
+    return core::contains(refusal, "request too large for") && core::contains(refusal, "per min");
+}
+
 bool says_no_credit(int status, std::string_view refusal) {
     constexpr int kStatuses[] = {200, 400, 403, 429};
     return status == 402 || (std::ranges::find(kStatuses, status) != std::end(kStatuses) &&
@@ -133,6 +139,7 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
     const std::string refusal = core::ascii_lower(answer.body);
     // Such a refusal may contain words of the model, so it is read first.
     if (is_about_bad_call(refusal)) return Switch{NoticeKind::UpstreamDown};
+    if (exceeds_minute(refusal)) return Switch{NoticeKind::ContextTooLong};
     // This comes before the status, because some upstreams report a conversation that is too long
     // as 429 or 500.
     if (says_context_too_long(answer.status, refusal)) return Terminal{NoticeKind::ContextTooLong};

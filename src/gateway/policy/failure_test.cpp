@@ -92,6 +92,10 @@ TEST(Failure, WhatOnlyThisVendorRefusesIsAskedElsewhere) {
         {400, "User location is not supported for the API use.", NoticeKind::BadRequest},
         {400, "Your organization must be verified to use it.", NoticeKind::BadRequest},
         {451, "", NoticeKind::BadRequest},
+        {413, "Request too large for model `x` on tokens per minute (TPM): Limit 6000",
+         NoticeKind::ContextTooLong},
+        {429, "Request too large for gpt-9 on tokens per min (TPM): Limit 30000, Requested 50000",
+         NoticeKind::ContextTooLong},
     };
     for (const auto& c : cases)
         EXPECT_EQ(describe(classify_http({.status = c.status, .body = c.words}, clock)),

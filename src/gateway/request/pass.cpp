@@ -27,9 +27,10 @@ core::SteadyTime PassRecord::note(const policy::FailureClass& failure, protocol:
         ready = note_retryable(*retryable);
     } else {
         switch_seen_ = true;
+        reason = std::get<policy::Switch>(failure).reason;
         // The user chose the first upstream, so the client learns of its failure, not of later
         // ones.
-        if (!quota_seen_ && !unavailable_seen_) reason = std::get<policy::Switch>(failure).reason;
+        if (reason != NoticeKind::ContextTooLong && (quota_seen_ || unavailable_seen_)) reason = {};
     }
     // When the conversation is too long, an agent must always learn this.
     if (reason_ && reason != NoticeKind::ContextTooLong) return ready;

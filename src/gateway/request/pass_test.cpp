@@ -21,7 +21,8 @@ protected:
 };
 
 constexpr Retryable kBusy{1s, RetryReason::Quota}, kDown{1s, RetryReason::Unavailable};
-constexpr policy::Switch kElsewhere, kNoCredit{NoticeKind::Credit}, kBadKey{NoticeKind::Auth};
+constexpr policy::Switch kElsewhere, kNoCredit{NoticeKind::Credit}, kBadKey{NoticeKind::Auth},
+    kTooLongHere{NoticeKind::ContextTooLong};
 constexpr policy::Terminal kWrong{NoticeKind::BadRequest}, kTooLong{NoticeKind::ContextTooLong};
 
 TEST_F(Pass, TheNoticeNamesWhatWasMet) {
@@ -39,6 +40,7 @@ TEST_F(Pass, TheNoticeNamesWhatWasMet) {
         {{kDown, kWrong}, NoticeKind::BadRequest, NoticeKind::BadRequest},
         {{kBadKey, kWrong}, NoticeKind::Auth, NoticeKind::Auth},
         {{kBadKey, kTooLong}, NoticeKind::ContextTooLong, NoticeKind::ContextTooLong},
+        {{kBusy, kTooLongHere}, NoticeKind::ContextTooLong, NoticeKind::ContextTooLong},
     };
     for (const bool free : {false, true})
         for (const auto& c : cases) {
