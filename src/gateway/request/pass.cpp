@@ -28,10 +28,11 @@ core::SteadyTime PassRecord::note(const policy::FailureClass& failure, protocol:
     } else {
         switch_seen_ = true;
         reason = std::get<policy::Switch>(failure).reason;
-        // The user chose the first upstream, so the client learns of its failure, not of later
-        // ones.
-        if (reason != NoticeKind::ContextTooLong && (quota_seen_ || unavailable_seen_)) reason = {};
     }
+    // The user chose the first upstream, so the client learns of its failure, not of later ones.
+    // Only a fault of the request itself is more important.
+    if (!is_over_ && reason != NoticeKind::ContextTooLong && (quota_seen_ || unavailable_seen_))
+        reason = {};
     // When the conversation is too long, an agent must always learn this.
     if (reason_ && reason != NoticeKind::ContextTooLong) return ready;
     reason_ = reason;
