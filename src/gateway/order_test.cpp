@@ -171,6 +171,15 @@ TEST_F(Order, TwoVendorsDecideThatTheRequestIsAtFault) {
     for (const char* path : kPaths) EXPECT_THAT(ask(path), HasSubstr("prompt is too long"));
 }
 
+TEST_F(Order, AnUpstreamThatTakesLessAtOnceIsNotToBlame) {
+    first.answers({{413, "too large"}});
+    for (const char* path : kPaths) {
+        EXPECT_THAT(ask(path), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(1, 1)) << path;
+    }
+    EXPECT_TRUE(gateway.state->traffic_stats().troubles.empty());
+}
+
 TEST_F(Order, OnlyThoseAreAskedAgainThatMayAnswerSoon) {
     first.answers({{404, "no such model"}});
     second.answers({{503, "busy"}, {503, "busy"}, {200, kAnswer}});

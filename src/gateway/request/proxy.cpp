@@ -102,7 +102,9 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
             }
             const auto* failed = std::get_if<Failed>(&outcome);
             if (!failed) continue;
-            count_failure(request, upstream, *failed, record.is_over());
+            constexpr policy::Switch kTooLongHere{NoticeKind::ContextTooLong};
+            const bool is_too_long = failed->failure == policy::FailureClass(kTooLongHere);
+            count_failure(request, upstream, *failed, record.is_over() || is_too_long);
         }
         const bool again = co_await record.wait_for_next(pass, state.sleep, request.request_id);
         if (!again) break;
