@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/log.hpp"
+#include "core/text.hpp"
 #include "gateway/protocol/command_mode.hpp"
 
 namespace ravo::gateway {
@@ -89,7 +90,9 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
                        {{"request_id", request_.request_id},
                         {"provider", attempt_.provider.name},
                         {"model", attempt_.provider.model_name}});
-    was_trouble_ |= refused.status == 402 || refused.status >= 500;
+    // An address of a picture may work again.
+    was_trouble_ |=
+        refused.status == 402 || refused.status >= 500 || core::contains(refused.error, "download");
     latest_refusal_ = refused.error;
     ++rewrites_;
     return true;

@@ -114,6 +114,19 @@ TEST_F(RewritingCalls, ARefusedPictureIsLeftOutOfLaterRequestsToo) {
     EXPECT_THAT(last_body(), HasSubstr("BBBB"));
 }
 
+TEST_F(RewritingCalls, APictureThatCouldNotBeLoadedIsTriedAgain) {
+    upstream.answers({{400, R"({"error":{"message":"Timeout while downloading https://a/b.png.",)"
+                            R"("code":"invalid_image_url"}})"},
+                      {200, kAnswer}});
+    for (const std::size_t times : {2, 1}) {
+        EXPECT_THAT(chat(R"({"messages":[{"role":"user","content":[{"type":"image_url",
+                             "image_url":{"url":"https://a/b.png"}}]}]})"),
+                    HasSubstr("Hello"));
+        EXPECT_EQ(upstream.new_requests(), times);
+    }
+    EXPECT_THAT(last_body(), HasSubstr("https://a/b.png"));
+}
+
 TEST_F(RewritingCalls, AModelThatWroteABadCallIsAskedAgain) {
     const Answer bad_call{400, R"({"error":{"message":"Failed to call a function. Please adjust )"
                                R"(your prompt.","code":"tool_use_failed"}})"};
