@@ -43,8 +43,7 @@ TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
                                 "unset ANTHROPIC_API_KEY\nunset CLAUDE_CODE_API_KEY\n"
                                 "unset CLAUDE_CODE_USE_BEDROCK\nunset CLAUDE_CODE_USE_FOUNDRY\n"
                                 "unset CLAUDE_CODE_USE_VERTEX\n" +
-                                kDirectLine + "export PATH=\"$PATH\":'" +
-                                (home / "config/bin").string() + "'\n");
+                                last_lines(home / "config"));
     const ClientsEnvStatus taken_over = status(situation);
     EXPECT_TRUE(taken_over.claude.configured);
     EXPECT_EQ(taken_over.claude.variables.at("ANTHROPIC_AUTH_TOKEN"), "clie****-123");
@@ -147,7 +146,7 @@ TEST_F(ClientEnvironmentTest, OfTwoConfigurationsEachGivesBackItsOwn) {
     write_text(codex, model);
     write_text(models, "[ ]");
     const auto seen = [&] {
-        const std::regex programs("export PATH.*\n");
+        const std::regex programs(".*export PATH.*\n");
         return std::regex_replace(shell_file(), programs, "") + read_text(codex) +
                read_text(models);
     };

@@ -38,7 +38,7 @@ std::string launch_script(const Situation& situation, const AgentAdapter& agent)
         shell_quoted(situation.config.listen_url()), shell_quoted(gateway.client_key),
         shell_quoted(gateway.openai_base),
         shell_quoted(programs_dir(situation.config_dir).string()), command, cleared,
-        export_direct_line(situation.config.client_host(), ShellSyntax::Posix));
+        complete_no_proxy_line(situation.config.client_host(), ShellSyntax::Posix));
 }
 
 Result<void> write_script(const fs::path& path, const std::string& text) {

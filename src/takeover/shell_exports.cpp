@@ -180,26 +180,38 @@ std::string export_path_line(const std::string& folder, ShellSyntax syntax) {
                : fmt::format("export PATH=\"$PATH\":{}", quote(folder, syntax));
 }
 
-std::string export_direct_line(const std::string& host, ShellSyntax syntax) {
+std::string complete_path_line(const std::string& folder, ShellSyntax syntax) {
+    const std::string quoted = quote(folder, syntax), adds = export_path_line(folder, syntax);
+    return syntax == ShellSyntax::Fish
+               ? fmt::format("contains -- {} $PATH; or {}", quoted, adds)
+               : fmt::format("case \":$PATH:\" in *:{}:*) ;; *) {};; esac", quoted, adds);
+}
+
+std::string complete_no_proxy_line(const std::string& host, ShellSyntax syntax) {
+    // Both variables are read at once: ",localhost,=,localhost,".
     const std::string quoted = quote(host, syntax);
     if (syntax == ShellSyntax::Fish)
         return fmt::format(
-            "set -q no_proxy; or set no_proxy $NO_PROXY; "
+            "string match -q '*,\\*,*' \",$no_proxy,=,$NO_PROXY,\"; "
+            "or string match -q '*,'{0}',*=*,'{0}',*' \",$no_proxy,=,$NO_PROXY,\"; "
+            "or begin; set -q no_proxy; or set no_proxy $NO_PROXY; "
             "set -q NO_PROXY; or set NO_PROXY $no_proxy; "
             "set -gx no_proxy (string join , $no_proxy {0}); "
-            "set -gx NO_PROXY (string join , $NO_PROXY {0})",
+            "set -gx NO_PROXY (string join , $NO_PROXY {0}); end",
             quoted);
     return fmt::format(
-        "export no_proxy=\"${{no_proxy:-${{NO_PROXY:-localhost}}}}\",{0} "
-        "NO_PROXY=\"${{NO_PROXY:-${{no_proxy:-localhost}}}}\",{0}",
+        "case \",${{no_proxy-}},=,${{NO_PROXY-}},\" in *,\\*,* | *,{0},*=*,{0},*) ;; "
+        "*) export no_proxy=\"${{no_proxy:-${{NO_PROXY:-localhost}}}}\",{0} "
+        "NO_PROXY=\"${{NO_PROXY:-${{no_proxy:-localhost}}}}\",{0};; esac",
         quoted);
 }
 
 std::optional<std::string> read_path_line(std::string_view line, ShellSyntax syntax) {
     const std::string without_folder = export_path_line("", syntax);
-    const std::size_t quoted = without_folder.size() - std::string_view("''").size();
-    if (!line.starts_with(std::string_view(without_folder).substr(0, quoted))) return std::nullopt;
-    return unquote(line.substr(quoted), syntax);
+    const std::string_view begin = core::trim_end(std::string_view(without_folder), '\'');
+    const std::size_t at = line.find(begin);
+    if (at == line.npos) return std::nullopt;
+    return unquote(line.substr(at + begin.size()), syntax);
 }
 
 }  // namespace ravo::takeover

@@ -30,12 +30,16 @@ std::string export_line(std::string_view name, const std::string& value, ShellSy
 std::string clear_line(std::string_view name, ShellSyntax syntax);
 // Returns the variable that a command from clear_line() unsets.
 std::optional<std::string> read_clear_line(std::string_view line, ShellSyntax syntax);
-// Returns a command that adds a folder to the end of PATH.
+// Returns a command that adds a folder to the end of PATH. Earlier versions wrote it as it is.
 std::string export_path_line(const std::string& folder, ShellSyntax syntax);
-// Returns a command that lets programs reach a host without a proxy. Some programs only read
-// "no_proxy", others only "NO_PROXY".
-std::string export_direct_line(const std::string& host, ShellSyntax syntax);
-// Returns the folder that a command from export_path_line() adds.
+// Returns a command that adds a folder to the end of PATH if it isn't there. A shell may get it
+// from the shell that started it.
+std::string complete_path_line(const std::string& folder, ShellSyntax syntax);
+// Returns the folder that one of these two commands adds.
 std::optional<std::string> read_path_line(std::string_view line, ShellSyntax syntax);
+// Returns a command that lets programs reach a host without a proxy. Some programs only read
+// "no_proxy", others only "NO_PROXY". The value "*" stands for all hosts, but only alone, so it
+// stays.
+std::string complete_no_proxy_line(const std::string& host, ShellSyntax syntax);
 
 }  // namespace ravo::takeover

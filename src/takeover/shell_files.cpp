@@ -160,9 +160,9 @@ public:
             lines.push_back(export_line(name, value, syntax_));
         for (const auto& name : needs.cleared) lines.push_back(clear_line(name, syntax_));
         for (const auto& host : needs.direct_hosts)
-            lines.push_back(export_direct_line(host, syntax_));
+            lines.push_back(complete_no_proxy_line(host, syntax_));
         for (const auto& folder : needs.programs)
-            lines.push_back(export_path_line(folder, syntax_));
+            lines.push_back(complete_path_line(folder, syntax_));
         return lines;
     }
 
@@ -304,8 +304,12 @@ std::vector<StartUpFile> files_of_other_shells(const User& user, Names names) {
 // there are none. A desktop may read the login file, too: its programs must not get our variables,
 // because they would keep them after the end of the takeover.
 std::string login_line(const fs::path& start_up_file) {
-    return fmt::format("case $- in *i*) eval \"$(command grep -s '{}[0-9a-f]*$' {})\";; esac",
-                       kMark, platform::shell_quoted(start_up_file.string()));
+    // The start-up file may hold bytes that are no text in the terminal's encoding. LC_ALL=C makes
+    // sed read them, too.
+    return fmt::format(
+        "case $- in *i*) eval \"$(LC_ALL=C command sed -n '/{}[0-9a-f]*$/p' {} 2>/dev/null)\";; "
+        "esac",
+        kMark, platform::shell_quoted(start_up_file.string()));
 }
 
 std::optional<std::string> find(const Variables& variables, const std::string& name) {

@@ -24,12 +24,13 @@ protected:
     }
 
     // Returns the variables that a new shell passes to the programs it starts.
-    Variables in_new_shell(const std::string& shell, const std::string& options = "-ic") {
+    Variables in_new_shell(const std::string& shell, const std::string& options = "-ic",
+                           const std::string& command = "env -0") {
         // The shell gets a session of its own. Otherwise an interactive shell would take over our
         // terminal.
         const auto finished =
             ravo::platform::run_hidden({"setsid",
-                                        {"-w", shell, shell == "fish" ? "-c" : options, "env -0"},
+                                        {"-w", shell, shell == "fish" ? "-c" : options, command},
                                         {{"HOME", home.path()}, {"PATH", path}}},
                                        std::chrono::seconds(30));
         EXPECT_TRUE(finished && finished->succeeded());
@@ -149,7 +150,8 @@ TEST_F(ShellFilesTest, TheGatewayIsReachedWithoutAProxy) {
     } cases[] = {{"", "set -gx no_proxy localhost\n", "localhost,127.0.0.1", "localhost,127.0.0.1"},
                  {"export NO_PROXY=a\n", "set -gx NO_PROXY a\n", "a,127.0.0.1", "a,127.0.0.1"},
                  {"export no_proxy=a NO_PROXY=b\n", "set -gx no_proxy a; set -gx NO_PROXY b\n",
-                  "a,127.0.0.1", "b,127.0.0.1"}};
+                  "a,127.0.0.1", "b,127.0.0.1"},
+                 {"export no_proxy='*'\n", "set -gx no_proxy '*'\n", "*", ""}};
     for (const std::string shell : {"bash", "zsh", "fish"}) {
         use_shell(shell);
         if (!ravo::platform::find_command_on_path(shell, user.environment)) continue;
@@ -163,12 +165,30 @@ TEST_F(ShellFilesTest, TheGatewayIsReachedWithoutAProxy) {
     }
 }
 
+TEST_F(ShellFilesTest, ListsDontGrowInShellsWithinShells) {
+    for (const std::string shell : {"bash", "zsh", "fish"}) {
+        use_shell(shell);
+        if (!ravo::platform::find_command_on_path(shell, user.environment)) continue;
+        ASSERT_TRUE(write_user_env(user, {{}, {}, {programs, "/more"}, {"127.0.0.1"}}, no_earlier));
+        for (const std::string options : {"-ic", "-lic"}) {
+            const std::string inner = shell == "fish" ? "-c" : options;
+            Variables seen = in_new_shell(shell, options, shell + " " + inner + " 'env -0'");
+            EXPECT_TRUE(seen["PATH"].ends_with(":" + programs.string() + ":/more"));
+            EXPECT_EQ(seen["PATH"].find(programs), seen["PATH"].rfind(programs)) << seen["PATH"];
+            EXPECT_TRUE(seen["no_proxy"].ends_with("127.0.0.1"));
+            EXPECT_EQ(seen["no_proxy"].find("127"), seen["no_proxy"].rfind("127"));
+        }
+        EXPECT_EQ(folders_put_on_path(user), (std::vector<fs::path>{programs, "/more"}));
+    }
+}
+
 // Such a shell may not read the start-up file, or set KEY after it.
 TEST_F(ShellFilesTest, LoginShellsHaveTheValues) {
     const struct {
         std::string shell;
         std::map<std::string, std::string> files;
     } cases[] = {{"bash", {}},
+                 {"bash", {{".bashrc", {"#\0\n", 3}}}},
                  {"bash", {{".profile", ". ~/.bashrc\nexport KEY=1"}}},
                  {"bash", {{".bash_profile", "export KEY=1\n"}, {".profile", "export KEY=2\n"}}},
                  {"zsh", {{".zlogin", "alias grep=false\nexport KEY=1\n"}}},
@@ -251,7 +271,7 @@ TEST_F(ShellFilesTest, WhatTheUserEditedMeanwhileStays) {
         const char *before, *from, *to, *after;
     } cases[] = {
         {"export KEY=1\n", "export KEY=1\n", "export KEY=2\n", "export KEY=2\n"},
-        {"a=1\n", "export PATH", "export KEY=mine\nexport PATH", "a=1\nexport KEY=mine\n"},
+        {"a=1\n", "case ", "export KEY=mine\ncase ", "a=1\nexport KEY=mine\n"},
         {"a=1\n", "'ours'", "'mine'", "a=1\nexport KEY='mine'\n"},
         {"a=1", "export KEY='ours'", "alias a=b\nexport KEY='ours'", "a=1\nalias a=b\n"},
     };

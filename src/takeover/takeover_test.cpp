@@ -18,8 +18,7 @@ protected:
     ravo::core::TempDir home{ravo::core::memory_folder()};
     ravo::core::FakeClock clock;
     const fs::path shell_file = home / ".zshrc";
-    const std::string last_lines =
-        kDirectLine + ("export PATH=\"$PATH\":'" + (home / "config/bin").string() + "'\n");
+    const std::string last_lines = ravo::takeover::last_lines(home / "config");
     Situation situation{home / "config", {}, {home.path(), {}}, {}, clock};
 };
 

@@ -1,6 +1,7 @@
 // For tests that read start-up files of shells.
 #pragma once
 
+#include <filesystem>
 #include <regex>
 #include <string>
 
@@ -11,9 +12,16 @@ inline std::string without_marks(const std::string& text) {
     return std::regex_replace(text, std::regex(" # ravo [0-9a-f]{8}\n"), "\n");
 }
 
-// The line of a start-up file that lets agents reach the gateway without a proxy.
-constexpr char kDirectLine[] =
-    "export no_proxy=\"${no_proxy:-${NO_PROXY:-localhost}}\",'127.0.0.1' "
-    "NO_PROXY=\"${NO_PROXY:-${no_proxy:-localhost}}\",'127.0.0.1'\n";
+// The last lines of a takeover in a start-up file. New terminals reach the gateway without a proxy,
+// and find the command "ravo-cli".
+inline std::string last_lines(const std::filesystem::path& config_dir) {
+    const std::string folder = "'" + (config_dir / "bin").string() + "'";
+    return "case \",${no_proxy-},=,${NO_PROXY-},\" in "
+           "*,\\*,* | *,'127.0.0.1',*=*,'127.0.0.1',*) ;; "
+           "*) export no_proxy=\"${no_proxy:-${NO_PROXY:-localhost}}\",'127.0.0.1' "
+           "NO_PROXY=\"${NO_PROXY:-${no_proxy:-localhost}}\",'127.0.0.1';; esac\n"
+           "case \":$PATH:\" in *:" +
+           folder + ":*) ;; *) export PATH=\"$PATH\":" + folder + ";; esac\n";
+}
 
 }  // namespace ravo::takeover
