@@ -51,8 +51,8 @@ std::vector<std::pair<std::string, std::string>> variables_for(const settings::A
             {"OPENAI_API_KEY", gateway.client_key}};
 }
 
-// A takeover changes new terminals. This one, and the new windows of its tmux, keep the variables
-// that they have. An agent then waits for minutes when the gateway is gone.
+// A takeover changes new terminals. This one keeps the variables that it has, and so does a tmux
+// that was started with them. An agent then waits for minutes when the gateway is gone.
 void warn_of_variables_left(const Program& program, const settings::AppConfig& config) {
     std::vector<std::string> left;
     for (const auto& [name, value] : variables_for(config))
@@ -65,7 +65,8 @@ void warn_of_variables_left(const Program& program, const settings::AppConfig& c
                names);
     if (program.environment.get("TMUX"))
         fmt::print(stderr,
-                   "warning: tmux 的新窗口也带有它们，直到逐个运行 tmux set-environment -gu\n");
+                   "warning: 如果 tmux 是在接管期间启动的，它的新窗口也带有它们，"
+                   "直到逐个运行 tmux set-environment -gu\n");
 }
 
 Result<void> set_up(Program& program, bool start_gateway,
