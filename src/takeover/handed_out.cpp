@@ -7,6 +7,7 @@
 #include <set>
 
 #include "core/store.hpp"
+#include "settings/free_routes.hpp"
 #include "settings/paths.hpp"
 #include "takeover/scripts.hpp"
 #include "takeover/values.hpp"
@@ -14,16 +15,6 @@
 namespace ravo::takeover {
 
 namespace fs = std::filesystem;
-
-namespace {
-
-// Returns the host of an address such as "http://127.0.0.1:8787".
-std::string host_of(std::string_view address) {
-    address = address.substr(0, address.rfind(':'));
-    return std::string(address.substr(address.rfind('/') + 1));
-}
-
-}  // namespace
 
 HandedOutValues::HandedOutValues(const fs::path& config_dir)
     : file_(config_dir / "handed-out.json"),
@@ -130,7 +121,8 @@ TerminalNeeds needs_of(const std::vector<LivingTakeover>& takeovers) {
         for (const auto& [name, value] : given.variables) needs.variables[name] = value;
         cleared.insert(given.cleared.begin(), given.cleared.end());
         add(needs.programs, programs_dir(config_dir));
-        add(needs.direct_hosts, host_of(given.address));
+        const std::string host = settings::host_of(given.address);
+        add(needs.direct_hosts, host.substr(0, host.rfind(':')));
     }
     for (const auto& name : cleared)
         if (!needs.variables.contains(name)) needs.cleared.push_back(name);
