@@ -74,6 +74,9 @@ TEST_F(EnvTest, SetsUpClaudeAndGivesEverythingBack) {
     EXPECT_EQ(uninstalled.exit_status, 0);
     EXPECT_THAT(uninstalled.error_output, HasSubstr("unset ANTHROPIC_BASE_URL\n"));
     EXPECT_EQ(read_text(shell_file), kOriginal);
+    cli.environment.set("SHELL", "/usr/bin/fish");
+    EXPECT_THAT(cli.run({"env", "uninstall"}).error_output,
+                HasSubstr("set -eg ANTHROPIC_BASE_URL\n"));
     cli.environment.remove("ANTHROPIC_BASE_URL");
     EXPECT_THAT(cli.run({"env", "status"}).output, HasSubstr("Claude Code configured=false\n"));
 }

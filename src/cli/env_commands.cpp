@@ -58,11 +58,11 @@ void warn_of_variables_left(const Program& program, const settings::AppConfig& c
     for (const auto& [name, value] : variables_for(config))
         if (program.environment.get(name) == value) left.push_back(name);
     if (left.empty()) return;
-    const std::string names = core::join(left, " ");
+    const bool is_fish = program.environment.get("SHELL").value_or("").ends_with("/fish");
     fmt::print(stderr,
                "warning: 本终端仍带有 {0}，在这里启动的 Agent 还会找网关；"
-               "请新开终端，或先运行 unset {0}\n",
-               names);
+               "请新开终端，或先运行 {1} {0}\n",
+               core::join(left, " "), is_fish ? "set -eg" : "unset");
     if (program.environment.get("TMUX"))
         fmt::print(stderr,
                    "warning: 如果 tmux 是在接管期间启动的，它的新窗口也带有它们，"

@@ -192,7 +192,7 @@ Result<std::size_t> sync_models(const fs::path& path, const std::vector<RavoMode
     }
     const std::size_t count = merged.size() - owned_by_user.size();
     // The text keeps its layout when no entry changes.
-    if (old && merged == **entries) return count;
+    if (merged == **entries) return count;
     **entries = std::move(merged);
     if (models.empty()) {
         const FileText before = text_before_takeover(path, **old, *document);
