@@ -199,14 +199,15 @@ void put_users_lines_out_of_force(Situation& situation) {
     const TerminalNeeds needs = needs_of(living_takeovers(situation.config_dir, situation.user));
     std::vector<std::string> names = client_variables(situation.config);
     std::erase_if(names, [&](const auto& name) { return needs.variables.contains(name); });
-    const bool leads_here = std::ranges::any_of(names, [&](const auto& name) {
-        return leads_to_gateway(situation.config, read_user_env(situation.user, name).value_or(""));
-    });
-    if (!leads_here) return;
+    const KnownValue leads_here = [&](const std::string& name, const std::string& value) {
+        return std::ranges::find(names, name) != names.end() &&
+               leads_to_gateway(situation.config, value);
+    };
+    if (!sets_in_new_terminals(situation.user, leads_here)) return;
     const std::string key = client_api_key_for_config(situation.config);
     const KnownValue unwanted = [&](const std::string& name, const std::string& value) {
-        return std::ranges::find(names, name) != names.end() &&
-               (value == key || leads_to_gateway(situation.config, value));
+        return leads_here(name, value) ||
+               (value == key && std::ranges::find(names, name) != names.end());
     };
     if (const auto done = put_out_of_force(situation.user, unwanted); !done)
         core::log::warning("start-up file not repaired", {{"error", done.error().chain()}});

@@ -287,6 +287,13 @@ TEST_F(ClientEnvironmentTest, RepairPutsOutOfForceWhatStatusComplainsOf) {
     repair(situation);
     EXPECT_FALSE(status(situation).has_issues);
     EXPECT_EQ(shell_file(), off + pasted[0] + off + pasted[1] + off + pasted[2] + foreign);
+
+    // Many users set their variables in the file of login shells.
+    write_text(home / ".profile", pasted[0] + foreign);
+    put_shell_file(pasted[1]);
+    repair(situation);
+    EXPECT_EQ(read_text(home / ".profile"), off + pasted[0] + foreign);
+    EXPECT_EQ(shell_file(), off + pasted[1]);
 }
 
 // With one of the other keys, Claude Code would not use the gateway.

@@ -277,6 +277,15 @@ StartUpFile file_of_shell(const User& user) {
     return StartUpFile(platform::shell_rc_path(user.environment, user.home));
 }
 
+// Returns the start-up file of the user's shell, and the file that its login shells read.
+std::vector<StartUpFile> files_of_terminals(const User& user) {
+    std::vector<StartUpFile> files{file_of_shell(user)};
+    if (const fs::path login = platform::login_file_path(user.environment, user.home);
+        !login.empty())
+        files.emplace_back(login);
+    return files;
+}
+
 using Names = std::initializer_list<const char*>;
 // The start-up files and the login files of all shells that the user may have used before.
 constexpr Names kStartUpFiles{".bashrc", ".zshrc", ".config/fish/config.fish"};
@@ -424,13 +433,24 @@ std::vector<fs::path> folders_put_on_path(const User& user) {
     return folders;
 }
 
+bool sets_in_new_terminals(const User& user, const KnownValue& value) {
+    return std::ranges::any_of(files_of_terminals(user), [&](StartUpFile file) {
+        return file.read() && std::ranges::any_of(file.variables(), [&](const auto& variable) {
+                   return value(variable.first, variable.second);
+               });
+    });
+}
+
 core::Result<void> put_out_of_force(User& user, const KnownValue& unwanted) {
-    StartUpFile file = file_of_shell(user);
-    if (auto read = file.read(); !read) return read;
-    const std::string text = file.without_force(unwanted);
-    if (auto saved = file.save(text); !saved) return saved;
-    drop_from_environment(user, file.variables(), file.variables_in(text));
-    return {};
+    core::Result<void> outcome;
+    for (StartUpFile& file : files_of_terminals(user)) {
+        auto done = file.read();
+        const std::string text = file.without_force(unwanted);
+        if (done) done = file.save(text);
+        if (done) drop_from_environment(user, file.variables(), file.variables_in(text));
+        if (!done && outcome) outcome = done;
+    }
+    return outcome;
 }
 
 core::Result<void> check_variable_name(std::string_view name) {

@@ -55,7 +55,10 @@ std::optional<std::filesystem::path> login_file_in_the_way(const User& user,
 // configurations.
 std::vector<std::filesystem::path> folders_put_on_path(const User& user);
 
-// Turns the user's own lines that set unwanted values into comments.
+// Whether the start-up file or the file of login shells sets such a value.
+bool sets_in_new_terminals(const User& user, const KnownValue& value);
+
+// Turns the user's own lines that set unwanted values into comments, in both files.
 core::Result<void> put_out_of_force(User& user, const KnownValue& unwanted);
 
 // Accepts only letters, digits and "_", because names stand in shell files without quotes. Refuses
