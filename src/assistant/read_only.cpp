@@ -11,6 +11,11 @@
 namespace ravo::assistant {
 namespace {
 
+// Whether bash may replace the word, maybe by several words.
+bool is_replaced(const ShellWord& word) {
+    return word.varies || word.pattern;
+}
+
 // Whether bash may turn the word into an option. A variable may hold "-o", and "*" may stand for a
 // file called "-o".
 bool may_be_option(const ShellWord& word) {
@@ -43,9 +48,12 @@ struct Without {
 // Some versions of awk connect to another machine when a file is called "/inet/tcp/0/HOST/PORT".
 bool is_read_only_awk(Arguments arguments) {
     constexpr std::string_view kNetwork = "/inet";
-    while (!arguments.empty() && arguments[0].text.starts_with("-F"))
-        arguments = arguments.subspan(
-            std::min<std::size_t>(arguments[0].text == "-F" ? 2 : 1, arguments.size()));
+    while (!arguments.empty() && arguments[0].text.starts_with("-F")) {
+        const std::size_t words =
+            std::min<std::size_t>(arguments[0].text == "-F" ? 2 : 1, arguments.size());
+        if (std::any_of(arguments.begin(), arguments.begin() + words, is_replaced)) return false;
+        arguments = arguments.subspan(words);
+    }
     if (arguments.empty()) return true;
     const ShellWord& program = arguments[0];
     return !program.varies && !program.pattern && !is_option(program) &&
@@ -69,7 +77,7 @@ bool is_read_only_date(Arguments arguments) {
                 ? word.text == "-u" || word.text == "-R" ||
                       begins_with({"-I", "-d", "-r", "--date", "--utc", "--iso", "--rfc"})
                 : takes_value || begins_with({"+"});
-        if (word.varies || !harmless) return false;
+        if (is_replaced(word) || !harmless) return false;
         takes_value = word.text == "-d" || word.text == "-r" || word.text == "--date";
     }
     return true;
@@ -117,21 +125,36 @@ bool is_harmless_sed_script(std::string_view script) {
     const auto skip = [&](std::string_view characters) {
         at = std::min(script.find_first_not_of(characters, at), script.size());
     };
+    // Returns the end of the brackets that begin here. "[]/]" and "[[:digit:]/]" are whole.
+    const auto end_of_brackets = [&] {
+        std::size_t end = at + 1;
+        if (end < script.size() && script[end] == '^') ++end;
+        if (end < script.size() && script[end] == ']') ++end;
+        for (; end < script.size() && script[end] != ']'; ++end) {
+            const std::string_view inner = script.substr(end, 2);
+            if (inner == "[:" || inner == "[." || inner == "[=")
+                end = std::min(script.find(std::string{inner[1], ']'}, end + 2), script.size()) + 1;
+        }
+        return std::min(end, script.size());
+    };
     // Skips the text up to the next delimiter, and the delimiter. Returns false when there is no
     // delimiter, or when one stands in brackets: versions of `sed` disagree whether that one
     // counts.
     const auto skip_part = [&](char delimiter) {
-        bool in_brackets = false;
         for (; at < script.size(); ++at) {
             const char c = script[at];
-            if (c == '\n' || (in_brackets && (c == delimiter || c == '\\'))) return false;
+            if (c == '\n') return false;
             if (c == delimiter) {
                 ++at;
                 return true;
             }
             if (c == '\\') ++at;
-            if (c == '[') in_brackets = true;
-            if (c == ']') in_brackets = false;
+            if (c != '[') continue;
+            const std::size_t end = end_of_brackets();
+            const std::string_view inside = script.substr(at, end - at);
+            if (inside.find_first_of(std::string{delimiter, '\\', '\n'}) != inside.npos)
+                return false;
+            at = end;
         }
         return false;
     };
@@ -196,19 +219,6 @@ bool is_read_only_uniq(Arguments arguments) {
     return files <= 1;
 }
 
-// Whether the system shows the path when it is opened. It shows folders and documents, but it
-// starts programs.
-bool is_shown_when_opened(std::string_view path) {
-    constexpr std::string_view kDocuments[] = {"html", "htm", "pdf",  "txt",  "md",   "csv", "json",
-                                               "xml",  "png", "jpg",  "jpeg", "gif",  "svg", "webp",
-                                               "bmp",  "mp3", "wav",  "mp4",  "webm", "mov", "doc",
-                                               "docx", "xls", "xlsx", "ppt",  "pptx"};
-    const std::string name = core::ascii_lower(command_base(core::trim_end(path, '/')));
-    const std::size_t dot = name.rfind('.');
-    return dot == std::string::npos || dot + 1 == name.size() ||
-           is_one_of(std::string_view(name).substr(dot + 1), kDocuments);
-}
-
 // Whether the text is an address, such as "https://example.com". An address could send what the
 // model has read to another machine.
 bool is_address(std::string_view text) {
@@ -220,7 +230,7 @@ bool is_address(std::string_view text) {
 // program.
 bool is_read_only_open(Arguments arguments) {
     return std::all_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
-        return !is_option(word) && !may_be_option(word) && !is_address(word.text) &&
+        return !is_option(word) && !is_replaced(word) && !is_address(word.text) &&
                is_shown_when_opened(word.text);
     });
 }
@@ -289,15 +299,25 @@ bool names_system_program(const ShellWord& word) {
 }
 
 // Whether bash may connect to another machine to read this input. It does so for
-// "/dev/tcp/HOST/PORT". A variable or "~+" may stand for such a name, too: "$_" is the last word of
-// the previous command, "~+" is the current folder.
+// "/dev/tcp/HOST/PORT". A variable may stand for such a name, too: "$_" is the last word of the
+// previous command.
 bool may_connect(const ShellWord& source) {
-    const std::string& text = source.text;
-    return source.varies || (text.starts_with('~') && text != "~" && !text.starts_with("~/")) ||
-           text.starts_with("/dev/tcp") || text.starts_with("/dev/udp");
+    return source.varies || source.text.starts_with("/dev/tcp") ||
+           source.text.starts_with("/dev/udp");
 }
 
 }  // namespace
+
+bool is_shown_when_opened(std::string_view path) {
+    constexpr std::string_view kDocuments[] = {"html", "htm", "pdf",  "txt",  "md",   "csv", "json",
+                                               "xml",  "png", "jpg",  "jpeg", "gif",  "svg", "webp",
+                                               "bmp",  "mp3", "wav",  "mp4",  "webm", "mov", "doc",
+                                               "docx", "xls", "xlsx", "ppt",  "pptx"};
+    const std::string name = core::ascii_lower(command_base(core::trim_end(path, '/')));
+    const std::size_t dot = name.rfind('.');
+    return dot == std::string::npos || dot + 1 == name.size() ||
+           is_one_of(std::string_view(name).substr(dot + 1), kDocuments);
+}
 
 bool find_acts(Arguments words) {
     constexpr const char* kActions[] = {"-ok",     "-okdir",      "-exec",    "-execdir",
@@ -317,20 +337,27 @@ bool is_read_only(const ShellCommand& command) {
     for (const auto& [sign, target] : command.redirections)
         if (core::contains(sign, ">") || (sign == "<" && may_connect(target))) return false;
     const std::size_t name = effective_command_word(command);
+    // "$x" may stand for several words, and then for the name of another program.
+    if (std::any_of(words.begin(), words.begin() + name, is_replaced)) return false;
     std::string_view wrapper;
+    bool removes_variables = false;
     for (std::size_t i = 0; i < name; ++i) {
         // An assignment is refused: variables such as PATH decide which program runs.
         if (is_assignment(words[i])) return false;
-        if (wrapper == "env" && words[i].text == "-u") {
-            ++i;
-        } else if (wrapper != "env" || words[i].text != "-i") {
+        if (wrapper == "env" && (words[i].text == "-u" || words[i].text == "-i")) {
+            removes_variables = true;
+            if (words[i].text == "-u") ++i;
+        } else {
             wrapper = command_base(words[i].text);
             if (!is_wrapper(wrapper) || !names_system_program(words[i])) return false;
         }
     }
     if (name == words.size()) return true;
     if (!names_system_program(words[name])) return false;
-    const auto known = commands().find(core::ascii_lower(command_base(words[name].text)));
+    const std::string program = core::ascii_lower(command_base(words[name].text));
+    // Some variables keep git from running what a repository names: see shell_environment().
+    if (removes_variables && program == "git") return false;
+    const auto known = commands().find(program);
     return known != commands().end() && known->second(Arguments(words).subspan(name + 1));
 }
 

@@ -17,4 +17,8 @@ bool is_read_only(const ShellCommand& command);
 // Whether `find` has an action that deletes, writes or runs something.
 bool find_acts(Arguments words);
 
+// Whether the system shows the path when it is opened. It shows folders and documents, but it
+// starts programs. Looks only at the name.
+bool is_shown_when_opened(std::string_view path);
+
 }  // namespace ravo::assistant

@@ -18,6 +18,11 @@ namespace {
 
 namespace fs = std::filesystem;
 
+// Returns whether the word holds a variable that may be a secret.
+bool tells_variable(const ShellWord& word) {
+    return word.varies && word.text != "$PWD";
+}
+
 // A program with its arguments.
 struct Call {
     std::string program;
@@ -63,16 +68,23 @@ struct Call {
 
     bool tells_variables() const {
         return program.empty() || program == "printenv" ||  // `env` alone has no program
-               std::ranges::any_of(arguments, &ShellWord::varies);
+               std::ranges::any_of(arguments, tells_variable);
+    }
+
+    // Returns whether the program may print a part of a word. Only for programs that are blind.
+    bool cuts_words() const {
+        return program == "printf" || program == "basename" || program == "dirname";
     }
 
     // Returns whether `ps` prints the variables of other processes. `ps e` does, `ps -e` doesn't.
+    // On macOS, `ps -E` does, too.
     // The secrets in these variables are unknown here, so they can't be masked.
     bool tells_variables_of_others() const {
         if (program != "ps") return false;
         bool may_be_value = false;
         for (const ShellWord& word : arguments) {
             if (!is_option(word) && !may_be_value && core::contains(word.text, "e")) return true;
+            if (is_option(word) && core::contains(word.text, "E")) return true;
             may_be_value =
                 is_option(word) &&
                 std::string_view("CGOUgkopqstu").find(word.text.back()) != word.text.npos;
@@ -173,13 +185,16 @@ public:
 
     bool sees_secrets(const ShellCommand& command) {
         for (const Redirection& redirection : command.redirections)
-            if (redirection.sign == "<" && may_be_secret(redirection.target)) return true;
+            if ((redirection.sign == "<" && may_be_secret(redirection.target)) ||
+                (redirection.sign == "<<<" && tells_variable(redirection.target) &&
+                 !lines_are_whole_))
+                return true;
         const Call call(command);
         const auto& arguments = call.arguments;
         if (call.program == "cd" || call.program == "pushd") return !folders_.follow(arguments);
         if (call.is_blind())
             return call.tells_variables_of_others() ||
-                   (call.tells_variables() && (!lines_are_whole_ || call.program == "printf"));
+                   (call.tells_variables() && (!lines_are_whole_ || call.cuts_words()));
         search_ = Search(call);
         for (const ShellWord& word : arguments) {
             // With this option, the names of the files to read stand in another file.

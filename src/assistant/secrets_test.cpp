@@ -66,6 +66,8 @@ TEST_F(Secrets, WhatMayReadAKeyNeedsAGoAhead) {
                                 "printenv | cut -c2-",
                                 "env | cut -c2-",
                                 "printf %.3s $KEY",
+                                "basename \"$KEY\"",
+                                "cut -c2- <<< $KEY",
                                 "awk 'BEGIN{ARGV[1]=\"x\"}1'",
                                 "find ~ -print0 | sort --files0-from=-",
                                 "diff .. ../..",
@@ -73,6 +75,7 @@ TEST_F(Secrets, WhatMayReadAKeyNeedsAGoAhead) {
                                 "grep --include=$(echo a ../../keys.json) x",
                                 "cat /proc/self/environ",
                                 "ps axeww | grep KEY",
+                                "ps -Eww",
                                 "cat /proc/self/cwd/../../keys.json",
                                 "grep -r key ~/*",
                                 "grep -r x /"})
@@ -84,13 +87,26 @@ TEST_F(Secrets, WhatMayReadAKeyNeedsAGoAhead) {
     std::string endless = "cat";
     while (endless.size() < 16000) endless += " *";
     EXPECT_TRUE(reads(project / "src", endless));
-    for (const char* command :
-         {"ls -la ~ ../..", "cat config.toml src/*.js", "grep -rn 'a/b' .", "rg foo", "cat missing",
-          "grep -rn --include=*.{js,ts} x . --exclude-dir={a,b}", "cd missing && cat src/a.js",
-          "cut -d/ -f2 src/a.js", "grep / src/a.js", "cat ~/notes.txt /proc/cpuinfo",
-          "tail -n 80 ../../ravo.log.2026", "cat ../../store/skills/pdf/SKILL.md",
-          "find ~ -name '*.toml'", "printenv | sort", "echo $PATH", "cd src && cat a.js",
-          "ps -ef | grep node", "ps -C chrome -o time", "git log --oneline"})
+    for (const char* command : {"ls -la ~ ../..",
+                                "cat config.toml src/*.js",
+                                "grep -rn 'a/b' .",
+                                "rg foo",
+                                "cat missing",
+                                "grep -rn --include=*.{js,ts} x . --exclude-dir={a,b}",
+                                "cd missing && cat src/a.js",
+                                "cut -d/ -f2 src/a.js",
+                                "grep / src/a.js",
+                                "cat ~/notes.txt /proc/cpuinfo",
+                                "tail -n 80 ../../ravo.log.2026",
+                                "cat ../../store/skills/pdf/SKILL.md",
+                                "find ~ -name '*.toml'",
+                                "printenv | sort",
+                                "echo $PATH",
+                                "basename \"$PWD\" | cut -c2-",
+                                "cd src && cat a.js",
+                                "ps -ef | grep node",
+                                "ps -C chrome -o time",
+                                "git log --oneline"})
         EXPECT_FALSE(reads(project, command)) << command;
 
     // After a command has written files, a second command shows them. It may show secrets, too.
@@ -119,11 +135,22 @@ TEST_F(Secrets, FilesWithSecretsWaitInAnyFolder) {
         core::write_text(site / file, "x\n");
     std::filesystem::create_symlink("../.env", site / "docs/link.txt");
     std::filesystem::create_symlink("/proc/self/cwd/../.env", site / "docs/far.txt");
+    // These names only look like the home folder, or become a path only in bash.
+    for (const char* folder : {"~", "$HOME"}) {
+        std::filesystem::create_directory(site / folder);
+        std::filesystem::create_symlink("../.env", site / folder / "x");
+    }
+    std::filesystem::create_symlink("/", site / "x=");
     for (const char* command : {"cat .env",
                                 "cat ~/code/site/.env",
                                 "cat src/../.env",
                                 "head docs/link.txt",
                                 "cat docs/far.txt",
+                                "cat '~'/x",
+                                "cat \\~/x",
+                                "cat '$HOME/x'",
+                                "cd '~'; cat x",
+                                "cat x=~/code/site/.env",
                                 "cat keys/*",
                                 "cat keys/a.pem",
                                 "cat state/terraform.tfstate.backup",

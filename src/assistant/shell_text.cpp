@@ -63,6 +63,7 @@ private:
     }
 
     ShellWord read_word();
+    bool may_mislead_about_home(const ShellWord& word, std::string_view written) const;
     void read_single_quoted(ShellWord& word);
     void read_dollar(ShellWord& word, bool in_quotes);
     void read_backquoted(ShellWord& word);
@@ -83,6 +84,7 @@ private:
     int depth_;
     std::size_t at_ = 0;
     bool word_has_quotes_ = false;  // whether the last word had quotes
+    std::size_t homes_ = 0;  // how often bash puts the home folder for "$HOME" in the last word
     std::vector<HereDocument> announced_;
 };
 
@@ -123,7 +125,15 @@ void Reader::read_commands(bool in_parentheses) {
             if (in_parentheses && command.words.empty() && word.text == "case") give_up();
             const bool names_stream = !word_has_quotes_ && (here() == '<' || here() == '>') &&
                                       std::all_of(word.text.begin(), word.text.end(), is_digit);
-            if (!names_stream) command.words.push_back(std::move(word));
+            // `{PATH}<file` sets the variable PATH to the number of the stream.
+            const bool names_variable = (here() == '<' || here() == '>') &&
+                                        word.text.starts_with('{') && word.text.ends_with('}');
+            if (names_variable) {
+                word.text = word.text.substr(1, word.text.size() - 2) + "=";
+                command.words.insert(command.words.begin(), std::move(word));
+            } else if (!names_stream) {
+                command.words.push_back(std::move(word));
+            }
         }
     }
     finish();
@@ -133,7 +143,9 @@ void Reader::read_commands(bool in_parentheses) {
 
 ShellWord Reader::read_word() {
     ShellWord word;
+    const std::size_t begin = at_;
     word_has_quotes_ = false;
+    homes_ = 0;
     bool in_braces = false;
     while (!at_end()) {
         const char c = here();
@@ -169,11 +181,24 @@ ShellWord Reader::read_word() {
             // bash turns {a,b} and {1..9} into several words.
             if (c == '{') in_braces = true;
             if (in_braces && (c == ',' || at(".."))) word.varies = true;
+            // bash puts the home folder for the second "~" in "a=~", and for the third in "a=~:~".
+            if (c == '~' && (word.text.ends_with('=') || word.text.ends_with(':')))
+                word.varies = true;
             word.text += c;
             ++at_;
         }
     }
+    if (may_mislead_about_home(word, text_.substr(begin, at_ - begin))) word.varies = true;
     return word;
+}
+
+// Returns whether with_home() may take the word for another path than bash does. bash leaves a
+// quoted "~" or "$HOME" as it is, and "~+" is the current folder.
+bool Reader::may_mislead_about_home(const ShellWord& word, std::string_view written) const {
+    if (word.text.starts_with('~') && written != "~" && !written.starts_with("~/")) return true;
+    std::size_t found = 0;
+    for (std::size_t at = 0; (at = word.text.find("$HOME", at)) != std::string::npos; ++at) ++found;
+    return found != homes_;
 }
 
 void Reader::read_single_quoted(ShellWord& word) {
@@ -230,6 +255,8 @@ void Reader::read_dollar(ShellWord& word, bool in_quotes) {
     } else if (is_name_part(next) && !is_digit(next)) {
         do ++at_;
         while (is_name_part(here()));
+        // The name may go on in the next line.
+        if (at("\\\n") && !is_blank(here(2))) result_.understood = false;
     } else if (std::string_view("@*#?-$!").find(next) != std::string_view::npos || is_digit(next)) {
         at_ += 2;
     } else {
@@ -241,7 +268,10 @@ void Reader::read_dollar(ShellWord& word, bool in_quotes) {
     const std::string_view written = text_.substr(begin, at_ - begin);
     word.text += written;
     // $HOME is always a single path, so the word doesn't vary.
-    if (written != "$HOME") word.varies = true;
+    if (written == "$HOME")
+        ++homes_;
+    else
+        word.varies = true;
 }
 
 void Reader::read_backquoted(ShellWord& word) {

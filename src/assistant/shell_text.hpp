@@ -11,8 +11,9 @@
 namespace ravo::assistant {
 
 struct ShellWord {
-    std::string text;      // without quotes; variables and substitutions are kept as written
-    bool varies = false;   // bash replaces a part of the text, maybe by several words
+    std::string text;     // without quotes; variables and substitutions are kept as written
+    bool varies = false;  // bash replaces a part of the text, maybe by several words; also true
+                          // when with_home() would take a quoted "~" or "$HOME" for the home folder
     bool pattern = false;  // bash may replace the text by names of files
     bool operator==(const ShellWord&) const = default;
 };
@@ -38,7 +39,7 @@ struct ShellText {
 
 ShellText read_shell(std::string_view text);
 
-// Returns the word with `home` in place of "~" and "$HOME".
+// Returns the word with `home` in place of "~" and "$HOME". Only for words that don't vary.
 std::string with_home(std::string word, std::string_view home);
 
 }  // namespace ravo::assistant
