@@ -3,7 +3,7 @@
 // | what the command does                           | Ask   | Auto  | Trusted |
 // |-------------------------------------------------|-------|-------|---------|
 // | looks around                                    | runs  | runs  | runs    |
-// | shows keys, or starts programs of a repository  | waits | runs  | runs    |
+// | shows keys, or starts programs of the project   | waits | runs  | runs    |
 // | changes something                               | waits | runs  | runs    |
 // | deletes, or touches the system                  | waits | waits | runs    |
 // | erases the disk                                 | waits | waits | waits   |

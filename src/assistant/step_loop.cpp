@@ -9,6 +9,7 @@
 #include "assistant/demo.hpp"
 #include "assistant/model_action.hpp"
 #include "assistant/model_messages.hpp"
+#include "assistant/opened_files.hpp"
 #include "assistant/places.hpp"
 #include "assistant/promises.hpp"
 #include "assistant/repositories.hpp"
@@ -139,7 +140,8 @@ private:
         const Effect effect = effect_of(command);
         if (effect != Effect::Looks) return effect;
         if (waits_for_nod(task_.mode, Effect::StartsPrograms) &&
-            may_run_programs_of_repository(command, task_.shell))
+            (may_run_programs_of_repository(command, task_.shell) ||
+             may_start_opened_file(command, task_.shell)))
             return Effect::StartsPrograms;
         return shows_keys(command) ? Effect::ShowsKeys : Effect::Looks;
     }
@@ -156,9 +158,10 @@ private:
             reply.append(reply.empty() ? "" : "\n\n").append(why);
         };
         if (effect == Effect::StartsPrograms)
-            add_reason(say("这里的 git 仓库自带程序，这条命令可能会运行它，我先放在这里。",
-                           "The git repository here names programs that this command may run, so "
-                           "I'm holding it here."));
+            add_reason(say(
+                "这里的文件或 git 仓库自带程序，这条命令可能会运行它，我先放在这里。",
+                "The files or the git repository here bring programs that this command may run, so "
+                "I'm holding it here."));
         else if (effect == Effect::ShowsKeys)
             add_reason(say("这条会读到存着密钥的文件，我先放在这里。",
                            "This would read files that hold keys, so I'm holding it here."));
