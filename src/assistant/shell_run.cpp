@@ -154,11 +154,27 @@ std::string absolute_folders(std::string_view path) {
     return core::join(folders, ":");
 }
 
+// Makes programs read and write UTF-8, as commands and models do. In a locale such as zh_CN.GBK,
+// bash takes a backslash or a quote behind a Chinese character for a part of the character, and
+// then reads another command than the one that was checked. The user's language stays.
+void use_utf8(core::Environment& environment) {
+    for (const auto* name : {"LC_ALL", "LC_CTYPE", "LANG"}) {
+        const std::string locale = core::ascii_lower(environment.get(name).value_or(""));
+        if (locale.empty()) continue;
+        if (core::contains_any(locale, {"utf-8", "utf8"})) return;
+        if (std::string_view(name) == "LC_ALL") environment.set("LANG", *environment.get(name));
+        environment.remove("LC_ALL");
+        return environment.set("LC_CTYPE", "C.UTF-8");
+    }
+}
+
 }  // namespace
 
 core::Environment shell_environment(core::Environment environment) {
     for (const auto* name : {"CDPATH", "RIPGREP_CONFIG_PATH"}) environment.remove(name);
-    if (const auto path = environment.get("PATH")) environment.set("PATH", absolute_folders(*path));
+    for (const auto* name : {"PATH", "LD_LIBRARY_PATH"})
+        if (const auto path = environment.get(name)) environment.set(name, absolute_folders(*path));
+    use_utf8(environment);
     // Any folder of a clone can look like a bare repository. With this setting, git uses a bare
     // repository only when the command names it.
     int count = 0;

@@ -77,8 +77,23 @@ TEST_F(ShellRun, ProgramsComeFromFixedPlaces) {
     shell.environment.set("GIT_CONFIG_COUNT", "1");
     shell.environment.set("GIT_CONFIG_KEY_0", "user.name");
     shell.environment.set("GIT_CONFIG_VALUE_0", "me");
+    shell.environment.set("LD_LIBRARY_PATH", ":/opt/lib:lib");
     EXPECT_EQ(run("ls").output, "bin\n");
+    EXPECT_EQ(run("printenv LD_LIBRARY_PATH").output, "/opt/lib\n");
     EXPECT_EQ(run("git config user.name; git config safe.bareRepository").output, "me\nexplicit\n");
+}
+
+TEST_F(ShellRun, CommandsAreReadAsUtf8) {
+    const struct {
+        const char *all, *language, *expected;
+    } cases[] = {{"", "zh_CN.UTF-8", "||zh_CN.UTF-8"},
+                 {"", "zh_CN.GBK", "|C.UTF-8|zh_CN.GBK"},
+                 {"zh_TW.Big5", "en_US.utf8", "|C.UTF-8|zh_TW.Big5"}};
+    for (const auto& [all, language, expected] : cases) {
+        shell.environment.set("LC_ALL", all);
+        shell.environment.set("LANG", language);
+        EXPECT_EQ(run("echo \"$LC_ALL|$LC_CTYPE|$LANG\"").output, std::string(expected) + "\n");
+    }
 }
 
 TEST_F(ShellRun, OpenOpensWithoutWaiting) {
