@@ -206,11 +206,12 @@ TEST_F(Order, AKeyThatNoHeaderCanHoldIsAsGoodAsRefused) {
 
 TEST_F(Order, AKeyThatHasAskedTooMuchLeavesTheOthersOfItsPool) {
     give_keys({"one", "two"});
-    for (const char* path : kPaths) {
-        refuse({429, "slow down"}, "one");
-        for (int i = 0; i < 4; ++i) EXPECT_THAT(ask(path), HasSubstr("Hello"));
-        EXPECT_EQ(asked(), Asked(6, 0));
-    }
+    for (const char* words : {"slow down", "Request too large for x on tokens per min"})
+        for (const char* path : kPaths) {
+            refuse({429, words}, "one");
+            for (int i = 0; i < 4; ++i) EXPECT_THAT(ask(path), HasSubstr("Hello"));
+            EXPECT_EQ(asked(), Asked(6, 0)) << words;
+        }
     gateway.set([](auto& config) { config.failover_enabled = false; });
     EXPECT_EQ(gateway.waits.taken(), Waits{});
     first.answers({{429, "slow down"}, {429, "slow down"}, {200, kAnswer}});

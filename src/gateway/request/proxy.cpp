@@ -22,6 +22,9 @@ std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt
         return RefusedKey{key, NoticeKind::Quota, retry_budget(request).covers(*busy)};
     const auto* other = std::get_if<policy::Switch>(&failed.failure);
     const auto reason = other ? other->reason : std::nullopt;
+    // Another key may belong to an account that may send more tokens in a minute.
+    if (reason == NoticeKind::ContextTooLong && failed.refusal.status == 429)
+        return RefusedKey{key, *reason, true};
     if (reason != NoticeKind::Auth && reason != NoticeKind::Credit) return std::nullopt;
     const bool may_be_the_request = reason == NoticeKind::Auth && failed.refusal.status == 403;
     return RefusedKey{key, *reason, false, !may_be_the_request};
