@@ -105,6 +105,7 @@ BriefFailure failure_in_brief(std::string_view failure) {
             case 402:
                 return "额度用完";
             case 403:
+                if (is_about_country_or_words(text)) return "不接受这个请求";
                 return about_money ? "额度用完" : "密钥没有权限";
             case 404:
                 return core::contains(text, "model") ? "没有这个模型" : "地址不对";

@@ -74,6 +74,7 @@ TEST(ErrorHint, SaysInBriefWhyAnUpstreamDoesNotAnswer) {
         {"HTTP 400 API key not valid.", 400, "密钥无效或已过期"},
         {"HTTP 400 Model Not Exist", 400, "没有这个模型"},
         {"HTTP 403 the load balancer says no", 403, "密钥没有权限"},
+        {"HTTP 403 unsupported_country_region_territory", 403, "不接受这个请求"},
         {"HTTP 404 The model `x` does not exist", 404, "没有这个模型"},
         {"HTTP 500 ", 500, "服务出错"},
         {"HTTP 302 ", 302, "地址不对"},

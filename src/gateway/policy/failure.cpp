@@ -77,9 +77,8 @@ bool says_no_credit(int status, std::string_view refusal) {
 
 // Whether the vendor doesn't offer this to the account, or to this country. Other vendors may.
 bool is_about_offer(std::string_view refusal) {
-    return is_about_model(refusal) ||
-           core::contains_any(
-               refusal, {"location is not supported", "unsupported_country", "must be verified"});
+    return is_about_model(refusal) || is_about_country_or_words(refusal) ||
+           core::contains(refusal, "must be verified");
 }
 
 }  // namespace
@@ -91,6 +90,11 @@ bool is_about_key(std::string_view refusal) {
          "incorrect_api_key", "invalid api key", "invalid_api_key", "invalid api-key",
          "invalid x-api-key", "api key is invalid", "authentication_error", "authentication fails",
          "invalid authentication", "无效的令牌", "密钥无效", "api key 无效", "无效的 api key"});
+}
+
+bool is_about_country_or_words(std::string_view refusal) {
+    return core::contains_any(
+        refusal, {"location is not supported", "unsupported_country", "input was flagged"});
 }
 
 bool is_about_credit(std::string_view refusal) {
@@ -157,8 +161,10 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
     };
     switch (answer.status) {
         case 401:
-        case 403:
             return elsewhere(NoticeKind::Auth);
+        case 403:
+            return elsewhere(is_about_country_or_words(refusal) ? NoticeKind::BadRequest
+                                                                : NoticeKind::Auth);
         // The provider has a wrong address or model name. The request is not at fault.
         case 404:
         case 405:

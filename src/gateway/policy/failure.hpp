@@ -72,6 +72,9 @@ FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock)
 //
 // Whether the key is wrong.
 bool is_about_key(std::string_view refusal);
+// Whether the vendor doesn't serve this country, or finds the words of the request harmful. The key
+// is not at fault, though the status often says so.
+bool is_about_country_or_words(std::string_view refusal);
 // Whether the account has no money left.
 bool is_about_credit(std::string_view refusal);
 // Whether the vendor has no such model, or not for this account.
