@@ -30,7 +30,8 @@ std::string export_line(std::string_view name, const std::string& value, ShellSy
 std::string clear_line(std::string_view name, ShellSyntax syntax);
 // Returns the variable that a command from clear_line() unsets.
 std::optional<std::string> read_clear_line(std::string_view line, ShellSyntax syntax);
-// Returns a command that adds a folder to the end of PATH. Earlier versions wrote it as it is.
+// Returns a command that adds a folder to the end of PATH. Earlier versions wrote this command into
+// start-up files.
 std::string export_path_line(const std::string& folder, ShellSyntax syntax);
 // Returns a command that adds a folder to the end of PATH if it isn't there. A shell may get it
 // from the shell that started it.

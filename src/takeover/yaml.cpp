@@ -210,8 +210,8 @@ std::string lines_of(const json::value& value) {
 }  // namespace
 
 core::Result<json::value> parse_foreign_yaml(std::string_view text) {
-    // The parser checks neither. It would read zero bytes differently every time, and pass on bytes
-    // that are no text, such as our mark.
+    // The parser would read zero bytes differently every time. It would also pass on bytes that are
+    // no text, such as kAsItStands.
     if (text.find('\0') != text.npos) return not_supported("zero byte");
     if (!core::is_utf8(text)) return not_supported("bytes that are no UTF-8");
     try {
