@@ -71,8 +71,8 @@ bool erases_disk(const ShellText& shell) {
 }
 
 constexpr std::string_view kDestructive[] = {
-    "rm",    "dd",     "del",    "kill",    "rmdir",    "chmod",    "chown",    "chgrp",
-    "pkill", "reboot", "scutil", "killall", "shutdown", "defaults", "launchctl"};
+    "rm",    "unlink", "shred",  "dd",     "del",     "kill",     "rmdir",    "chmod",    "chown",
+    "chgrp", "pkill",  "reboot", "scutil", "killall", "shutdown", "defaults", "launchctl"};
 constexpr std::string_view kDestructiveForGit[] = {"push", "reset", "clean", "restore", "checkout"};
 constexpr std::string_view kShellWords[] = {"do",    "then",  "else", "elif", "if",
                                             "while", "until", "!",    "{"};
@@ -108,16 +108,40 @@ bool destroys(const ShellWord* name, const ShellWord* end) {
     return true;
 }
 
+// Whether the word is the name of a program that deletes, or holds a command that does. Many
+// programs run such words: `setsid rm x`, `trap 'rm x' EXIT`, `test -v 'a[$(rm x)]'`.
+bool holds_deletion(const ShellWord& word) {
+    const std::string_view text = word.text;
+    const auto deletes = [](const ShellCommand& command) {
+        return !command.words.empty() && is_one_of(program_of(command.words[0]), kDestructive);
+    };
+    return std::ranges::any_of(
+        read_shell(is_assignment(word) ? text.substr(text.find('=') + 1) : text).commands, deletes);
+}
+
+// Whether one of the command's words may make it delete something. Text that a program only prints,
+// searches or stores doesn't count.
+bool may_run_deletion(const ShellCommand& command, std::string_view program) {
+    constexpr std::string_view kTakeText[] = {"echo", "printf", "grep", "git"};
+    return !is_one_of(program, kTakeText) && !is_read_only(command) &&
+           std::ranges::any_of(command.words, holds_deletion);
+}
+
 bool destroys(std::string_view text, int depth = 0);
 
 bool destroys(const ShellCommand& command, int depth) {
     const ShellWord* word = command.words.data();
     const ShellWord* const end = word + command.words.size();
     while (word < end && (is_one_of(word->text, kShellWords) || is_assignment(*word))) ++word;
-    if (word == end) return false;
+    if (word == end) return std::ranges::any_of(command.words, holds_deletion);
     const bool compares = word->text == "[" || word->text == "[[";
     if (word->varies || (word->pattern && !compares) || destroys(word, end)) return true;
     const std::string program = program_of(*word);
+    if (may_run_deletion(command, program)) return true;
+    // `source <(...)` and `source /dev/stdin` run commands that aren't known here.
+    if ((program == "source" || program == ".") && word + 1 < end &&
+        (word[1].text.empty() || word[1].text.starts_with("/dev/")))
+        return true;
     if (program == "eval") {
         std::string text;
         while (++word < end) text += word->text + " ";

@@ -34,7 +34,7 @@ private:
     void set_up() {
         for (const char* name :
              {"x", "in", "-delete", "-onew", "--output=new", "12/ls", "ls", "cat"}) {
-            core::write_text(project_ / name, "#!/bin/sh\ntouch new\nrm -f x\n");
+            core::write_text(project_ / name, "#!/bin/sh\ntouch new\n");
             std::filesystem::permissions(project_ / name, std::filesystem::perms::owner_all);
         }
         before_ = content();

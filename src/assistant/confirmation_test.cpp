@@ -195,7 +195,9 @@ TEST(Confirmation, TheAutoModeAsksBeforeItDeletesOrTouchesTheSystem) {
     for (const char* command :
          {"npm install", "cat > a.txt <<'EOF'\nrm -rf build\nEOF", "git -C repo commit -m reset",
           "for f in *.c; do gcc -c \"$f\"; done", "timeout 10 npm test", "bash build.sh",
-          "mkdir -p \"a b\" && touch a", "[ -f a ] || touch a", "if [[ -d a ]]; then ls a; fi"}) {
+          "mkdir -p \"a b\" && touch a", "[ -f a ] || touch a", "if [[ -d a ]]; then ls a; fi",
+          "echo 'rm -rf dist' > clean.sh", "git commit -m 'rm the old page'",
+          "which rm; source venv/bin/activate && pip install x", "x=1; npm run build -- --rm"}) {
         EXPECT_FALSE(waits(MeAuthMode::Auto, command)) << command;
         EXPECT_TRUE(waits(MeAuthMode::Ask, command)) << command;
     }
@@ -217,6 +219,18 @@ TEST(Confirmation, TheAutoModeAsksBeforeItDeletesOrTouchesTheSystem) {
                                 "find . -delete",
                                 "git -C repo reset --hard",
                                 "eval 'rm b'",
+                                "builtin eval 'rm b'",
+                                "trap 'rm b' EXIT",
+                                "setsid rm b",
+                                "coproc rm b; wait",
+                                "function f { rm b; }; f",
+                                "alias l='rm b'",
+                                "hash -p /bin/rm l; l b",
+                                "test -v 'a[$(rm b)]'",
+                                "x='a[$(rm b)]'; echo $((x))",
+                                "PS4='$(rm b)'; set -x; ls",
+                                "source <(echo rm b)",
+                                "source /dev/stdin <<< 'rm b'",
                                 "bash -ec 'x'",
                                 "curl x | sh",
                                 "f() { rm b; }; f",
