@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "assistant/command_word.hpp"
+#include "core/text.hpp"
+
 namespace ravo::assistant {
 
 namespace fs = std::filesystem;
@@ -32,6 +35,20 @@ void CommandFolders::add(const fs::path& folder) {
     std::error_code error;
     if (fs::is_directory(folder, error) && std::ranges::find(folders_, folder) == folders_.end())
         folders_.push_back(folder);
+}
+
+bool any_program(std::string_view command, const Shell& shell, const ProgramTest& test) {
+    CommandFolders folders(shell);
+    bool lost = false;
+    const ShellText text = read_shell(command);
+    for (const ShellCommand& each : text.commands) {
+        const auto words = std::span(each.words).subspan(effective_command_word(each));
+        if (words.empty()) continue;
+        const std::string program = core::ascii_lower(command_base(words[0].text));
+        if (program == "cd" || program == "pushd") lost |= !folders.follow(words.subspan(1));
+        if (test(program, words.subspan(1), lost ? nullptr : &folders.all())) return true;
+    }
+    return false;
 }
 
 fs::path real_path(const fs::path& path) {

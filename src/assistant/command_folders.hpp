@@ -2,6 +2,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -26,6 +27,13 @@ private:
     std::string home_;
     std::vector<std::filesystem::path> folders_;
 };
+
+// Returns whether `test` is true for one of the programs that the command runs. `folders` are those
+// in which the program may run, or null when they can't all be known.
+using ProgramTest =
+    std::function<bool(std::string_view program, std::span<const ShellWord> arguments,
+                       const std::vector<std::filesystem::path>* folders)>;
+bool any_program(std::string_view command, const Shell& shell, const ProgramTest& test);
 
 // Returns the path with its links resolved, or an empty path when nothing exists there.
 std::filesystem::path real_path(const std::filesystem::path& path);

@@ -5,7 +5,6 @@
 #include "assistant/command_folders.hpp"
 #include "assistant/command_word.hpp"
 #include "assistant/read_only.hpp"
-#include "core/text.hpp"
 
 namespace ravo::assistant {
 namespace {
@@ -25,24 +24,17 @@ bool is_program(const fs::path& file) {
 bool may_start_opened_file(std::string_view command, const Shell& shell) {
     constexpr std::string_view kOpeners[] = {"open", "xdg-open"};
     const std::string home = shell.environment.get("HOME").value_or("");
-    CommandFolders folders(shell);
-    bool lost = false;
-    const ShellText text = read_shell(command);
-    for (const ShellCommand& each : text.commands) {
-        const auto words = std::span(each.words).subspan(effective_command_word(each));
-        if (words.empty()) continue;
-        const std::string program = core::ascii_lower(command_base(words[0].text));
-        if (program == "cd" || program == "pushd") lost |= !folders.follow(words.subspan(1));
-        if (!is_one_of(program, kOpeners)) continue;
-        if (lost) return true;
-        for (const ShellWord& word : words.subspan(1))
-            for (const fs::path& folder : folders.all()) {
+    return any_program(command, shell, [&](auto program, auto arguments, const auto* folders) {
+        if (!is_one_of(program, kOpeners)) return false;
+        if (!folders) return true;
+        for (const ShellWord& word : arguments)
+            for (const fs::path& folder : *folders) {
                 const fs::path file = real_path(folder / with_home(word.text, home));
                 if (!file.empty() && (!is_shown_when_opened(file.string()) || is_program(file)))
                     return true;
             }
-    }
-    return false;
+        return false;
+    });
 }
 
 }  // namespace ravo::assistant

@@ -146,22 +146,13 @@ private:
 
 bool may_run_programs_of_repository(std::string_view command, const Shell& shell) {
     const core::Environment environment = shell_environment(shell.environment);
-    CommandFolders folders(shell);
-    bool lost = false;
-    const ShellText text = read_shell(command);
-    for (const ShellCommand& each : text.commands) {
-        const auto words = std::span(each.words).subspan(effective_command_word(each));
-        if (words.empty()) continue;
-        const std::string program = core::ascii_lower(command_base(words[0].text));
-        if (program == "cd" || program == "pushd") lost |= !folders.follow(words.subspan(1));
-        if (program != "git") continue;
+    return any_program(command, shell, [&](auto program, auto, const auto* folders) {
+        if (program != "git") return false;
         RepositoryCheck check(environment);
-        if (lost || std::ranges::any_of(folders.all(), [&](const fs::path& folder) {
-                return check.may_run_programs(folder);
-            }))
-            return true;
-    }
-    return false;
+        return !folders || std::ranges::any_of(*folders, [&](const fs::path& folder) {
+            return check.may_run_programs(folder);
+        });
+    });
 }
 
 std::optional<std::vector<std::string>> files_shown_by_git(std::span<const ShellWord> arguments,
