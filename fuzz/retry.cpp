@@ -3,6 +3,7 @@
 #include "fuzz.hpp"
 #include "gateway/policy/error_hint.hpp"
 #include "gateway/policy/failure.hpp"
+#include "gateway/policy/retry_after.hpp"
 #include "gateway/protocol/messages_answer.hpp"
 
 using namespace ravo;
