@@ -137,7 +137,13 @@ std::string renamed(const std::vector<std::string_view>& pieces) {
     protocol::ModelRewriter rewriter("m");
     std::string events;
     for (const auto piece : pieces) events += rewriter.push(piece);
-    return events += rewriter.finish();
+    events += rewriter.finish();
+    constexpr std::string_view kId = "\"id\":\"call_";
+    for (std::size_t at = 0; (at = events.find(kId, at)) != events.npos;) {
+        at += kId.size();
+        events.erase(at, 32);  // a call without an id always gets another one
+    }
+    return events;
 }
 
 core::TokenUsage counted(const std::vector<std::string_view>& pieces) {
