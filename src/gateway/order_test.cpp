@@ -241,7 +241,7 @@ TEST_F(Order, NothingWaitsForALimitThatEndsInHours) {
 }
 
 TEST_F(Order, WhoHasKeptARequestWaitingIsAskedLast) {
-    const std::string slow = full_name({gateway.state->config()->providers[0]});
+    const std::string slow = full_name({gateway.state->config()->providers[0], ""});
     for (const char* path : kPaths) {
         gateway.state->ask_last(slow, 15s);
         EXPECT_THAT(ask(path), HasSubstr("Hello"));

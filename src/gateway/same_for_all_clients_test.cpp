@@ -123,7 +123,9 @@ TEST_F(SameForAllClients, AKeyInALateErrorIsMasked) {
         EXPECT_THAT(answer, HasSubstr("bad key sk-v****cret")) << client.path;
         EXPECT_FALSE(log.has(key)) << client.path;
         // A short key may be a part of ordinary words, such as Ollama's "fp_ollama".
-        if (&client == kQuestions) EXPECT_THAT(answer, HasSubstr("fp_" + key));
+        if (&client == kQuestions) {
+            EXPECT_THAT(answer, HasSubstr("fp_" + key));
+        }
     }
 }
 

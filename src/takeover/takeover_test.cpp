@@ -163,9 +163,10 @@ TEST_F(TakeoverTest, EveryKnownAgentGetsWhatItNeedsAndIsGivenBackWhole) {
     for (const auto& agent : agent_adapters()) {
         const std::string id(agent.id);
         for (const auto& found : discover_agents(situation.config_dir, id, situation.user))
-            if (found.id == id && !found.already_added)
+            if (found.id == id && !found.already_added) {
                 ASSERT_TRUE(upsert_profile(situation.config_dir,
                                            discovered_to_profile(found, {}, situation.user)));
+            }
         const auto profile = apply_profile(situation, id);
         ASSERT_TRUE(profile) << id;
         for (const auto& [name, value] : resolve_env(situation.config, profile->env_vars))
