@@ -60,8 +60,9 @@ bool put_in(json::value& message, GivenItems& kept, const std::string& maker) {
         holder.get_object()[member] = *find(&made, member);
         changed = true;
     };
-    add(message, kDetails, id_of(calls->get_array().front()));
     for (auto& call : calls->get_array()) add(call, kExtra, id_of(call));
+    // This comes last: a new member may move the message's others, and so the calls.
+    add(message, kDetails, id_of(calls->get_array().front()));
     return changed;
 }
 
