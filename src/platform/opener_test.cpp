@@ -50,10 +50,9 @@ TEST_F(Opener, RunsAScriptInATerminalFromAnyPath) {
     ASSERT_TRUE(platform::launch_in_terminal(folder / "run '1'", folder / odd, environment));
     EXPECT_EQ(core::read_text(folder / "run '1'.ran"), in_folder(odd.c_str()) + "\n");
 
-    // This terminal stays open until the test closes it.
-    install("xdg-terminal-exec", "until [ -e \"$0.closed\" ]; do sleep 0.01; done");
+    // This terminal stays open until the test removes its folder.
+    install("xdg-terminal-exec", "while [ -e \"$0\" ]; do sleep 0.01; done");
     EXPECT_TRUE(platform::launch_in_terminal("/a", "/", environment));
-    core::write_text(folder / "xdg-terminal-exec.closed", "");
 
     install("xdg-terminal-exec", "exit 1");
     EXPECT_FALSE(platform::launch_in_terminal("/a", "/", environment));
