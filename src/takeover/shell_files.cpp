@@ -354,7 +354,7 @@ core::Result<void> write_lines(StartUpFile& file, User& user, const std::vector<
     return {};
 }
 
-// For files that a takeover can do without: a failure only becomes a warning.
+// Writes a file that a takeover can do without. A failure only becomes a warning.
 void try_to_write_lines(StartUpFile& file, User& user, const std::vector<std::string>& lines,
                         const KnownValue& earlier) {
     if (const auto written = write_lines(file, user, lines, earlier); !written)

@@ -47,7 +47,7 @@ net::BodyPtr convert(net::BodyPtr body, std::shared_ptr<Stream> stream) {
 // as they arrive, or with a whole answer at its end. Other documents are not parsed.
 net::BodyPtr watch_documents(net::BodyPtr answer, bool is_events, std::string_view words,
                              std::function<void(const json::value&)> see);
-// The same for the documents whose text `is_wanted`.
+// Calls `see` only with documents for whose text `is_wanted` returns true.
 net::BodyPtr watch_documents(net::BodyPtr answer, bool is_events,
                              std::function<bool(std::string_view)> is_wanted,
                              std::function<void(const json::value&)> see);

@@ -61,7 +61,7 @@ bool put_in(json::value& message, GivenItems& kept, const std::string& maker) {
         changed = true;
     };
     for (auto& call : calls->get_array()) add(call, kExtra, id_of(call));
-    // This comes last: a new member may move the message's others, and so the calls.
+    // A new member of the message may move its calls in memory, so it is added after them.
     add(message, kDetails, id_of(calls->get_array().front()));
     return changed;
 }
