@@ -14,7 +14,7 @@
 
 namespace ravo::takeover {
 
-using FileText = std::optional<std::string>;  // unset when there is no file
+using core::FileText;
 
 // Returns the text of a file, or nothing when there is no file. Fails when the file can't be read
 // as text: such a file must not be replaced.
