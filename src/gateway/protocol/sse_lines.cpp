@@ -32,16 +32,6 @@ std::string_view data_of_line(std::string_view line) {
     return line.starts_with('{') ? line : std::string_view();
 }
 
-void LastWord::push(std::string_view bytes) {
-    constexpr std::size_t kEnough = 64;
-    end_ += bytes.substr(bytes.size() - std::min(bytes.size(), kEnough));
-    if (end_.size() > kEnough) end_.erase(0, end_.size() - kEnough);
-}
-
-bool LastWord::was_said() const {
-    return core::trim(end_).ends_with("[DONE]") || core::contains(end_, "\"message_stop\"");
-}
-
 std::string format_sse_data(const json::value& event) {
     std::string frame;
     const auto type = core::as_text(core::find(&event, "type")).value_or("");

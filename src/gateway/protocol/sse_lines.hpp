@@ -35,17 +35,6 @@ private:
 // Returns an empty text for every other line.
 std::string_view data_of_line(std::string_view line);
 
-// Whether a stream of Chat Completions or Messages is complete. If the connection breaks after
-// that, nothing is lost.
-class LastWord {
-public:
-    void push(std::string_view bytes);
-    bool was_said() const;
-
-private:
-    std::string end_;
-};
-
 // Returns "event: TYPE" and "data: JSON", where TYPE is the event's own `type`. When the event has
 // no type, or one that doesn't fit into a line, returns only the data.
 std::string format_sse_data(const json::value& event);

@@ -13,14 +13,6 @@ namespace log = core::log;
 
 namespace {
 
-constexpr auto kCircuitOpenFor = 30s;
-
-// The key contains the address, because a request may end after its provider got another one.
-std::string dialect_key(const settings::ProviderConfig& provider, std::string_view endpoint) {
-    return (provider.id + "|" + provider.base_url + "|" + provider.model_name + "|")
-        .append(endpoint);
-}
-
 // Returns the longest wait of each client.
 std::vector<policy::WaitingClientView> longest_waits(
     const std::map<const Wait*, policy::WaitingClientView>& waits) {
@@ -48,6 +40,7 @@ GatewayState::GatewayState(std::shared_ptr<settings::ConfigStore> config_store,
       stores(std::move(stores)),
       clock(clock),
       sleep(std::move(sleep)),
+      memory(clock),
       stats(clock),
       health(clock) {
     config();  // also updates the client keys
@@ -75,10 +68,9 @@ settings::ConfigSnapshot GatewayState::config() {
             return policy::ensure_primary(file.keys, store->config()->gateway_client_api_key);
         });
     if (seen) health.follow_settings(*seen, *newest);
+    memory.forget_lessons();
     return settings_.write([&](Settings& settings) {
         settings.source = settings.seen = newest;
-        settings.without_native_messages.clear();
-        settings.dialects.clear();
         if (settings.bound_port && *settings.bound_port != newest->port) {
             auto bound = std::make_shared<settings::AppConfig>(*newest);
             bound->port = *settings.bound_port;
@@ -101,75 +93,6 @@ void GatewayState::flush_usage() {
             policy::end_stored_errors(*config_store, *stores, health.take_answers());
         !stored)
         log::warning("保存模型状态失败", {{"error", stored.error().chain()}});
-}
-
-void GatewayState::trip_circuit(const std::string& circuit, policy::NoticeKind reason) {
-    circuits_.write([&](auto& circuits) {
-        circuits.insert_or_assign(circuit, Circuit{clock.steady() + kCircuitOpenFor, reason});
-    });
-}
-
-void GatewayState::reset_circuit(const std::string& circuit) {
-    circuits_.write([&](auto& circuits) { circuits.erase(circuit); });
-}
-
-std::optional<policy::NoticeKind> GatewayState::open_circuit(const std::string& circuit) {
-    return circuits_.write([&](auto& circuits) -> std::optional<policy::NoticeKind> {
-        const auto tripped = circuits.find(circuit);
-        if (tripped == circuits.end()) return std::nullopt;
-        if (tripped->second.closes > clock.steady()) return tripped->second.reason;
-        circuits.erase(tripped);
-        return std::nullopt;
-    });
-}
-
-void GatewayState::ask_last(const std::string& upstream, std::chrono::nanoseconds time) {
-    constexpr std::chrono::nanoseconds kLeast = 1min;
-    time = std::max(time, kLeast);
-    asked_last_.write([&](auto& upstreams) {
-        upstreams[upstream] = {clock.steady() + time, time};
-    });
-}
-
-void GatewayState::ask_in_turn(const std::string& upstream) {
-    asked_last_.write([&](auto& upstreams) { upstreams.erase(upstream); });
-}
-
-bool GatewayState::is_asked_last(const std::string& upstream) {
-    return asked_last_.write([&](auto& upstreams) {
-        const auto known = upstreams.find(upstream);
-        if (known == upstreams.end()) return false;
-        auto& [until, time] = known->second;
-        const auto now = clock.steady();
-        if (until > now) return true;
-        until = now + time;  // for the other requests
-        return false;
-    });
-}
-
-bool GatewayState::lacks_native_messages(const std::string& provider_id) {
-    return settings_.read([&](const Settings& settings) {
-        return settings.without_native_messages.contains(provider_id);
-    });
-}
-
-void GatewayState::note_no_native_messages(const std::string& provider_id) {
-    settings_.write(
-        [&](Settings& settings) { settings.without_native_messages.insert(provider_id); });
-}
-
-std::optional<protocol::Dialect> GatewayState::known_dialect(
-    const settings::ProviderConfig& provider, std::string_view endpoint) {
-    return settings_.read([&](const Settings& settings) -> std::optional<protocol::Dialect> {
-        const auto dialect = settings.dialects.find(dialect_key(provider, endpoint));
-        return dialect == settings.dialects.end() ? std::nullopt : std::optional(dialect->second);
-    });
-}
-
-void GatewayState::remember_dialect(const settings::ProviderConfig& provider,
-                                    std::string_view endpoint, const protocol::Dialect& dialect) {
-    settings_.write(
-        [&](Settings& settings) { settings.dialects[dialect_key(provider, endpoint)] = dialect; });
 }
 
 policy::TrafficStatsView GatewayState::traffic_stats() {
