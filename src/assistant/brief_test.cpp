@@ -54,17 +54,6 @@ TEST(Brief, TellsHowTheGatewayIsDoing) {
                                     "avg 0 ms, 0 in flight\n"
                                     "- Channels with failures: deepseek 3/10\n"
                                     "- Log file: /logs/ravo.log\n"));
-
-    facts.traffic->recent_channels[1].provider_id = "d";
-    auto& trouble = facts.traffic->troubles.emplace_back();
-    trouble.provider_id = "d";
-    trouble.provider_name = "deepseek";
-    trouble.reason = "额度用完";
-    trouble.status = 429;
-    trouble.stand_in = "Garden";
-    EXPECT_THAT(
-        gateway_facts_block(true, facts),
-        HasSubstr("- 有失败的渠道：deepseek 现在答不了（额度用完 (429)），由 Garden 顶上\n"));
 }
 
 TEST(Brief, NamesTheSkillsThatFitTheQuestion) {

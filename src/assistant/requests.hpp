@@ -5,9 +5,6 @@
 
 namespace ravo::assistant {
 
-// Whether the user only wants to know something: "How do I publish a package?". Returns false when
-// the message also tells the assistant to do something.
-bool only_asks(std::string_view message);
 // Whether the user wants a file: "write a page", but not "write a letter".
 bool asks_for_file(std::string_view message);
 // Whether the user wants a text for their own use: "write a letter", "translate this".
