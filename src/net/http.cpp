@@ -32,6 +32,11 @@ private:
     std::size_t at_ = 0;
 };
 
+// Returns a body that gives these pieces one by one. Used to repeat pieces that were held back.
+BodyPtr pieces_body(std::vector<std::string> pieces) {
+    return std::make_unique<Pieces>(std::move(pieces));
+}
+
 }  // namespace
 
 const std::string* Headers::find(std::string_view name) const {
@@ -85,10 +90,6 @@ BodyPtr text_body(std::string text) {
     std::vector<std::string> pieces;
     pieces.push_back(std::move(text));
     return pieces_body(std::move(pieces));
-}
-
-BodyPtr pieces_body(std::vector<std::string> pieces) {
-    return std::make_unique<Pieces>(std::move(pieces));
 }
 
 Task<core::Result<std::string>> read_all(Body& body) {

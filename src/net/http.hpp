@@ -64,8 +64,6 @@ inline SharedText share(std::string text) {
 }
 
 BodyPtr text_body(std::string text);
-// Returns a body that gives these pieces one by one. Used to repeat pieces that were held back.
-BodyPtr pieces_body(std::vector<std::string> pieces);
 // Reads a body to its end.
 Task<core::Result<std::string>> read_all(Body& body);
 // Reads at most `most` bytes. Returns what has arrived when the body is incomplete.

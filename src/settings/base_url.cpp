@@ -5,7 +5,9 @@
 #include "settings/provider_catalog.hpp"
 
 namespace ravo::settings {
+namespace {
 
+// Removes "/v1" when it stands behind another version.
 std::string repair_openai_base_url(std::string_view base_url) {
     std::string_view base = core::trim_end(base_url, '/');
     const bool twice = base.ends_with("/api/v3/v1") || base.ends_with("/api/coding/v3/v1") ||
@@ -15,17 +17,19 @@ std::string repair_openai_base_url(std::string_view base_url) {
     return std::string(base);
 }
 
-bool openai_base_has_version_suffix(std::string_view base_url) {
-    const std::string_view base = core::trim_end(base_url, '/');
-    if (base.ends_with("/v1") || base.ends_with("/v4") || base.ends_with("/coding/v3")) return true;
-    return base.ends_with("/v3") && (is_volcengine_address(base) || core::contains(base, "/api/"));
-}
-
 std::string normalize_base_url_for_protocol(std::string_view base_url, ProviderProtocol protocol) {
     std::string base = repair_openai_base_url(base_url);
     if (protocol == ProviderProtocol::OpenAi && !openai_base_has_version_suffix(base))
         base += "/v1";
     return base;
+}
+
+}  // namespace
+
+bool openai_base_has_version_suffix(std::string_view base_url) {
+    const std::string_view base = core::trim_end(base_url, '/');
+    if (base.ends_with("/v1") || base.ends_with("/v4") || base.ends_with("/coding/v3")) return true;
+    return base.ends_with("/v3") && (is_volcengine_address(base) || core::contains(base, "/api/"));
 }
 
 std::string resolve_provider_base_url(std::string_view base_url, ProviderProtocol protocol,

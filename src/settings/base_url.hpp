@@ -12,12 +12,7 @@
 
 namespace ravo::settings {
 
-// Removes "/v1" when it stands behind another version.
-std::string repair_openai_base_url(std::string_view base_url);
-
 bool openai_base_has_version_suffix(std::string_view base_url);
-
-std::string normalize_base_url_for_protocol(std::string_view base_url, ProviderProtocol protocol);
 
 // Returns the address in the form for storing, without white space around it. When `auto_adapt` is
 // false, only white space and slashes at the ends are removed. Logs the change.

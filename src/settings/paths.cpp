@@ -43,6 +43,31 @@ bool is_synchronised(const UserFolders& user) {
     return !error && documents == target;
 }
 
+// Copies a folder with everything in it. Links stay links. When a file can't be copied, it stops
+// and leaves the incomplete copy.
+core::Result<void> copy_dir_recursive(const fs::path& from, const fs::path& to) {
+    if (auto made = core::make_directories(to); !made) return made;
+    std::error_code error;
+    for (fs::directory_iterator entry(from, error), end; !error && entry != end;
+         entry.increment(error)) {
+        const fs::path target = to / entry->path().filename();
+        const auto type = entry->symlink_status(error).type();
+        if (error) break;
+        if (type == fs::file_type::directory) {
+            if (auto copied = copy_dir_recursive(entry->path(), target); !copied) return copied;
+        } else if (type == fs::file_type::symlink) {
+            fs::copy_symlink(entry->path(), target, error);
+        } else if (type == fs::file_type::regular) {
+            fs::copy_file(entry->path(), target, error);
+        }
+        // Sockets and pipes are left out. They have no content, and their programs create them
+        // again.
+        if (error) break;
+    }
+    if (error) return core::system_error(error.value());
+    return {};
+}
+
 // Moves a folder to another file system. The copy is made beside the new place first, so that the
 // new place is never incomplete.
 core::Result<void> copy_into_place(const fs::path& from, const fs::path& to) {
@@ -130,29 +155,6 @@ core::Result<AppPaths> ensure_paths(const core::Environment& environment, const 
         return core::wrap(fmt::format("无法创建配置目录 {}", paths->config_dir.string()),
                           made.error());
     return paths;
-}
-
-core::Result<void> copy_dir_recursive(const fs::path& from, const fs::path& to) {
-    if (auto made = core::make_directories(to); !made) return made;
-    std::error_code error;
-    for (fs::directory_iterator entry(from, error), end; !error && entry != end;
-         entry.increment(error)) {
-        const fs::path target = to / entry->path().filename();
-        const auto type = entry->symlink_status(error).type();
-        if (error) break;
-        if (type == fs::file_type::directory) {
-            if (auto copied = copy_dir_recursive(entry->path(), target); !copied) return copied;
-        } else if (type == fs::file_type::symlink) {
-            fs::copy_symlink(entry->path(), target, error);
-        } else if (type == fs::file_type::regular) {
-            fs::copy_file(entry->path(), target, error);
-        }
-        // Sockets and pipes are left out. They have no content, and their programs create them
-        // again.
-        if (error) break;
-    }
-    if (error) return core::system_error(error.value());
-    return {};
 }
 
 }  // namespace ravo::settings

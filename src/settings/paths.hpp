@@ -41,9 +41,4 @@ core::Result<AppPaths> resolve_paths(const core::Environment& environment, const
 // Returns the folder and creates it when it is missing.
 core::Result<AppPaths> ensure_paths(const core::Environment& environment, const UserFolders& user);
 
-// Copies a folder with everything in it. Links stay links. When a file can't be copied, it stops
-// and leaves the incomplete copy.
-core::Result<void> copy_dir_recursive(const std::filesystem::path& from,
-                                      const std::filesystem::path& to);
-
 }  // namespace ravo::settings

@@ -13,6 +13,15 @@
 namespace ravo::skills {
 namespace {
 
+// Returns "anthropics-skills__docs--pdf-tools" for the folder "docs/pdf tools".
+std::string make_skill_id(std::string_view repo_id, std::string_view relative_path) {
+    std::string path(relative_path);
+    path = core::replace_all(std::move(path), "/", "--");
+    path = core::replace_all(std::move(path), "\\", "--");
+    path = core::replace_all(std::move(path), " ", "-");
+    return fmt::format("{}__{}", repo_id, path);
+}
+
 SkillCatalogItem describe(const FoundSkill& skill, const SkillRepo& repo) {
     SkillCatalogItem item;
     item.id = make_skill_id(repo.id, skill.relative_path);
@@ -34,14 +43,6 @@ void SkillCatalogItem::set_flags(const MountFlags& flags) {
     mounted = flags.mounted;
     mounted_claude = flags.mounted_claude;
     mounted_codex = flags.mounted_codex;
-}
-
-std::string make_skill_id(std::string_view repo_id, std::string_view relative_path) {
-    std::string path(relative_path);
-    path = core::replace_all(std::move(path), "/", "--");
-    path = core::replace_all(std::move(path), "\\", "--");
-    path = core::replace_all(std::move(path), " ", "-");
-    return fmt::format("{}__{}", repo_id, path);
 }
 
 core::Result<SkillCatalog> build_catalog(const Store& store) {

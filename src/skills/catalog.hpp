@@ -44,9 +44,6 @@ struct SkillCatalogItem {
 
 using SkillCatalog = std::vector<SkillCatalogItem>;
 
-// Returns "anthropics-skills__docs--pdf-tools" for the folder "docs/pdf tools".
-std::string make_skill_id(std::string_view repo_id, std::string_view relative_path);
-
 // Sorted by the weight of the repository, then by its label, then by the skill's name.
 core::Result<SkillCatalog> build_catalog(const Store& store);
 

@@ -41,6 +41,13 @@ MountedCopies list_copies(const Store& store, const std::string& skill_id, const
     return copies;
 }
 
+// Returns the usual name for the folder of a mounted skill. It may already be taken.
+Result<std::string> mount_folder_name(std::string_view skill_id, std::string_view relative_path) {
+    const auto name = relative_path.substr(relative_path.rfind('/') + 1);
+    if (auto folder = validate_single_segment(name, "挂载目录名")) return folder;
+    return validate_single_segment(skill_id, "技能 ID");
+}
+
 }  // namespace
 
 Result<void> mount_at(const Store& store, const std::string& skill_id, const MountPlace& place) {
@@ -96,12 +103,6 @@ Result<bool> unmount_from(const Store& store, const std::string& skill_id,
     if (auto saved = save_mounted_meta(store.paths, std::move(mounted)); !saved)
         return saved.error();
     return true;
-}
-
-Result<std::string> mount_folder_name(std::string_view skill_id, std::string_view relative_path) {
-    const auto name = relative_path.substr(relative_path.rfind('/') + 1);
-    if (auto folder = validate_single_segment(name, "挂载目录名")) return folder;
-    return validate_single_segment(skill_id, "技能 ID");
 }
 
 }  // namespace ravo::skills

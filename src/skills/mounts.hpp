@@ -24,8 +24,4 @@ core::Result<void> mount_at(const Store& store, const std::string& skill_id,
 core::Result<bool> unmount_from(const Store& store, const std::string& skill_id,
                                 const MountPlace& place);
 
-// Returns the usual name for the folder of a mounted skill. It may already be taken.
-core::Result<std::string> mount_folder_name(std::string_view skill_id,
-                                            std::string_view relative_path);
-
 }  // namespace ravo::skills

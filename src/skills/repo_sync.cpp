@@ -73,6 +73,29 @@ Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std:
     return done ? removed : done;
 }
 
+// Records a success in `repo`. After a failure, the caller must record the error.
+Result<void> refresh_repo(const Store& store, SkillRepo& repo) {
+    if (!git_available(store)) return no_git();
+    if (auto id = validate_single_segment(repo.id, "仓库 ID"); !id) return id.error();
+    const auto branch = check_branch(repo.branch);
+    if (!branch) return branch.error();
+    if (auto made = store.paths.ensure_dirs(); !made) return made;
+    const auto settings = load_settings(store);
+    if (!settings) return settings.error();
+    const std::string address = resolve_clone_url(repo, settings->github_proxy_prefix);
+
+    const auto lock = lock_clone_for_git(store, repo.id);
+    if (!lock) return lock.error();
+    const auto updated = update_clone(store, repo.id, address, *branch);
+    if (!updated) return updated.error();
+    if (!*updated)
+        if (auto replaced = replace_clone(store, repo, address, *branch); !replaced)
+            return replaced;
+    repo.last_error.reset();
+    repo.last_refresh_at = now_secs(store.clock);
+    return {};
+}
+
 // Refreshes a repository and stores the result. The list may have changed since `repo` was read.
 Result<void> refresh_and_record(const Store& store, SkillRepo& repo) {
     const auto refreshed = refresh_repo(store, repo);
@@ -98,28 +121,6 @@ Result<void> refresh_and_record(const Store& store, SkillRepo& repo) {
 
 std::string resolve_clone_url(const SkillRepo& repo, std::string_view proxy_prefix) {
     return repo.is_github() ? apply_github_proxy(proxy_prefix, repo.address()) : repo.address();
-}
-
-Result<void> refresh_repo(const Store& store, SkillRepo& repo) {
-    if (!git_available(store)) return no_git();
-    if (auto id = validate_single_segment(repo.id, "仓库 ID"); !id) return id.error();
-    const auto branch = check_branch(repo.branch);
-    if (!branch) return branch.error();
-    if (auto made = store.paths.ensure_dirs(); !made) return made;
-    const auto settings = load_settings(store);
-    if (!settings) return settings.error();
-    const std::string address = resolve_clone_url(repo, settings->github_proxy_prefix);
-
-    const auto lock = lock_clone_for_git(store, repo.id);
-    if (!lock) return lock.error();
-    const auto updated = update_clone(store, repo.id, address, *branch);
-    if (!updated) return updated.error();
-    if (!*updated)
-        if (auto replaced = replace_clone(store, repo, address, *branch); !replaced)
-            return replaced;
-    repo.last_error.reset();
-    repo.last_refresh_at = now_secs(store.clock);
-    return {};
 }
 
 Result<SkillRepo> refresh_repo_by_id(const Store& store, std::string_view id) {

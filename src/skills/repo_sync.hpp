@@ -15,9 +15,6 @@ namespace ravo::skills {
 // Returns the address for git. GitHub is reached through the mirror that the user has set.
 std::string resolve_clone_url(const SkillRepo& repo, std::string_view proxy_prefix);
 
-// Records a success in `repo`. After a failure, the caller must record the error.
-core::Result<void> refresh_repo(const Store& store, SkillRepo& repo);
-
 core::Result<SkillRepo> refresh_repo_by_id(const Store& store, std::string_view id);
 // Refreshes all enabled repositories. Returns the whole list with their errors.
 core::Result<SkillRepos> refresh_all_repos(const Store& store);

@@ -48,6 +48,17 @@ bool points_at(const SkillRepo& repo, const ParsedGitRepo& address) {
     return core::contains(core::ascii_lower(repo.clone_url), core::ascii_lower(place));
 }
 
+// Returns the repository that this installation recommends. RAVO_SKILLS_REPO contains its address.
+// Without this variable there is none.
+std::optional<ParsedGitRepo> recommended_repo(const core::Environment& environment) {
+    const auto address = environment.get("RAVO_SKILLS_REPO");
+    if (!address || core::trim(*address).empty()) return std::nullopt;
+    const auto parsed = parse_git_url(*address);
+    if (parsed) return *parsed;
+    core::log::warning("RAVO_SKILLS_REPO is no address", {{"error", parsed.error().message}});
+    return std::nullopt;
+}
+
 SkillRepos default_repos(const core::Environment& environment) {
     SkillRepos repos;
     if (const auto recommended = recommended_repo(environment))
@@ -148,15 +159,6 @@ void sort_repos(SkillRepos& repos) {
     std::ranges::stable_sort(repos, [](const SkillRepo& a, const SkillRepo& b) {
         return a.weight != b.weight ? a.weight > b.weight : a.label() < b.label();
     });
-}
-
-std::optional<ParsedGitRepo> recommended_repo(const core::Environment& environment) {
-    const auto address = environment.get("RAVO_SKILLS_REPO");
-    if (!address || core::trim(*address).empty()) return std::nullopt;
-    const auto parsed = parse_git_url(*address);
-    if (parsed) return *parsed;
-    core::log::warning("RAVO_SKILLS_REPO is no address", {{"error", parsed.error().message}});
-    return std::nullopt;
 }
 
 bool is_preferred(const SkillRepo& repo, const core::Environment& environment) {

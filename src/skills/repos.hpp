@@ -55,10 +55,7 @@ using SkillRepos = std::vector<SkillRepo>;
 // Sorts by weight, the largest first, and then by label.
 void sort_repos(SkillRepos& repos);
 
-// Returns the repository that this installation recommends. RAVO_SKILLS_REPO contains its address.
-// Without this variable there is none. is_preferred() returns true for repositories that are
-// fetched without asking the user.
-std::optional<ParsedGitRepo> recommended_repo(const core::Environment& environment);
+// Whether the repository is fetched without asking the user.
 bool is_preferred(const SkillRepo& repo, const core::Environment& environment);
 
 core::Result<SkillRepos> load_repos(const Store& store);

@@ -83,11 +83,11 @@ net::Task<Result<net::Response>> open(const Source& source, std::string address,
     co_return core::Error{"too many redirects"};
 }
 
-}  // namespace
-
 std::string normalize_prefix(std::string_view prefix) {
     return std::string(core::trim_end(core::trim(prefix), '/'));
 }
+
+}  // namespace
 
 Attempts build_attempt_order(std::string_view user, std::string_view last,
                              const std::vector<std::string>& mirrors,

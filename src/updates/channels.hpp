@@ -23,7 +23,6 @@ struct ChannelAttempt {
 };
 using Attempts = std::vector<ChannelAttempt>;
 
-std::string normalize_prefix(std::string_view prefix);
 // Returns the channels in the order in which they are tried, each only once.
 Attempts build_attempt_order(std::string_view user, std::string_view last,
                              const std::vector<std::string>& mirrors,

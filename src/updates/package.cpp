@@ -94,15 +94,26 @@ std::optional<fs::path> running_bundle(fs::path path) {
     return std::nullopt;
 }
 
-std::optional<fs::path> find_bundle(const fs::path& folder, int depth) {
+// Returns the first application folder ("*.app"). It may be four folders deep at most.
+std::optional<fs::path> find_app_bundle(const fs::path& folder, int depth = 0) {
     std::error_code error;
     if (depth > 4) return std::nullopt;
     for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
          entry.increment(error)) {
         if (entry->path().extension() == ".app") return entry->path();
         if (entry->symlink_status(error).type() != fs::file_type::directory) continue;
-        if (auto found = find_bundle(entry->path(), depth + 1)) return found;
+        if (auto found = find_app_bundle(entry->path(), depth + 1)) return found;
     }
+    return std::nullopt;
+}
+
+// Returns the bundle of the running program, or else the usual place for programs. Returns nothing
+// when both are write-protected.
+std::optional<fs::path> install_target(const fs::path& running) {
+    std::error_code error;
+    if (auto bundle = running_bundle(running); bundle && is_writable(*bundle)) return bundle;
+    const bool there = fs::exists(kDefaultTarget, error);
+    if (is_writable(there ? kDefaultTarget : kDefaultTarget.parent_path())) return kDefaultTarget;
     return std::nullopt;
 }
 
@@ -128,18 +139,6 @@ Result<fs::path> safe_package_path(const fs::path& staging, std::string_view nam
     const fs::path path = folder / *file;
     if (fs::is_symlink(path, error)) return core::Error{"更新包目标是符号链接，已拒绝"};
     return path;
-}
-
-std::optional<fs::path> find_app_bundle(const fs::path& folder) {
-    return find_bundle(folder, 0);
-}
-
-std::optional<fs::path> install_target(const fs::path& running) {
-    std::error_code error;
-    if (auto bundle = running_bundle(running); bundle && is_writable(*bundle)) return bundle;
-    const bool there = fs::exists(kDefaultTarget, error);
-    if (is_writable(there ? kDefaultTarget : kDefaultTarget.parent_path())) return kDefaultTarget;
-    return std::nullopt;
 }
 
 Result<Installed> apply_package(const fs::path& package, const fs::path& running,

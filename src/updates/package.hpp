@@ -18,13 +18,6 @@ core::Result<std::string> sanitize_file_component(std::string_view text, std::st
 core::Result<std::filesystem::path> safe_package_path(const std::filesystem::path& staging,
                                                       std::string_view name);
 
-// Returns the first application folder ("*.app"). It may be four folders deep at most.
-std::optional<std::filesystem::path> find_app_bundle(const std::filesystem::path& folder);
-
-// Returns the bundle of the running program, or else the usual place for programs. Returns nothing
-// when both are write-protected.
-std::optional<std::filesystem::path> install_target(const std::filesystem::path& running);
-
 struct Installed {
     std::string message;
     bool will_exit = false;  // the new version starts when this program has ended

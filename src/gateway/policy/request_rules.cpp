@@ -98,6 +98,10 @@ bool codex_max_tokens_disabled(const std::vector<RequestRule>& rules) {
     return disabled;
 }
 
+bool is_builtin_rule_id(std::string_view id) {
+    return id == kCodexMaxTokensId || id == kCodexToolRetryId;
+}
+
 }  // namespace
 
 std::vector<RequestRule> builtin_rules() {
@@ -111,10 +115,6 @@ std::vector<RequestRule> builtin_rules() {
              CodexScope(),
              false,
              {ToolTextRetry{2}}}};
-}
-
-bool is_builtin_rule_id(std::string_view id) {
-    return id == kCodexMaxTokensId || id == kCodexToolRetryId;
 }
 
 void RequestRulesFile::complete() {

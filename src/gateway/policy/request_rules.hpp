@@ -94,7 +94,6 @@ struct RequestRule {
 // The rules of a user who has no rules file yet. They can be edited and switched off, but not
 // removed.
 std::vector<RequestRule> builtin_rules();
-bool is_builtin_rule_id(std::string_view id);
 
 struct RequestRulesFile {
     core::StoreVersion version;
