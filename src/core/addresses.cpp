@@ -16,4 +16,10 @@ std::vector<std::string_view> logins_in_addresses(std::string_view text) {
     return logins;
 }
 
+void remove_logins(std::string& text) {
+    const auto logins = logins_in_addresses(text);
+    for (auto login = logins.rbegin(); login != logins.rend(); ++login)
+        text.erase(login->data() - text.data(), login->size() + 1);
+}
+
 }  // namespace ravo::core

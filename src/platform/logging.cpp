@@ -149,12 +149,6 @@ struct Event {
     std::size_t bytes = 0;
 };
 
-void remove_logins(std::string& text) {
-    const auto logins = core::logins_in_addresses(text);
-    for (auto login = logins.rbegin(); login != logins.rend(); ++login)
-        text.erase(login->data() - text.data(), login->size() + 1);
-}
-
 // Escapes U+0080 to U+009F. JSON allows them, but terminals treat them as commands.
 void escape_controls(std::string& text, std::size_t from) {
     for (std::size_t at = from; (at = text.find('\xC2', at)) != text.npos; ++at)
@@ -172,7 +166,7 @@ void append_field(const log::Field& field, std::string& console, std::string& fi
         if (cut || core::contains(*told, "@") || !core::is_utf8(*told)) {
             changed = core::to_utf8(*told);
             if (cut) changed += "…";
-            remove_logins(changed);
+            core::remove_logins(changed);
         }
         core::append_quoted(file, changed.empty() ? *told : changed);
         escape_controls(file, value);
