@@ -70,6 +70,20 @@ Errand errand_of(std::string_view method, std::string_view path) {
     return {ClientProtocol::Responses, compacts || (posts && path.empty()), compacts};
 }
 
+// Whether this is a question to a model. Files, batches and the like belong to the owner of the
+// upstream's key.
+bool asks_model(std::string_view method, std::string_view path) {
+    static constexpr std::string_view kQuestions[] = {
+        "audio/speech",     "audio/transcriptions", "audio/translations",
+        "chat/completions", "completions",          "embeddings",
+        "images/edits",     "images/generations",   "images/variations",
+        "messages",         "moderations",          "rerank",
+        "responses"};
+    if (path.starts_with("v1/")) path.remove_prefix(3);
+    if (method == "POST") return std::ranges::find(kQuestions, path) != std::end(kQuestions);
+    return method == "GET" && path.starts_with("models/");
+}
+
 bool has_been_here(const GatewayState& state, const net::Headers& headers) {
     return std::ranges::any_of(headers, [&](const auto& header) {
         return core::equal_ignoring_case(header.first, "via") &&
@@ -170,9 +184,17 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
                                                     {"reason", "invalid gateway api key"}});
             if (*left_out > 0) log::warning("others were denied before", {{"count", *left_out}});
         }
-        count_unserved(state, admission.client, path);
+        // The owner sees that a program of this machine has a wrong key, but no strangers.
+        if (admission.client.local) count_unserved(state, admission.client, path);
         co_return for_messages ? protocol::messages_error(401, kRefusedText)
                                : protocol::json_error(401, kRefusedText);
+    }
+    if (!asks_model(request.method, path) && is_colleague(admission, request)) {
+        log::warning("inbound request denied", {{"request_id", id},
+                                                {"client", client},
+                                                {"path", path},
+                                                {"reason", "not a question to a model"}});
+        co_return protocol::json_error(403, kOnlyQuestionsText);
     }
     if (has_been_here(state, request.headers)) {
         constexpr std::string_view kText = "请求转了一圈又回到这个网关，请检查服务商的 Base URL";
@@ -253,6 +275,14 @@ Admission admit(GatewayState& state, const net::Request& request) {
     admission.admitted = keys.empty() ? lets_in({}) : std::ranges::any_of(keys, lets_in);
     if (key && std::ranges::find(accepted_keys, *key) == accepted_keys.end()) key.reset();
     return admission;
+}
+
+bool is_colleague(const Admission& admission, const net::Request& request) {
+    const auto& key = admission.client.key;
+    if (key && *key != settings::default_gateway_client_api_key())
+        return !is_own_key(*key, *admission.config);
+    return !request.peer ||
+           !request.peer->is_ours();  // every user of this machine comes in without a key
 }
 
 std::string new_request_id(core::UtcTime now) {

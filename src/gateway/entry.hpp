@@ -11,6 +11,7 @@
 namespace ravo::gateway {
 
 inline constexpr std::string_view kRefusedText = "网关 API Key 无效或未提供";
+inline constexpr std::string_view kOnlyQuestionsText = "这把密钥只能向模型提问";
 
 // Takes OpenAI-compatible requests with any path.
 net::Task<net::Response> enter_openai(GatewayState& state, net::Request request);
@@ -25,6 +26,8 @@ struct Admission {
     bool admitted = false;
 };
 Admission admit(GatewayState& state, const net::Request& request);
+// Whether a client that was let in is neither the owner's program nor has the gateway's own key.
+bool is_colleague(const Admission& admission, const net::Request& request);
 
 // Returns a name for a request in the log: the time and a number, both hexadecimal.
 std::string new_request_id(core::UtcTime now);

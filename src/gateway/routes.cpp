@@ -9,13 +9,19 @@
 namespace ravo::gateway {
 namespace {
 
-// Only clients that may use the gateway get its list of models, its counts and its rules.
+constexpr const char* kTrafficPath = "/v1/_ravo/traffic";
+
+// Only clients that may use the gateway get its list of models and its rules. Colleagues don't see
+// who else uses it.
 net::Handler guard_own_endpoints(GatewayState& state, net::Handler inner) {
     return [&state, inner = std::move(inner)](net::Request request) {
         const bool guarded = request.path == "/v1/models" || request.path.starts_with("/v1/_ravo/");
-        return guarded && !admit(state, request).admitted
-                   ? net::at_once(protocol::json_error(401, kRefusedText))
-                   : inner(std::move(request));
+        if (!guarded) return inner(std::move(request));
+        const Admission admission = admit(state, request);
+        if (!admission.admitted) return net::at_once(protocol::json_error(401, kRefusedText));
+        if (request.path == kTrafficPath && is_colleague(admission, request))
+            return net::at_once(protocol::json_error(403, kOnlyQuestionsText));
+        return inner(std::move(request));
     };
 }
 
@@ -29,7 +35,7 @@ net::Handler routes(GatewayState& state) {
     };
     add("GET", "/health", health);
     add("GET", "/v1/models", models);
-    add("GET", "/v1/_ravo/traffic", traffic_endpoint);
+    add("GET", kTrafficPath, traffic_endpoint);
     add("GET", "/v1/_ravo/workspace-rules", workspace_rules_preview);
     router.add("POST", "/v1/_ravo/notify", [&state](net::Request request) {
         return notify_endpoint(state, std::move(request));

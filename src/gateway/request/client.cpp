@@ -95,6 +95,10 @@ bool may_use_gateway(const Client& client, const settings::AppConfig& config,
            std::ranges::find(accepted_keys, *client.key) != accepted_keys.end();
 }
 
+bool is_own_key(std::string_view key, const settings::AppConfig& config) {
+    return key == gateway_key(config) || key == settings::default_gateway_client_api_key();
+}
+
 bool is_readable(std::string_view value) {
     return std::all_of(value.begin(), value.end(),
                        [](char c) { return (c >= 0x20 && c <= 0x7E) || c == '\t'; });

@@ -37,6 +37,9 @@ bool is_foreign(const std::optional<net::Peer>& peer, const net::Headers& header
 bool may_use_gateway(const Client& client, const settings::AppConfig& config,
                      const std::vector<std::string>& accepted_keys);
 
+// Whether this is the gateway's own key, or the built-in one. Colleagues have other keys.
+bool is_own_key(std::string_view key, const settings::AppConfig& config);
+
 // Whether every byte is visible ASCII, a blank or a tab.
 bool is_readable(std::string_view value);
 // Returns a header's value, or nothing when it is missing or not readable.
