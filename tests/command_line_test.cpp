@@ -80,8 +80,10 @@ TEST(Program, InitAddsAProviderThatStatusShows) {
                             key, "--model", "m"})
                       .output,
                   paths);
-    const std::string text = core::read_text(ravo_cli.config_file);
-    core::write_text(ravo_cli.config_file, core::replace_all(text, "port = 8787", "port = 9000"));
+    std::string text = core::read_text(ravo_cli.config_file);
+    text = core::replace_all(text, "port = 8787", "port = 9000");
+    text = core::replace_all(text, "model_name = \"m\"", "model_name = \"m\\u001B[2J\"");
+    core::write_text(ravo_cli.config_file, text);
 
     const auto status = ravo_cli.run({"status"});
     EXPECT_EQ(status.exit_status, 0);
@@ -92,8 +94,8 @@ TEST(Program, InitAddsAProviderThatStatusShows) {
     EXPECT_THAT(
         status.output,
         EndsWith(
-            "\n- [OpenAI Compatible] m -> https://x.example/compatible-mode/v1 (sk-1****7890)\n"
-            "* [OpenAI Compatible] m -> https://x.example/compatible-mode/v1 (********)\n"));
+            "\n- [OpenAI Compatible] m [2J -> https://x.example/compatible-mode/v1 (sk-1****7890)\n"
+            "* [OpenAI Compatible] m [2J -> https://x.example/compatible-mode/v1 (********)\n"));
 }
 
 TEST(Program, TestAsksEveryProvider) {

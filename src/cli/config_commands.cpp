@@ -52,8 +52,9 @@ core::Result<void> status(Program& program) {
               *answering);
     for (const auto& provider : config->providers)
         print("{} [{}] {} -> {} ({})", provider.id == config->active_provider_id ? "*" : "-",
-              provider.provider, provider.model_name, provider.base_url,
-              core::mask_secret(provider.api_key));
+              core::printable(provider.provider), core::printable(provider.model_name),
+              core::printable(provider.base_url),
+              core::printable(core::mask_secret(provider.api_key)));
     return {};
 }
 
@@ -69,8 +70,9 @@ core::Result<void> test(Program& program) {
             return free_models::test_provider(provider, (*store)->free_routes(),
                                               core::Clock::system());
         });
-        print("{}: {} ({}ms, {:.1f} t/s)", provider.name, core::spelling(outcome.status),
-              outcome.report.latency_ms, outcome.report.tokens_per_sec);
+        print("{}: {} ({}ms, {:.1f} t/s)", core::printable(provider.name),
+              core::spelling(outcome.status), outcome.report.latency_ms,
+              outcome.report.tokens_per_sec);
         if (outcome.report.ok)
             answers.push_back({provider.id, provider.model_name, core::Clock::system().utc()});
     }

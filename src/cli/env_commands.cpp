@@ -28,8 +28,10 @@ void print_env_status(const takeover::ClientsEnvStatus& status) {
     print("listen_url={}", status.listen_url);
     for (const auto* client : {&status.claude, &status.codex}) {
         print("{} configured={}", client->client, client->configured);
-        for (const auto& [name, value] : client->variables) print("  {}={}", name, value);
-        if (!client->issues.empty()) print("  issues={}", core::join(client->issues, " | "));
+        for (const auto& [name, value] : client->variables)
+            print("  {}={}", name, core::printable(value));
+        if (!client->issues.empty())
+            print("  issues={}", core::printable(core::join(client->issues, " | ")));
         if (!client->missing.empty()) print("  missing={}", core::join(client->missing, ","));
     }
 }
@@ -143,7 +145,7 @@ Result<void> env_apply(const EnvApply& arguments, Program& program) {
     const auto view =
         (*runtime)->wait(app::apply_takeover_profile(**runtime, arguments.profile, false));
     if (!view) return view.error();
-    print("applied profile={} configured={}", view->name, view->configured);
+    print("applied profile={} configured={}", core::printable(view->name), view->configured);
     return {};
 }
 
