@@ -66,7 +66,7 @@ Result<ClientKey> update(Keys& keys, const UpdateClientKeyInput& input,
         if (!name) return name.error();
         key.name = std::move(*name);
     }
-    if (input.key && !core::is_masked(*input.key)) {
+    if (input.key && !core::is_masked(*input.key) && trim(*input.key) != key.key) {
         key.key = trim(*input.key);
         if (key.key.empty()) return Error{"密钥不能为空"};
         if (auto sound = check_text(keys, key, gateway_key); !sound) return sound.error();

@@ -56,14 +56,15 @@ TEST_F(ClientKeys, TheGatewaysOwnKeyIsAlwaysThere) {
 }
 
 TEST_F(ClientKeys, RefusesWhatWouldConfuseKeys) {
-    ASSERT_TRUE(create(R"({"name":" ci ","key":" first "})"));
+    ASSERT_TRUE(create(R"({"name":" ci ","key":" first-key "})"));
     const std::string id = list_client_keys(runtime)[1].record.id;
     const auto before = core::write_json(list_client_keys(runtime));
     for (const auto& [input, failure] : std::initializer_list<std::pair<const char*, const char*>>{
              {R"({"name":" "})", "密钥名称不能为空"},
              {R"({"name":"ci  "})", "密钥名称已存在: ci"},
              {R"({"name":"x","primary":true})", "已存在主密钥"},
-             {R"({"name":"x","key":"first"})", "密钥已存在: ********"},
+             {R"({"name":"x","key":"first-key"})", "密钥已存在: firs****-key"},
+             {R"({"name":"x","key":"7 signs"})", "密钥至少要 8 个字符"},
              {R"({"name":"x","key":"gateway-key-1"})", "密钥已存在: gate****ey-1"},
              {R"({"name":"x","key":"gate****ey-1"})", "密钥不能为空"},
              {R"({"name":"x","key":"实习生"})",
@@ -74,7 +75,7 @@ TEST_F(ClientKeys, RefusesWhatWouldConfuseKeys) {
              {R"({"id":"x"})", "未找到入站密钥: x"},
              {R"({"id":"local","enabled":false})", "主密钥不可停用"},
              {R"({"id":"local","name":"ci"})", "密钥名称已存在: ci"},
-             {R"({"id":"local","name":"new","key":"first"})", "密钥已存在: ********"},
+             {R"({"id":"local","name":"new","key":"first-key"})", "密钥已存在: firs****-key"},
              {R"({"id":"local","key":" "})", "密钥不能为空"},
              {R"({"id":"local","name":"默认","key":"gateway-key-1","enabled":true})", ""},
          })
@@ -102,6 +103,21 @@ TEST_F(ClientKeys, ChangesOnlyWhatIsGiven) {
     EXPECT_EQ(limits(R"({"requestLimit":null})"), R"({"requestLimit":null,"tokenLimit":0})");
     EXPECT_EQ(limits(R"([7,null])"), R"({"requestLimit":7,"tokenLimit":null})");
     EXPECT_EQ(program.config()->gateway_client_api_key, "gateway-key-1");
+}
+
+TEST_F(ClientKeys, AShortKeyFromEarlierGoesOnWorking) {
+    list_client_keys(runtime);  // adds the gateway's own key
+    policy::ClientKey old;
+    old.id = old.name = "anna";
+    old.key = "short";
+    runtime.stores->client_keys
+        .edit([&](policy::ClientKeysFile& file) -> core::Result<void> {
+            file.keys.push_back(old);
+            return {};
+        })
+        .value();
+    EXPECT_TRUE(update(R"({"id":"anna","name":"Anna","key":"short"})"));
+    EXPECT_EQ(stored("anna").name, "Anna");
 }
 
 TEST_F(ClientKeys, ANewGatewayKeyReachesTheAgents) {

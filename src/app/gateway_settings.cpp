@@ -1,5 +1,7 @@
 #include "app/gateway_settings.hpp"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "app/gateway_control.hpp"
@@ -29,13 +31,14 @@ std::vector<std::uint16_t> usable_ports(std::vector<std::uint16_t> ports) {
 }
 
 Result<void> apply(const core::Changes<GatewaySettings>& changes, AppConfig& config) {
+    const std::string old_key = config.gateway_client_api_key;
     if (auto applied = changes.apply_to(config); !applied) return applied;
     if (changes.has("port") && config.port == 0) return Error{"端口不能为 0"};
     if (changes.has("gatewayClientApiKey")) {
         std::string& key = config.gateway_client_api_key;
         key = std::string(core::trim(key));
         if (key.empty()) return Error{"网关 API Key 不能为空"};
-        if (auto sound = check_key_text(key); !sound) return sound;
+        if (auto sound = check_key_text(key); key != old_key && !sound) return sound;
     }
     if (changes.has("portFallbackPorts"))
         config.port_fallback_ports = usable_ports(std::move(config.port_fallback_ports));
@@ -131,8 +134,11 @@ Result<void> set_failover(AppRuntime& runtime, bool enabled) {
 }
 
 Result<void> check_key_text(std::string_view key) {
-    if (gateway::is_readable(key)) return {};
-    return Error{"密钥只能用英文字母、数字和符号：别的字符客户端发不出来"};
+    constexpr std::size_t kShortest = 8;
+    if (!gateway::is_readable(key))
+        return Error{"密钥只能用英文字母、数字和符号：别的字符客户端发不出来"};
+    if (key.size() < kShortest) return Error{fmt::format("密钥至少要 {} 个字符", kShortest)};
+    return {};
 }
 
 Result<settings::ConfigSnapshot> edit_gateway_access(

@@ -41,7 +41,7 @@ net::Task<core::Result<settings::AppConfig>> update_gateway_settings(
     AppRuntime& runtime, core::Changes<GatewaySettings> changes);
 core::Result<void> set_failover(AppRuntime& runtime, bool enabled);
 
-// Fails when clients could not send this key.
+// Fails when clients could not send this new key, or when it is easy to guess.
 core::Result<void> check_key_text(std::string_view key);
 
 // For every change that may open the gateway to the network. If the gateway has no key or the

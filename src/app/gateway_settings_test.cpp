@@ -72,9 +72,9 @@ TEST_F(GatewaySettingsChange, ChangeWhatIsGiven) {
         {R"({"upstreamRetryBudgetMs":0,"anthropicAccessMode":"open_ai"})",
          "",
          {{"anthropic_access_mode", R"("openai")"}}},
-        {R"({"gatewayClientApiKey":" new key "})",
+        {R"({"gatewayClientApiKey":" new-key-1 "})",
          "",
-         {{"gateway_client_api_key", R"("new key")"}}},
+         {{"gateway_client_api_key", R"("new-key-1")"}}},
         {R"({"allowLanAccess":true,"port":0})", "端口不能为 0"},
         {R"({"allowLanAccess":true,"gatewayClientApiKey":"  "})", "网关 API Key 不能为空"},
         {R"({"port":65536,"allowLanAccess":1})", "invalid type: integer `1`, expected a boolean"},
@@ -102,9 +102,9 @@ TEST_F(GatewaySettingsChange, AGatewayThatRunsAndItsAgentsFollow) {
     EXPECT_EQ(net::ask(port, "GET", "/health").status(), 200);
     EXPECT_THAT(core::read_text(home / ".bashrc"), HasSubstr(fmt::format(":{}'", port)));
 
-    EXPECT_EQ(update(R"({"gatewayClientApiKey":"another"})"), "");
-    EXPECT_THAT(core::read_text(home / ".bashrc"), HasSubstr("'another'"));
-    EXPECT_EQ(runtime.stores->client_keys.copy().keys.at(0).key, "another");
+    EXPECT_EQ(update(R"({"gatewayClientApiKey":"another-key"})"), "");
+    EXPECT_THAT(core::read_text(home / ".bashrc"), HasSubstr("'another-key'"));
+    EXPECT_EQ(runtime.stores->client_keys.copy().keys.at(0).key, "another-key");
 }
 
 TEST_F(GatewaySettingsChange, NoKnownKeyOpensTheNetworkItsGateway) {
@@ -158,7 +158,8 @@ TEST_F(GatewaySettingsChange, ManyChangesAtOnceAreAllKept) {
                 if (user == 1) update("upstreamRetryBudgetMs", 1000 + i);
                 if (user == 2) update("upstreamRetrySingleMs", 1000 + i);
                 if (user == 3) update("experimentalFreeIdleProbeIntervalSecs", 1000 + i);
-                if (user == 4) update(fmt::format(R"({{"gatewayClientApiKey":"key-{}"}})", i));
+                if (user == 4)
+                    update(fmt::format(R"({{"gatewayClientApiKey":"gateway-key-{}"}})", i));
                 if (user == 5) update(fmt::format(R"({{"portFallbackPorts":[{}]}})", 1000 + i));
                 if (user == 6) (void)app::set_failover(runtime, i % 2 != 0);
                 if (user == 7) (void)app::get_config(runtime);
@@ -170,11 +171,11 @@ TEST_F(GatewaySettingsChange, ManyChangesAtOnceAreAllKept) {
     EXPECT_EQ(config.upstream_retry_budget_ms, 1024u);
     EXPECT_EQ(config.upstream_retry_single_ms, 1024u);
     EXPECT_EQ(config.experimental_free_idle_probe_interval_secs, 1024u);
-    EXPECT_EQ(config.gateway_client_api_key, "key-24");
+    EXPECT_EQ(config.gateway_client_api_key, "gateway-key-24");
     EXPECT_THAT(config.port_fallback_ports, ElementsAre(1024));
     EXPECT_FALSE(config.failover_enabled);
     EXPECT_EQ(core::write_toml(config), core::read_text(store->paths().config_file));
     EXPECT_EQ(runtime.gateway().state.config()->port, config.port);
     EXPECT_EQ(net::ask(config.port, "GET", "/health").status(), 200);
-    EXPECT_EQ(runtime.stores->client_keys.copy().keys.at(0).key, "key-24");
+    EXPECT_EQ(runtime.stores->client_keys.copy().keys.at(0).key, "gateway-key-24");
 }
