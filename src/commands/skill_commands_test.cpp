@@ -106,13 +106,7 @@ TEST_F(SkillCommands, ASlowRepositoryHoldsUpNoOtherCommand) {
     EXPECT_THAT(core::read_text(store.paths.repos_file), testing::Not(HasSubstr("last_error")));
 }
 
-TEST_F(SkillCommands, OtherMachinesChooseNoProgramOfThisOne) {
-    window("store_set_settings", {{"settings", {{"editor_command", "code -n"}}}});
-    const json::value evil = {
-        {"settings",
-         {{"editor_command", "sh -c evil"}, {"github_proxy_prefix", "https://m.example"}}}};
-    EXPECT_EQ(core::write_compact(console("store_set_settings", evil)),
-              R"({"editor_command":"code -n","github_proxy_prefix":"https://m.example"})");
+TEST_F(SkillCommands, BrowsersOpenNothingOnTheScreen) {
     for (const auto* name : {"store_open_skill", "store_open_staging_dir", "store_launch_client"})
         EXPECT_FALSE(find_console_command(name)) << name;
 }
