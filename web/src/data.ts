@@ -1,7 +1,7 @@
 // Data that several views show.
 import { computed, effect, signal } from "@preact/signals";
 import type { Drift, ProviderView } from "./commands";
-import { inWindow, invoke, keepLogin, offers, type Takes } from "./invoke";
+import { caller, inWindow, invoke, keepLogin, offers, type Takes } from "./invoke";
 import { onEvent } from "./events";
 import { whatIsWrong } from "./health";
 import { Latest, type Question } from "./latest";
@@ -13,6 +13,15 @@ export const providers = new Latest("list_providers");
 export const config = new Latest("get_config");
 export const profiles = new Latest("list_takeover_profiles");
 export const lanShare = new Latest("get_lan_share_info");
+export const localAccess = new Latest("get_local_access_info");
+/** With this name, the gateway chooses the model. */
+export const anyModel = computed(() => localAccess.value?.entries[0]?.modelId);
+/** The gateway's address for programs of this user. At another machine, the address that led him to
+ * this page also leads to the gateway. */
+export const addressHere = computed(() => {
+    const { lanHost, port } = localAccess.value ?? {};
+    return port && `http://${caller ? location.hostname : lanHost}:${port}`;
+});
 export const overlay = new Latest("get_overlay_config");
 
 /** A browser can't ask for the status, but it knows whether the gateway answers. */

@@ -2,7 +2,7 @@
 // that opens again shows this answer at once and is never empty.
 import { signal } from "@preact/signals";
 import { useEffect } from "preact/hooks";
-import { comebacks, invoke, type Answer, type Name, type Takes } from "./invoke";
+import { comebacks, invoke, offers, type Answer, type Name, type Takes } from "./invoke";
 
 export class Latest<N extends Name> {
     readonly answer = signal<Answer<N> | undefined>(undefined);
@@ -23,7 +23,9 @@ export class Latest<N extends Name> {
         return this.answer.value;
     }
 
+    /** Does nothing when this page can't use the command. */
     readonly ask = async () => {
+        if (!offers(this.name)) return;
         const turn = ++this.#asked;
         this.#waiting++;
         try {

@@ -30,6 +30,8 @@ interface Tab {
     title: string;
     view: ComponentType;
     needs: Name[];
+    /** What the view is for. Users who can't use these commands only look. */
+    changes?: Name[];
 }
 interface Place {
     path: string;
@@ -44,7 +46,13 @@ const all: Place[] = [
         title: "概览",
         icon: "pulse",
         tabs: [
-            { path: "now", title: "现在", view: Now, needs: ["list_providers"] },
+            {
+                path: "now",
+                title: "现在",
+                view: Now,
+                needs: ["get_local_access_info"],
+                changes: ["set_active_provider"],
+            },
             { path: "logs", title: "日志", view: Logs, needs: ["read_logs"] },
         ],
     },
@@ -53,7 +61,13 @@ const all: Place[] = [
         title: "接管",
         icon: "enter",
         tabs: [
-            { path: "agents", title: "Agent", view: Agents, needs: ["list_takeover_profiles"] },
+            {
+                path: "agents",
+                title: "Agent",
+                view: Agents,
+                needs: ["list_takeover_profiles"],
+                changes: ["apply_takeover_profile"],
+            },
             { path: "keys", title: "访问密钥", view: Keys, needs: ["list_client_keys"] },
             { path: "rules", title: "全局规则", view: Rules, needs: ["set_workspace_rules"] },
             { path: "rewrite", title: "请求改写", view: Rewrite, needs: ["list_request_rules"] },
@@ -64,8 +78,8 @@ const all: Place[] = [
         title: "模型",
         icon: "layers",
         tabs: [
-            { path: "list", title: "模型配置", view: Models, needs: ["list_providers"] },
-            { path: "boxes", title: "策略盒子", view: Boxes, needs: ["list_strategy_boxes"] },
+            { path: "list", title: "模型配置", view: Models, needs: ["save_provider"] },
+            { path: "boxes", title: "策略盒子", view: Boxes, needs: ["save_strategy_box"] },
             { path: "pools", title: "Key 池", view: Pools, needs: ["list_api_key_pools"] },
         ],
     },
@@ -74,9 +88,15 @@ const all: Place[] = [
         title: "技能",
         icon: "book",
         tabs: [
-            { path: "local", title: "本地技能", view: Skills, needs: ["store_list_local_skills"] },
-            { path: "find", title: "发现技能", view: Catalog, needs: ["store_list_catalog"] },
-            { path: "repos", title: "仓库", view: Repos, needs: ["store_list_repos"] },
+            {
+                path: "local",
+                title: "本地技能",
+                view: Skills,
+                needs: ["store_list_local_skills"],
+                changes: ["store_mount_skills"],
+            },
+            { path: "find", title: "发现技能", view: Catalog, needs: ["store_install_skill"] },
+            { path: "repos", title: "仓库", view: Repos, needs: ["store_add_repo"] },
             { path: "plugins", title: "插件", view: Plugins, needs: ["store_get_plugin_panel"] },
         ],
     },

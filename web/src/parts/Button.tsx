@@ -1,7 +1,7 @@
 // A button with a text. While its action runs, it shows that.
 import type { ComponentChildren } from "preact";
-import { useLayoutEffect, useRef } from "preact/hooks";
-import { useAct } from "./act";
+import { useContext, useLayoutEffect, useRef } from "preact/hooks";
+import { OnlyLooks, useAct } from "./act";
 import { Icon, type IconName } from "./Icon";
 
 export interface ButtonProps {
@@ -15,6 +15,8 @@ export interface ButtonProps {
     class?: string;
     label?: string;
     disabled?: boolean;
+    /** True: the button changes nothing. It is also there for users who may only look. */
+    harmless?: boolean;
     /** The key that presses the button. */
     keys?: string;
     /** True: the button gets the focus when it appears. */
@@ -27,6 +29,7 @@ export function Button({
     busyText,
     kind,
     icon,
+    harmless,
     class: own = "",
     ...rest
 }: ButtonProps) {
@@ -41,6 +44,7 @@ export function Button({
         if (rest.disabled && document.activeElement === button.current)
             button.current?.closest<HTMLElement>("[tabindex='-1']")?.focus();
     }, [rest.disabled]);
+    if (useContext(OnlyLooks) && !harmless) return null;
     return (
         <button
             type="button"

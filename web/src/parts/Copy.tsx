@@ -22,7 +22,13 @@ async function copy(text: string) {
 export const copyText = (text: string, said = "已复制") => copy(text).then(() => toast(said));
 
 export const CopyButton = ({ value, what }: { value: string; what: string }) => (
-    <Button icon="copy" class={css.copy} label={`复制${what}`} act={() => copyText(value)} />
+    <Button
+        harmless
+        icon="copy"
+        class={css.copy}
+        label={`复制${what}`}
+        act={() => copyText(value)}
+    />
 );
 
 export const Lines = ({ children }: { children: ComponentChildren }) => (

@@ -1,7 +1,7 @@
 // A text field with a button. Enter presses the button. When the action fails, the text stays in
 // the field.
-import { useState } from "preact/hooks";
-import { useAct } from "./act";
+import { useContext, useState } from "preact/hooks";
+import { OnlyLooks, useAct } from "./act";
 import * as css from "./Entry.module.css";
 
 interface EntryProps {
@@ -23,6 +23,7 @@ export function Entry({ label, placeholder, button, busyText, focus, take }: Ent
         event.preventDefault();
         if (text.trim() && !busy && (await act(() => take(text.trim())))) type("");
     };
+    if (useContext(OnlyLooks)) return null;
     return (
         <form class={css.entry} onSubmit={enter}>
             <input

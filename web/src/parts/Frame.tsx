@@ -4,11 +4,13 @@ import { useEffect, useErrorBoundary, useRef } from "preact/hooks";
 import { drifts, failedTest, freeRoutes, profiles, providers, wrong } from "../data";
 import { destination } from "../destinations";
 import { useEvent } from "../events";
+import { isColleague, offers } from "../invoke";
 import { useKeyboard } from "../keyboard";
 import { useFresh } from "../latest";
 import { places } from "../places";
 import { goTo, route } from "../route";
 import lion from "../tray.svg";
+import { OnlyLooks } from "./act";
 import * as css from "./Frame.module.css";
 import { Button } from "./Button";
 import { GatewayState } from "./GatewayState";
@@ -46,7 +48,14 @@ function Guarded({ children }: { children: ComponentChildren }) {
     const [error, again] = useErrorBoundary((error) => console.error(error));
     if (!error) return <>{children}</>;
     return (
-        <Notice bad way={<Button act={again}>再试一次</Button>}>
+        <Notice
+            bad
+            way={
+                <Button harmless act={again}>
+                    再试一次
+                </Button>
+            }
+        >
             这一页出了岔子：{String(error)}
         </Notice>
     );
@@ -81,7 +90,7 @@ export function Frame() {
                     <span dangerouslySetInnerHTML={{ __html: lion }} />
                     <b>RAVO</b>
                 </div>
-                <GatewayState />
+                {!isColleague && <GatewayState />}
                 <nav class={css.places} aria-label="去哪里">
                     {places.map((one) => (
                         <Place key={one.path} to={one} current={one === place} />
@@ -93,9 +102,11 @@ export function Frame() {
             </aside>
             <main class={css.main} ref={main} tabIndex={-1}>
                 <Here.Provider value={{ title: place.title, tabs }}>
-                    <Guarded key={view}>
-                        <tab.view />
-                    </Guarded>
+                    <OnlyLooks.Provider value={!offers(...(tab.changes ?? []))}>
+                        <Guarded key={view}>
+                            <tab.view />
+                        </Guarded>
+                    </OnlyLooks.Provider>
                 </Here.Provider>
             </main>
             <Toast />

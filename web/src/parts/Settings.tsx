@@ -13,7 +13,7 @@ export const Group = ({ title, children }: { title: string; children: ComponentC
 interface SettingProps {
     name: ComponentChildren;
     hint?: ComponentChildren;
-    children: ComponentChildren;
+    children?: ComponentChildren;
 }
 
 export const Setting = ({ name, hint, children }: SettingProps) => (

@@ -1,7 +1,7 @@
 // A switch takes effect at once, and goes back when its action fails. Use a tick box for changes
 // that wait for a button.
-import { useState } from "preact/hooks";
-import { useAct } from "./act";
+import { useContext, useState } from "preact/hooks";
+import { OnlyLooks, useAct } from "./act";
 
 interface SwitchProps {
     label: string;
@@ -13,7 +13,8 @@ interface SwitchProps {
     class?: string;
 }
 
-export function Switch({ label, on, turn, role, ...rest }: SwitchProps) {
+export function Switch({ label, on, turn, role, disabled, ...rest }: SwitchProps) {
+    const onlyLooks = useContext(OnlyLooks);
     const { act, busy } = useAct();
     const [wanted, want] = useState(on);
     return (
@@ -22,6 +23,7 @@ export function Switch({ label, on, turn, role, ...rest }: SwitchProps) {
             role={role ?? "switch"}
             aria-label={label}
             checked={busy ? wanted : on}
+            disabled={onlyLooks || disabled}
             onChange={({ currentTarget: { checked } }) => {
                 if (busy) return;
                 want(checked);

@@ -5,7 +5,14 @@ import { Notice } from "./Notice";
 
 export const Unanswered = ({ question }: { question: Question }) =>
     question.failure.value ? (
-        <Notice bad way={<Button act={question.ask}>再试一次</Button>}>
+        <Notice
+            bad
+            way={
+                <Button harmless act={question.ask}>
+                    再试一次
+                </Button>
+            }
+        >
             {question.failure.value}
         </Notice>
     ) : null;

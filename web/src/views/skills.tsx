@@ -99,7 +99,9 @@ export function Skills() {
             {all?.length === 0 && (
                 <Empty title="还没有技能">
                     <p>技能是给 Agent 的说明书：什么时候用、怎么做。</p>
-                    <a href={path("skills", "find")}>去发现技能</a>
+                    {offers("store_install_skill") && (
+                        <a href={path("skills", "find")}>去发现技能</a>
+                    )}
                 </Empty>
             )}
             {shown && all!.length > 0 && (
@@ -111,11 +113,13 @@ export function Skills() {
                             text={filter}
                             type={setFilter}
                         />
-                        <small>
-                            {columns.length
-                                ? "点一下挂载，再点一下撤下"
-                                : "没找到 Agent，点开技能可以挂到项目目录"}
-                        </small>
+                        {offers("store_mount_skills") && (
+                            <small>
+                                {columns.length
+                                    ? "点一下挂载，再点一下撤下"
+                                    : "没找到 Agent，点开技能可以挂到项目目录"}
+                            </small>
+                        )}
                     </div>
                     <Matrix
                         rows={shown}
