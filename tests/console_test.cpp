@@ -105,12 +105,13 @@ TEST(Program, PreparesAGatewayForATeam) {
     const auto config_dir = ravo_cli.home / "a b 100%n";
     ravo_cli.environment.set("RAVO_CONFIG_DIR", config_dir);
     const std::string first = ravo_cli.run({"team", "setup", "--port", "9000"}).output;
-    EXPECT_THAT(first, testing::ContainsRegex("\n  gateway_client_api_key = ravo-[0-9a-f]{32}\n"));
+    EXPECT_THAT(first, testing::ContainsRegex("\nexport OPENAI_API_KEY=sk-ravo-[0-9a-f]{32}\n"));
     EXPECT_THAT(first, HasSubstr("\nexport ANTHROPIC_BASE_URL=http://127.0.0.1:9000\n"));
-    EXPECT_THAT(core::read_text(config_dir / "config.toml"), HasSubstr("allow_lan_access = true"));
-    const std::string second = ravo_cli.run({"team", "setup"}).output;
-    EXPECT_THAT(second, HasSubstr("\n复用已有客户端密钥: ravo****"));
-    EXPECT_THAT(second, Not(HasSubstr("gateway_client_api_key =")));
+    const std::string config = core::read_text(config_dir / "config.toml");
+    EXPECT_THAT(config, HasSubstr("allow_lan_access = true"));
+    const auto settings = core::read_toml<settings::AppConfig>(config).value();
+    EXPECT_THAT(first, Not(HasSubstr(settings.gateway_client_api_key)));
+    EXPECT_EQ(ravo_cli.run({"team", "setup"}).output, first) << "the key is still unused";
 
     const std::string unit = ravo_cli.run({"team", "service"}).output;
     const std::string home = ravo_cli.home.path();

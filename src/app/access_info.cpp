@@ -40,7 +40,8 @@ LanShareInfo lan_share_info_from_config(const AppConfig& config,
                                       info.openai_bases.back(), info.anthropic_bases.back());
     }
     if (!info.hosts.empty())
-        info.copy_text += fmt::format("API Key: {}\nModel: {}", info.api_key, info.model_id);
+        info.copy_text += fmt::format(
+            "Model: {}", info.model_id.empty() ? settings::kDefaultPublicModel : info.model_id);
     return info;
 }
 

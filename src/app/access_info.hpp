@@ -20,7 +20,7 @@ struct LanShareInfo {
     std::vector<std::string> hosts;  // the three lists are empty while nothing is shared
     std::vector<std::string> openai_bases;
     std::vector<std::string> anthropic_bases;
-    std::string copy_text;
+    std::string copy_text;  // for a colleague, who also needs a key of his own
 
     static constexpr std::string_view record_name = "LanShareInfo";
     static constexpr auto fields = core::Fields{

@@ -45,7 +45,7 @@ TEST(AccessInfo, TellsOtherMachinesWhatToEnterWhileTheGatewayIsShared) {
     EXPECT_EQ(open.copy_text,
               "OpenAI Base: http://10.0.0.5:8787/v1\nAnthropic Base: http://10.0.0.5:8787\n"
               "OpenAI Base: http://192.168.1.20:8787/v1\nAnthropic Base: http://192.168.1.20:8787\n"
-              "API Key: the-key\nModel: fast");
+              "Model: fast");
     EXPECT_EQ(app::lan_share_info_from_config(shared, {}).copy_text, "");
 }
 

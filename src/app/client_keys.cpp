@@ -1,5 +1,7 @@
 #include "app/client_keys.hpp"
 
+#include <fmt/format.h>
+
 #include <algorithm>
 
 #include "app/gateway_settings.hpp"
@@ -100,6 +102,23 @@ Result<ClientKeyView> create_client_key(AppRuntime& runtime, CreateClientKeyInpu
         if (core::is_masked(key.key)) return Error{"密钥不能为空"};
         if (key.key.empty()) key.key = policy::new_client_key();
         if (auto sound = check_text(file.keys, key, gateway_key); !sound) return sound.error();
+        return ClientKeyView{policy::upsert(file.keys, std::move(key))};
+    });
+}
+
+Result<ClientKeyView> invite_colleague(AppRuntime& runtime) {
+    return complete_keys(runtime).edit([](ClientKeysFile& file) -> Result<ClientKeyView> {
+        const std::string colleague = "同事";
+        std::string name = colleague;
+        for (int next = 2;; ++next) {
+            const auto known = std::ranges::find(file.keys, name, &ClientKey::name);
+            if (known == file.keys.end()) break;
+            if (known->enabled && !known->usage.last_used_at) return ClientKeyView{*known};
+            name = fmt::format("{} {}", colleague, next);
+        }
+        ClientKey key;
+        key.name = name;
+        key.key = policy::new_client_key();
         return ClientKeyView{policy::upsert(file.keys, std::move(key))};
     });
 }

@@ -75,6 +75,8 @@ struct ResetClientKeyUsageInput {
 
 std::vector<ClientKeyView> list_client_keys(AppRuntime& runtime);
 core::Result<ClientKeyView> create_client_key(AppRuntime& runtime, CreateClientKeyInput input);
+// Returns a key for the next colleague. It is a new one if the last one has already been used.
+core::Result<ClientKeyView> invite_colleague(AppRuntime& runtime);
 // A new text for the primary key becomes the gateway's key, too, and agents get the new key.
 net::Task<core::Result<ClientKeyView>> update_client_key(AppRuntime& runtime,
                                                          UpdateClientKeyInput input);

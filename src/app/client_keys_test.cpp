@@ -120,6 +120,19 @@ TEST_F(ClientKeys, AShortKeyFromEarlierGoesOnWorking) {
     EXPECT_EQ(stored("anna").name, "Anna");
 }
 
+TEST_F(ClientKeys, EachColleagueGetsAKeyOfHisOwn) {
+    const auto first = invite_colleague(runtime).value().record;
+    EXPECT_EQ(first.name, "同事");
+    EXPECT_EQ(invite_colleague(runtime).value().record.key, first.key) << "still unused";
+    net::ask(program.port(), "POST", "/v1/_ravo/notify",
+             {{"content-type", "application/json"}, {"x-api-key", first.key}}, "{}");
+    const auto second = invite_colleague(runtime).value().record;
+    EXPECT_EQ(second.name, "同事 2");
+    EXPECT_NE(second.key, first.key);
+    ASSERT_TRUE(update(R"({"id":")" + second.id + R"(","enabled":false})"));
+    EXPECT_EQ(invite_colleague(runtime).value().record.name, "同事 3");
+}
+
 TEST_F(ClientKeys, ANewGatewayKeyReachesTheAgents) {
     program.port();  // agents are only pointed at a gateway that answers
     ASSERT_TRUE(program.wait(install_clients_env(runtime, "claude")));

@@ -16,19 +16,13 @@
 namespace ravo::cli {
 namespace {
 
-void tell_how_to_connect(const settings::AppConfig& config, bool new_key) {
-    if (new_key)
-        fmt::print(stderr,
-                   "info: 局域网/服务器模式已启用（bind={}）；已自动生成强客户端密钥并写入配置，"
-                   "请妥善保管并分发给内网员工：\n"
-                   "      gateway_client_api_key = {}\n"
-                   "      内网客户端必须携带 Authorization: Bearer <该密钥> 或 x-api-key\n",
-                   config.bind_host(), config.gateway_client_api_key);
-    else
-        fmt::print(stderr,
-                   "info: LAN/server 模式已启用（bind={}）；局域网客户端必须带 "
-                   "Authorization: Bearer <gateway_client_api_key> 或 x-api-key\n",
-                   config.bind_host());
+void tell_how_to_connect(const settings::AppConfig& config) {
+    fmt::print(stderr,
+               "info: 局域网/服务器模式已启用（bind={}）；局域网客户端必须带 "
+               "Authorization: Bearer <密钥> 或 x-api-key。"
+               "给同事的密钥用 ravo-cli team setup 生成；"
+               "配置文件里的 gateway_client_api_key 能管理 RAVO，不要给别人\n",
+               config.bind_host());
 }
 
 void tell_how_to_browse(const std::string& address) {
@@ -74,17 +68,14 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
 
-    std::string old_key;
     const auto config = app::edit_gateway_access(**runtime, [&](settings::AppConfig& config) {
-        old_key = config.gateway_client_api_key;
         if (arguments.host) config.host = *arguments.host;
         if (arguments.port) config.port = *arguments.port;
         if (arguments.lan) config.allow_lan_access = true;
         return core::Result<void>();
     });
     if (!config) return config.error();
-    if ((*config)->binds_non_loopback())
-        tell_how_to_connect(**config, (*config)->gateway_client_api_key != old_key);
+    if ((*config)->binds_non_loopback()) tell_how_to_connect(**config);
 
     const auto pruning = platform::keep_logs_pruned(
         (*runtime)->config_store->paths().log_file,

@@ -2,6 +2,7 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include "app/client_keys.hpp"
 #include "app/gateway_settings.hpp"
 #include "cli/commands.hpp"
 #include "cli/program.hpp"
@@ -14,15 +15,15 @@ namespace {
 
 namespace fs = std::filesystem;
 
-void print_client_setup(const std::string& host, std::uint16_t port) {
+void print_client_setup(const std::string& host, std::uint16_t port, const std::string& key) {
     const std::string base = fmt::format("http://{}:{}", host, port);
     print("");
     print("# 内网地址 {} — Claude Code", base);
     print("export ANTHROPIC_BASE_URL={}", base);
-    print("export ANTHROPIC_AUTH_TOKEN=<KEY>");
+    print("export ANTHROPIC_AUTH_TOKEN={}", key);
     print("# 内网地址 {}/v1 — Codex / OpenAI 兼容", base);
     print("export OPENAI_BASE_URL={}/v1", base);
-    print("export OPENAI_API_KEY=<KEY>");
+    print("export OPENAI_API_KEY={}", key);
 }
 
 // Escapes "%", because systemd replaces "%n" and similar texts.
@@ -46,28 +47,27 @@ core::Result<void> team_setup(const TeamSetup& arguments, Program& program) {
     if (arguments.port == 0) return core::Error{"端口不能为 0"};
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
-    std::string old_key;
     const auto saved = app::edit_gateway_access(**runtime, [&](settings::AppConfig& config) {
-        old_key = config.gateway_client_api_key;
         config.port = arguments.port.value_or(config.port);
         config.allow_lan_access = true;
         return core::Result<void>();
     });
     if (!saved) return saved.error();
     const settings::AppConfig& config = **saved;
+    const auto invited = app::invite_colleague(**runtime);
+    if (!invited) return invited.error();
+    const policy::ClientKey& key = invited->record;
 
     print("=== RAVO 企业内网部署 ===");
     print("配置文件: {}", (*runtime)->config_store->paths().config_file.string());
-    if (config.gateway_client_api_key == old_key) {
-        print("复用已有客户端密钥: {}", core::mask_secret(old_key));
-    } else {
-        print("已自动生成强客户端密钥（请妥善保存，分发给内网员工）：");
-        print("  gateway_client_api_key = {}", config.gateway_client_api_key);
-    }
     print("");
-    print("员工端接入（内网每台机器执行，把 <KEY> 换成上面的 gateway_client_api_key）：");
-    for (const auto& host : platform::lan_ipv4_addrs()) print_client_setup(host, config.port);
-    print_client_setup("127.0.0.1", config.port);
+    print("员工端接入（在员工的机器上执行）：");
+    for (const auto& host : platform::lan_ipv4_addrs())
+        print_client_setup(host, config.port, key.key);
+    print_client_setup("127.0.0.1", config.port, key.key);
+    print("");
+    print("这把密钥在「访问密钥」里叫「{}」，只能向模型提问，随时可以停用。", key.name);
+    print("有人用过它以后，再运行本命令，会给下一位员工一把新的。");
     print("");
     print("启动网关（本机）：ravo-cli serve --lan");
     print("或安装为系统服务常驻：ravo-cli team service");

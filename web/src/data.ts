@@ -5,6 +5,7 @@ import { caller, inWindow, invoke, keepLogin, offers, type Takes } from "./invok
 import { onEvent } from "./events";
 import { whatIsWrong } from "./health";
 import { Latest, type Question } from "./latest";
+import { copyText } from "./parts/Copy";
 import { toast } from "./parts/Toast";
 
 export const status = new Latest("get_status");
@@ -58,6 +59,22 @@ export async function changeSettings(input: Takes<"update_gateway_settings">[0][
     if (now.gateway_client_api_key !== before) await keepLogin(now.gateway_client_api_key);
     config.tell(now);
 }
+
+export async function shareGateway(allowLanAccess: boolean) {
+    await changeSettings({ allowLanAccess });
+    // When the gateway is shared, every client needs a key, and the gateway replaces the built-in
+    // key.
+    if (allowLanAccess) tellAgentsMoved("同事也能用了");
+    gatewayState.ask();
+    await lanShare.ask();
+}
+
+/** Copies what a colleague needs. Without the network, that is only the key. */
+export const copyInvitation = ({ name, key }: { name: string; key: string }) =>
+    copyText(
+        [lanShare.value?.copy_text, `API Key: ${key}`].filter(Boolean).join("\n"),
+        `给「${name}」的地址和密钥已复制`,
+    );
 
 /** Shows `text`, and asks to restart open agents: they still use the old address or key. */
 export function tellAgentsMoved(text: string) {
