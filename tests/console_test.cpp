@@ -56,6 +56,21 @@ struct ProgramConsole : testing::Test {
     std::string token;
 };
 
+TEST_F(ProgramConsole, OpensToTheNetworkWithTheGateway) {
+    start({"--webui", "--webui-port", std::to_string(console_port)}, console_port);
+    const auto is_on_network = [&] {
+        try {
+            net::Wire::to(console_port, "127.0.0.2");
+            return true;
+        } catch (const std::exception&) {
+            return false;
+        }
+    };
+    EXPECT_FALSE(is_on_network());
+    ravo_cli.run({"team", "setup"});
+    EXPECT_TRUE(net::eventually(is_on_network));
+}
+
 TEST_F(ProgramConsole, RulesGatewaysInOtherProcesses) {
     start({}, port);
     start({"--webui", "--webui-port", std::to_string(console_port)}, console_port);

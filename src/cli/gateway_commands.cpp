@@ -35,6 +35,22 @@ void tell_how_to_browse(const std::string& address) {
     print("  登录密码：gateway_client_api_key（见配置文件）");
 }
 
+// The console of `serve --webui` is open as long as the program runs, whatever the settings say. It
+// only follows them to the network and back.
+class OpenConsole : public app::ConsoleListener {
+public:
+    OpenConsole(const commands::Context& context, std::uint16_t port)
+        : console_(context), port_(port) {}
+
+    core::Result<std::string> open() { return console_.start(port_); }
+    core::Result<std::string> start(std::uint16_t) override { return open(); }
+    void stop() override { (void)open(); }
+
+private:
+    webui::Console console_;
+    const std::uint16_t port_;
+};
+
 // They wait for minutes before they tell that nothing answers.
 void warn_of_agents_left(const app::AppRuntime& runtime) {
     std::vector<std::string> names;
@@ -86,15 +102,17 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     const auto address = (*runtime)->gateway().start();
     if (!address) return address.error();
     print("RAVO gateway listening on {}", *address);
-    const auto following = app::keep_following_settings(**runtime);
 
-    std::optional<webui::Console> console;
+    std::optional<OpenConsole> console;
     if (arguments.webui) {
-        console.emplace(commands::Context{**runtime, no_windows});
-        const auto bound = console->start(arguments.webui_port.value_or((*config)->webui_port));
+        console.emplace(commands::Context{**runtime, no_windows},
+                        arguments.webui_port.value_or((*config)->webui_port));
+        const auto bound = console->open();
         if (!bound) return bound.error();
         tell_how_to_browse(*bound);
+        (*runtime)->console = &*console;
     }
+    const auto following = app::keep_following_settings(**runtime);
     stop.wait();
     core::FileLock::end_waits();
     (*runtime)->gateway().stop();
