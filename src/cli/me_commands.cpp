@@ -18,14 +18,6 @@ namespace fs = std::filesystem;
 using assistant::LoopNotice, assistant::MeStep, assistant::MeView;
 using core::Result;
 
-// Removes control characters from each line. A model may repeat the text of a stranger, and a
-// terminal would obey them.
-std::string printable_lines(std::string_view text) {
-    std::vector<std::string> lines;
-    for (const auto line : core::split(text, '\n')) lines.push_back(core::printable(line));
-    return core::join(lines, "\n");
-}
-
 // Shows on standard error what the assistant is doing.
 class TerminalProgress : public assistant::ProgressSink {
 public:

@@ -2,6 +2,7 @@
 
 #include "cli/commands.hpp"
 #include "core/log.hpp"
+#include "core/text.hpp"
 #include "platform/logging.hpp"
 #include "platform/spawn.hpp"
 
@@ -25,10 +26,16 @@ void report(const core::Error& error) {
     std::string text = "Error: " + error.message + "\n";
     if (!error.causes.empty()) text += "\nCaused by:\n";
     for (const auto& cause : error.causes) text += "    " + cause + "\n";
-    std::fputs(text.c_str(), stderr);
+    std::fputs(printable_lines(text).c_str(), stderr);
 }
 
 }  // namespace
+
+std::string printable_lines(std::string_view text) {
+    std::vector<std::string> lines;
+    for (const auto line : core::split(text, '\n')) lines.push_back(core::printable(line));
+    return core::join(lines, "\n");
+}
 
 int run_program(std::string_view program_name, const std::vector<std::string_view>& words,
                 core::Environment environment) {

@@ -23,6 +23,10 @@ void print(fmt::format_string<Values...> format, Values&&... values) {
     std::fflush(stdout);
 }
 
+// Removes control characters from each line. A text may come from a stranger, and a terminal would
+// obey them.
+std::string printable_lines(std::string_view text);
+
 // Runs the command in `words`. Returns the exit status of the program.
 int run_program(std::string_view program_name, const std::vector<std::string_view>& words,
                 core::Environment environment);
