@@ -17,12 +17,15 @@ export const lanShare = new Latest("get_lan_share_info");
 export const localAccess = new Latest("get_local_access_info");
 /** With this name, the gateway chooses the model. */
 export const anyModel = computed(() => localAccess.value?.entries[0]?.modelId);
-/** The gateway's address for programs of this user. At another machine, the address that led him to
- * this page also leads to the gateway. */
-export const addressHere = computed(() => {
-    const { lanHost, port } = localAccess.value ?? {};
-    return port && `http://${caller ? location.hostname : lanHost}:${port}`;
-});
+/** Returns an address of the gateway for another machine. What led to this page leads there, too. */
+const fromHere = (url: string) =>
+    caller ? url.replace(/\/\/[^:/]+/, `//${location.hostname}`) : url;
+/** The gateway's address for programs of this user. */
+export const addressHere = computed(
+    () =>
+        localAccess.value &&
+        fromHere(`http://${localAccess.value.lanHost}:${localAccess.value.port}`),
+);
 export const overlay = new Latest("get_overlay_config");
 
 /** A browser can't ask for the status, but it knows whether the gateway answers. */
@@ -31,7 +34,7 @@ export const gatewayState: Question = inWindow ? status : access;
 export const gateway = computed(() => {
     if (status.value) return { running: status.value.running, url: status.value.listen_url };
     if (access.value)
-        return { running: access.value.gateway_reachable, url: access.value.listen_url };
+        return { running: access.value.gateway_reachable, url: fromHere(access.value.listen_url) };
     return undefined;
 });
 
