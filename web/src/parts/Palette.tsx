@@ -3,6 +3,7 @@
 import { signal } from "@preact/signals";
 import { useLayoutEffect, useId, useRef, useState } from "preact/hooks";
 import { leadsSomewhere, makeCurrent, profiles, providers, usable } from "../data";
+import { offers } from "../invoke";
 import { places } from "../places";
 import { goTo, path } from "../route";
 import { Failures, useAct } from "./act";
@@ -29,7 +30,8 @@ function entries(): Entry[] {
             act: to(tab.href),
         })),
     );
-    for (const model of providers.value?.filter(leadsSomewhere) ?? []) {
+    const models = offers("set_active_provider") ? providers.value : [];
+    for (const model of models?.filter(leadsSomewhere) ?? []) {
         const { id, name } = model;
         all.push({ icon: "layers", name, where: "模型配置", act: to(path("models", "list", id)) });
         if (usable.value.includes(model))

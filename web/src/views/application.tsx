@@ -36,7 +36,7 @@ export function ApplicationSettings() {
                     />
                 </Setting>
             </Group>
-            {now && (
+            {now && offers("set_auto_takeover") && (
                 <Group title="启动和关闭">
                     {offers("set_autostart") && (
                         <SwitchSetting
