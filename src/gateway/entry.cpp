@@ -281,8 +281,8 @@ bool is_colleague(const Admission& admission, const net::Request& request) {
     const auto& key = admission.client.key;
     if (key && *key != settings::default_gateway_client_api_key())
         return !is_own_key(*key, *admission.config);
-    return !request.peer ||
-           !request.peer->is_ours();  // every user of this machine comes in without a key
+    // Every user of this machine may come in without a key.
+    return !request.peer || !request.peer->is_ours();
 }
 
 std::string new_request_id(core::UtcTime now) {

@@ -11,7 +11,8 @@
 namespace ravo::gateway {
 
 inline constexpr std::string_view kRefusedText = "网关 API Key 无效或未提供";
-inline constexpr std::string_view kOnlyQuestionsText = "这把密钥只能向模型提问";
+inline constexpr std::string_view kOnlyQuestionsText =
+    "这里只能向模型提问，别的请求要用网关自己的密钥";
 
 // Takes OpenAI-compatible requests with any path.
 net::Task<net::Response> enter_openai(GatewayState& state, net::Request request);
