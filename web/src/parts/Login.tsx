@@ -5,7 +5,8 @@ import * as css from "./Login.module.css";
 import { Mascot } from "./Mascot";
 
 const wrongKey =
-    "密钥不对。它是配置文件里的 gateway_client_api_key，也在电脑窗口的「接管 → 访问密钥」里。";
+    "密钥不对。它是配置文件里的 gateway_client_api_key，也在电脑窗口的「接管 → 访问密钥」里。" +
+    "别人的 RAVO，就用他发给你的那把。";
 
 export function Login() {
     const [key, type] = useState("");
