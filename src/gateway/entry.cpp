@@ -169,41 +169,68 @@ net::Task<Reply> serve(ProxyRequest request) {
     co_return std::move(*answer);
 }
 
-net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand errand,
-                               std::string path) {
-    const ClientProtocol protocol = errand.protocol;
-    Admission admission = admit(state, request);
-    const std::string id = new_request_id(state.clock.utc());
-    const std::string client = admission.client.name;
-    const bool for_messages = protocol == ClientProtocol::Messages;
+net::Response error_for(ClientProtocol protocol, int status, std::string_view text) {
+    return protocol == ClientProtocol::Messages ? protocol::messages_error(status, text)
+                                                : protocol::json_error(status, text);
+}
+
+// Refuses a client that may not use the gateway, or not for this, and a request that this gateway
+// has sent itself.
+std::optional<net::Response> refuse(GatewayState& state, const net::Request& request,
+                                    const Admission& admission, ClientProtocol protocol,
+                                    const std::string& path, const std::string& id) {
+    const Client& client = admission.client;
+    const auto log_denied = [&](std::string_view reason) {
+        log::warning(
+            "inbound request denied",
+            {{"request_id", id}, {"client", client.name}, {"path", path}, {"reason", reason}});
+    };
     if (!admission.admitted) {
         if (const auto left_out = state.refusals.tell(state.clock.steady())) {
-            log::warning("inbound request denied", {{"request_id", id},
-                                                    {"client", client},
-                                                    {"path", path},
-                                                    {"reason", "invalid gateway api key"}});
+            log_denied("invalid gateway api key");
             if (*left_out > 0) log::warning("others were denied before", {{"count", *left_out}});
         }
         // The owner sees that a program of this machine has a wrong key, but no strangers.
-        if (admission.client.local) count_unserved(state, admission.client, path);
-        co_return for_messages ? protocol::messages_error(401, kRefusedText)
-                               : protocol::json_error(401, kRefusedText);
+        if (client.local) count_unserved(state, client, path);
+        return error_for(protocol, 401, kRefusedText);
     }
     if (!asks_model(request.method, path) && is_colleague(admission, request)) {
-        log::warning("inbound request denied", {{"request_id", id},
-                                                {"client", client},
-                                                {"path", path},
-                                                {"reason", "not a question to a model"}});
-        co_return protocol::json_error(403, kOnlyQuestionsText);
+        log_denied("not a question to a model");
+        return protocol::json_error(403, kOnlyQuestionsText);
     }
     if (has_been_here(state, request.headers)) {
         constexpr std::string_view kText = "请求转了一圈又回到这个网关，请检查服务商的 Base URL";
-        log::warning(kText, {{"request_id", id}, {"client", client}, {"path", path}});
-        count_unserved(state, admission.client, path);
-        co_return for_messages ? protocol::messages_error(508, kText)
-                               : protocol::json_error(508, kText);
+        log::warning(kText, {{"request_id", id}, {"client", client.name}, {"path", path}});
+        count_unserved(state, client, path);
+        return error_for(protocol, 508, kText);
     }
+    return std::nullopt;
+}
+
+// Answers a question to a model, with a notice if no model does.
+net::Task<net::Response> converse(ProxyRequest request) {
+    const bool is_responses = request.protocol == ClientProtocol::Responses;
+    if (is_responses)
+        if (auto refusal = refuse_unknown_answers(request)) co_return std::move(*refusal);
+    const AnswerForm form = request.wants_stream ? AnswerForm::Stream : AnswerForm::Json;
+    const auto early_words = request.early_words = std::make_shared<EarlyWords>();
+    if (is_responses && request.wants_stream)
+        request.streamed_response =
+            std::make_shared<StreamedResponse>(request.model, request.state.clock, early_words);
+    auto answer = answer_in_time(serve(std::move(request)), form, early_words);
+    co_return co_await answer;
+}
+
+net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand errand,
+                               std::string path) {
+    const ClientProtocol protocol = errand.protocol;
+    const bool for_messages = protocol == ClientProtocol::Messages;
+    Admission admission = admit(state, request);
+    const std::string id = new_request_id(state.clock.utc());
+    if (auto refusal = refuse(state, request, admission, protocol, path, id))
+        co_return std::move(*refusal);
     count_client(state, admission.client, id);
+    const std::string client = admission.client.name;
     const std::string request_id = admission.client.key ? id : "-";
     log::info(
         for_messages ? "inbound anthropic messages request" : "inbound openai-compatible request",
@@ -222,16 +249,16 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
                                : protocol::json_error(502, error);
     }
 
-    const auto& config = admission.config;
     protocol::RequestBody body(std::move(*text));
     if (errand.is_conversation && !body.is_json())
         log::warning("请求体不是合法 JSON",
                      {{"request_id", request_id}, {"path", path}, {"error", body.why_no_json()}});
     if (for_messages && core::as_object(core::find(&body.json(), "thread")))
         co_return protocol::threads_unsupported_error();
-    const bool with_rules = apply_workspace_rules(body, *config, protocol, request.headers);
+    const bool with_rules =
+        apply_workspace_rules(body, *admission.config, protocol, request.headers);
     ProxyRequest proxied{.state = state,
-                         .config = config,
+                         .config = admission.config,
                          .protocol = protocol,
                          .method = std::move(request.method),
                          .path = std::move(path),
@@ -243,19 +270,8 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
                          .workspace_rules = with_rules,
                          .asks_for_summary = errand.asks_for_summary};
     prepare(proxied);
-    if (!errand.is_conversation) {
-        auto answer = co_await relay(proxied);
-        answer.body = std::make_unique<CountedBody>(std::move(answer.body), std::move(in_flight));
-        co_return answer;
-    }
-    if (protocol == ClientProtocol::Responses)
-        if (auto refusal = refuse_unknown_answers(proxied)) co_return std::move(*refusal);
-    const AnswerForm form = proxied.wants_stream ? AnswerForm::Stream : AnswerForm::Json;
-    const auto early_words = proxied.early_words = std::make_shared<EarlyWords>();
-    if (protocol == ClientProtocol::Responses && proxied.wants_stream)
-        proxied.streamed_response =
-            std::make_shared<StreamedResponse>(proxied.model, state.clock, early_words);
-    auto response = co_await answer_in_time(serve(std::move(proxied)), form, early_words);
+    auto answer = errand.is_conversation ? converse(std::move(proxied)) : relay(proxied);
+    auto response = co_await answer;
     response.body = std::make_unique<CountedBody>(std::move(response.body), std::move(in_flight));
     co_return response;
 }
