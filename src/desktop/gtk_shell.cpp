@@ -88,6 +88,18 @@ Result<windowing::Frame> GtkShell::frame(Window window) {
     return ask_main_thread(look).value_or(ending());
 }
 
+std::optional<windowing::MainWindow> GtkShell::main_window() {
+    auto look = [this] {
+        const PageWindow* main = find(Window::Main);
+        return main ? main->as_main_window(seat_) : std::nullopt;
+    };
+    return ask_main_thread(look).value_or(std::nullopt);
+}
+
+void GtkShell::set_seat(windowing::Frame seat) {
+    on_main_thread([this, seat] { seat_ = seat; });
+}
+
 Result<windowing::Monitors> GtkShell::monitors() {
     auto monitors = ask_main_thread(list_monitors);
     if (!monitors) return ending();
@@ -147,6 +159,10 @@ Result<void> GtkShell::take_clicks_in(Window window, std::vector<windowing::Fram
         window, [places = std::move(places)](PageWindow& found) { found.take_clicks_in(places); });
 }
 
+Result<void> GtkShell::pass_clicks(Window window, bool passes) {
+    return change(window, [=](PageWindow& found) { found.pass_clicks(passes); });
+}
+
 Result<void> GtkShell::start_drag(Window window) {
     auto start = [this, window]() -> Result<void> {
         PageWindow* found = find(window);
@@ -187,7 +203,39 @@ PageWindow& GtkShell::create(Window window) {
     auto& created = windows_[window];
     created = std::make_unique<PageWindow>(pages_.get(), window, context_, find(Window::Main));
     if (window == Window::PetMenu) close_when_left(*this, *created);
+    if (window == Window::Main) watch_for_mascot(GTK_WIDGET(created->window()));
     return *created;
+}
+
+void GtkShell::watch_for_mascot(GtkWidget* main) {
+    const auto on_move = [](GtkWidget*, GdkEvent*, GtkShell* self) -> gboolean {
+        self->let_mascot_step_aside();
+        return FALSE;
+    };
+    const auto on_state = [](GtkWidget*, GdkEventWindowState* event, GtkShell* self) -> gboolean {
+        if (event->changed_mask & kNotVisible) self->let_mascot_step_aside();
+        return FALSE;
+    };
+    const auto on_monitors = [](GdkScreen*, GtkShell* self) { self->let_mascot_step_aside(); };
+    g_signal_connect(main, "configure-event", G_CALLBACK(+on_move), this);
+    g_signal_connect(main, "window-state-event", G_CALLBACK(+on_state), this);
+    g_signal_connect(gtk_widget_get_screen(main), "monitors-changed", G_CALLBACK(+on_monitors),
+                     this);
+}
+
+void GtkShell::let_mascot_step_aside() {
+    constexpr guint kPauseMs = 200;
+    if (std::exchange(stepping_aside_, true)) return;
+    const auto step_aside = [](void* data) -> gboolean {
+        auto& self = *static_cast<GtkShell*>(data);
+        self.stepping_aside_ = false;
+        self.context_.runtime.loops().start([context = self.context_]() -> net::Task<void> {
+            co_await net::run_blocking(
+                [context] { (void)windowing::step_aside(context.runtime, context.shell); });
+        });
+        return G_SOURCE_REMOVE;
+    };
+    g_timeout_add(kPauseMs, step_aside, this);
 }
 
 }  // namespace ravo::desktop

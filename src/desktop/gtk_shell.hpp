@@ -17,6 +17,8 @@ public:
     void emit(std::string_view event, json::value payload = nullptr) override;
     bool is_open(windowing::Window window) override;
     core::Result<windowing::Frame> frame(windowing::Window window) override;
+    std::optional<windowing::MainWindow> main_window() override;
+    void set_seat(windowing::Frame seat) override;
     core::Result<windowing::Monitors> monitors() override;
     core::Result<windowing::Point> pointer() override;
     core::Result<void> open(windowing::Window window, double width, double height,
@@ -26,6 +28,7 @@ public:
     core::Result<void> take_clicks(windowing::Window window, bool taken) override;
     core::Result<void> take_clicks_in(windowing::Window window,
                                       std::vector<windowing::Frame> places) override;
+    core::Result<void> pass_clicks(windowing::Window window, bool passes) override;
     core::Result<void> start_drag(windowing::Window window) override;
     core::Result<void> close(windowing::Window window) override;
     void activate_window(windowing::Window window) override;
@@ -38,11 +41,17 @@ public:
 private:
     // Calls `work` with the window. Fails when the window isn't open.
     core::Result<void> change(windowing::Window window, std::function<void(PageWindow&)> work);
+    // Lets the mascot step aside whenever the main window or the monitors have changed.
+    void watch_for_mascot(GtkWidget* main);
+    // Does it a moment later, because a window that is being dragged changes many times.
+    void let_mascot_step_aside();
 
     const commands::Context context_;
     const std::function<void()> quit_;
     const Object<WebKitWebContext> pages_;
     std::map<windowing::Window, std::unique_ptr<PageWindow>> windows_;
+    windowing::Frame seat_;
+    bool stepping_aside_ = false;
 };
 
 }  // namespace ravo::desktop

@@ -164,6 +164,23 @@ windowing::Frame PageWindow::frame() const {
     return {{x * factor, y * factor}, {width * factor, height * factor}};
 }
 
+std::optional<windowing::MainWindow> PageWindow::as_main_window(
+    const windowing::Frame& seat) const {
+    GdkWindow* shown = gtk_widget_get_window(window_);
+    if (!shown || gdk_window_get_state(shown) & kNotVisible) return std::nullopt;
+    const int factor = scale();
+    const auto physical = [factor](int x, int y, int width, int height) {
+        return windowing::Frame{{x * factor, y * factor}, {width * factor, height * factor}};
+    };
+    GdkRectangle outer;
+    gdk_window_get_frame_extents(shown, &outer);
+    int x = 0, y = 0;
+    gdk_window_get_origin(shown, &x, &y);
+    return windowing::MainWindow{
+        physical(outer.x, outer.y, outer.width, outer.height),
+        physical(x + seat.at.x, y + seat.at.y, seat.size.width, seat.size.height)};
+}
+
 void PageWindow::resize(double width, double height) {
     const int w = static_cast<int>(std::lround(width)), h = static_cast<int>(std::lround(height));
     if (!framed_) {  // only the program may change its size
@@ -181,18 +198,30 @@ void PageWindow::move(windowing::Point at) {
 }
 
 void PageWindow::take_clicks(bool taken) {
-    if (taken)
-        gtk_widget_input_shape_combine_region(window_, nullptr);
-    else
-        take_clicks_in({});
+    takes_clicks_in_.reset();
+    if (!taken) takes_clicks_in_.emplace();
+    choose_clicks();
 }
 
 void PageWindow::take_clicks_in(const std::vector<windowing::Frame>& places) {
+    takes_clicks_in_ = places;
+    choose_clicks();
+}
+
+void PageWindow::pass_clicks(bool passes) {
+    passes_clicks_ = passes;
+    choose_clicks();
+}
+
+void PageWindow::choose_clicks() {
+    if (!passes_clicks_ && !takes_clicks_in_)
+        return gtk_widget_input_shape_combine_region(window_, nullptr);
     cairo_region_t* region = cairo_region_create();
-    for (const auto& [at, size] : places) {
-        const cairo_rectangle_int_t place{at.x, at.y, size.width, size.height};
-        cairo_region_union_rectangle(region, &place);
-    }
+    if (!passes_clicks_)
+        for (const auto& [at, size] : *takes_clicks_in_) {
+            const cairo_rectangle_int_t place{at.x, at.y, size.width, size.height};
+            cairo_region_union_rectangle(region, &place);
+        }
     gtk_widget_input_shape_combine_region(window_, region);
     cairo_region_destroy(region);
 }

@@ -12,6 +12,9 @@
 
 namespace ravo::desktop {
 
+// The states of a window that is hidden or minimised.
+constexpr int kNotVisible = GDK_WINDOW_STATE_WITHDRAWN | GDK_WINDOW_STATE_ICONIFIED;
+
 class PageWindow {
 public:
     // Sizes and places are as in windowing/shell.hpp. Only the main window has a frame. The other
@@ -26,12 +29,17 @@ public:
     WebKitWebView* view() const { return view_; }
 
     windowing::Frame frame() const;
+    // Returns nothing while the window is hidden or minimised. `seat` is in logical pixels from the
+    // corner of the page.
+    std::optional<windowing::MainWindow> as_main_window(const windowing::Frame& seat) const;
     int scale() const { return gtk_widget_get_scale_factor(window_); }
     void resize(double width, double height);
     void move(windowing::Point at);
     void take_clicks(bool taken);
     // Takes clicks only in these places, which are in logical pixels.
     void take_clicks_in(const std::vector<windowing::Frame>& places);
+    // While `passes` is true, takes no clicks at all.
+    void pass_clicks(bool passes);
     // Returns false when no mouse button is pressed on the page. The page gets an event when the
     // window is dropped.
     bool start_drag();
@@ -41,6 +49,8 @@ public:
 private:
     // The page's process can crash, or the system can end it when memory is short.
     void open_page_again();
+
+    void choose_clicks();
 
     GtkWidget* window_;
     WebKitWebView* view_;
@@ -53,7 +63,9 @@ private:
         int x = 0, y = 0;
         guint32 time = 0;
     } press_;
-    std::optional<PointerWatch> watch_;  // only for the mascot's window
+    std::optional<std::vector<windowing::Frame>> takes_clicks_in_;  // unset: everywhere
+    bool passes_clicks_ = false;
+    std::optional<PointerWatch> watch_;          // only for the mascot's window
 };
 
 }  // namespace ravo::desktop

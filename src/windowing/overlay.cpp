@@ -22,6 +22,11 @@ Result<Frame> overlay_frame(Shell& shell) {
     return frame;
 }
 
+Result<Frame> frame_of(const std::vector<std::int32_t>& box) {
+    if (box.size() != 4) return core::Error{"位置要由 [左, 上, 宽, 高] 组成"};
+    return Frame{{box[0], box[1]}, {box[2], box[3]}};
+}
+
 Result<Monitors> monitors_of(Shell& shell) {
     auto monitors = shell.monitors();
     if (!monitors) return failed("读取显示器列表失败", monitors.error());
@@ -67,7 +72,7 @@ Result<void> change_overlay(app::AppRuntime& runtime, Shell& shell, const Change
         });
     if (!saved) return saved.error();
     announce(shell, (*saved)->overlay);
-    return {};
+    return step_aside(runtime, shell);
 }
 
 Result<settings::ConfigSnapshot> store_place(app::AppRuntime& runtime, Point place) {
@@ -89,7 +94,7 @@ Result<void> apply_overlay(Shell& shell, OverlayConfig& settings) {
     }
     const auto monitors = monitors_of(shell);
     if (!monitors) return monitors.error();
-    const Point place = overlay_place(*monitors, settings);
+    const Point place = overlay_place(*monitors, settings).at;
     const bool moved = place != Point{settings.x, settings.y};
     const auto applied =
         open ? adapt_overlay(shell, settings, place, moved) : open_overlay(shell, settings, place);
@@ -104,8 +109,24 @@ Result<void> restore_overlay(app::AppRuntime& runtime, Shell& shell) {
     const Point stored{settings.x, settings.y};
     if (auto applied = apply_overlay(shell, settings); !applied) return applied;
     const Point stands{settings.x, settings.y};
-    if (stands == stored) return {};
-    if (const auto saved = store_place(runtime, stands); !saved) return saved.error();
+    if (stands != stored)
+        if (const auto saved = store_place(runtime, stands); !saved) return saved.error();
+    return step_aside(runtime, shell);
+}
+
+Result<void> step_aside(app::AppRuntime& runtime, Shell& shell) {
+    if (!shell.is_open(Window::Overlay)) return {};
+    const auto monitors = monitors_of(shell);
+    if (!monitors) return monitors.error();
+    // The user may have left him half outside the monitor.
+    const Frame left = overlay_place(*monitors, get_overlay_config(runtime), Visible::Middle);
+    const auto main = shell.main_window();
+    const auto place = main ? place_beside(*monitors, left, *main) : left.at;
+    if (auto moved = shell.move(Window::Overlay, place.value_or(left.at)); !moved)
+        return failed("移动悬浮窗失败", moved.error());
+    // A mascot that is too large for the place beside the window leaves it its clicks.
+    if (auto set = shell.pass_clicks(Window::Overlay, !place); !set)
+        return failed("设置鼠标穿透失败", set.error());
     return {};
 }
 
@@ -148,6 +169,7 @@ Result<Place> pet_finish_drag(app::AppRuntime& runtime, Shell& shell, bool snap)
     const auto saved = store_place(runtime, place);
     if (!saved) return saved.error();
     announce(shell, (*saved)->overlay);
+    if (auto aside = step_aside(runtime, shell); !aside) return aside.error();
     return Place{place.x, place.y};
 }
 
@@ -156,7 +178,10 @@ Result<Place> pet_roam_to(Shell& shell, std::int32_t x, std::int32_t y) {
     if (!frame) return frame.error();
     const auto monitors = monitors_of(shell);
     if (!monitors) return monitors.error();
-    const Point place = roamed(*monitors, *frame, {x, y});
+    Point place = roamed(*monitors, *frame, {x, y});
+    if (const auto main = shell.main_window();
+        main && place_beside(*monitors, {place, frame->size}, *main) != place)
+        place = frame->at;
     if (place != frame->at)
         if (auto moved = shell.move(Window::Overlay, place); !moved)
             return failed("移动悬浮窗失败", moved.error());
@@ -182,12 +207,21 @@ Result<void> pet_set_outline(Shell& shell, const std::vector<std::vector<std::in
     if (!shell.is_open(Window::Overlay)) return core::Error{kNoOverlay};
     std::vector<Frame> places;
     for (const auto& box : boxes) {
-        if (box.size() != 4) return core::Error{"轮廓要由 [左, 上, 宽, 高] 组成"};
-        places.push_back({{box[0], box[1]}, {box[2], box[3]}});
+        const auto place = frame_of(box);
+        if (!place) return place.error();
+        places.push_back(*place);
     }
     if (auto set = shell.take_clicks_in(Window::Overlay, std::move(places)); !set)
         return failed("设置鼠标穿透失败", set.error());
     return {};
+}
+
+Result<void> pet_set_seat(app::AppRuntime& runtime, Shell& shell,
+                          const std::vector<std::int32_t>& box) {
+    const auto seat = frame_of(box);
+    if (!seat) return seat.error();
+    shell.set_seat(*seat);
+    return step_aside(runtime, shell);
 }
 
 Result<void> pet_open_menu(Shell& shell) {

@@ -50,6 +50,29 @@ TEST_F(OverlayTest, StandsWhereItWasLeftAndComesBackFromALostMonitor) {
     EXPECT_EQ(stored().y, 66);
 }
 
+TEST_F(OverlayTest, KeepsOffTheMainWindowAndComesBack) {
+    shell.screens = {{{{0, 0}, {1280, 720}}, 1, true}};
+    ASSERT_TRUE(restore_overlay(runtime, shell));
+    const Point home{1066, 536};
+    EXPECT_EQ(place(), home);
+
+    shell.visible_main = {{{120, 0}, {1040, 700}}, {}};
+    ASSERT_TRUE(pet_set_seat(runtime, shell, {120, 340, 176, 320}));
+    const Point seat = place();
+    EXPECT_EQ(seat, (Point{131, 492}));
+    EXPECT_THAT(pet_roam_to(shell, seat.x - 6, seat.y).value(), ElementsAre(125, 492));
+    EXPECT_THAT(pet_roam_to(shell, seat.x + 6, seat.y).value(), ElementsAre(125, 492))
+        << "he would walk onto the page";
+    ASSERT_TRUE(patch(R"({"width":396,"height":336})"));
+    EXPECT_TRUE(shell.passes_clicks) << "no place is large enough";
+    ASSERT_TRUE(patch(R"({"width":198,"height":168})"));
+    EXPECT_FALSE(shell.passes_clicks);
+
+    shell.visible_main.reset();
+    ASSERT_TRUE(step_aside(runtime, shell));
+    EXPECT_EQ(place(), (Point{stored().x, stored().y}));
+}
+
 TEST_F(OverlayTest, ARefusedChangeLeavesWindowAndSettingsAlone) {
     ASSERT_TRUE(restore_overlay(runtime, shell));
     EXPECT_EQ(patch(R"({"opacity":0.05})").error().message, "立绘不透明度需在 0.1~1.0 之间");

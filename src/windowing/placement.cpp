@@ -56,32 +56,87 @@ std::int32_t kept_within(std::int32_t wanted, std::int32_t start, std::int32_t r
     return std::clamp(wanted, lowest, std::max(start + room - length - margin, lowest));
 }
 
+bool is_inside(const Frame& inner, const Frame& outer) {
+    return inner.at.x >= outer.at.x && inner.at.y >= outer.at.y && right(inner) <= right(outer) &&
+           bottom(inner) <= bottom(outer);
+}
+
+bool is_on_one_of(const Monitors& monitors, const Frame& frame) {
+    return std::ranges::any_of(
+        monitors, [&](const Monitor& monitor) { return is_inside(frame, monitor.area); });
+}
+
+bool are_apart(const Frame& one, const Frame& other) {
+    return right(one) <= other.at.x || right(other) <= one.at.x || bottom(one) <= other.at.y ||
+           bottom(other) <= one.at.y;
+}
+
+Frame moved(const Frame& frame, Point way) {
+    return {{frame.at.x + way.x, frame.at.y + way.y}, frame.size};
+}
+
+// The part of the window in which the mascot is drawn: a square in the middle of its lower edge.
+// The rest is transparent.
+Frame drawn_part(const Frame& overlay) {
+    const std::int32_t side = overlay.size.width * 2 / 3;
+    return {{overlay.at.x + (overlay.size.width - side) / 2,
+             static_cast<std::int32_t>(bottom(overlay)) - side},
+            {side, side}};
+}
+
 }  // namespace
 
 double scale_at_least(double scale, double lowest) {
     return scale >= lowest ? scale : lowest;
 }
 
-Point overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings) {
-    const auto size_on = [&](const Monitor& monitor) {
-        return Size{scaled(settings.width, scale_of(monitor)),
-                    scaled(settings.height, scale_of(monitor))};
+Frame overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
+                    Visible least) {
+    const auto size_at = [&](double scale) {
+        return Size{scaled(settings.width, scale), scaled(settings.height, scale)};
     };
     const Point stored{settings.x, settings.y};
-    const bool visible = std::ranges::any_of(monitors, [&](const Monitor& monitor) {
-        const Frame overlay{stored, size_on(monitor)};
-        return stored.x >= monitor.area.at.x && stored.y >= monitor.area.at.y &&
-               right(overlay) <= right(monitor.area) && bottom(overlay) <= bottom(monitor.area);
-    });
-    if (stored.x >= 0 && stored.y >= 0 && visible) return stored;
+    for (const Monitor& monitor : monitors) {
+        const Frame overlay{stored, size_at(scale_of(monitor))};
+        if (least == Visible::Middle
+                ? monitor_below({monitor}, overlay) != nullptr
+                : stored.x >= 0 && stored.y >= 0 && is_inside(overlay, monitor.area))
+            return overlay;
+    }
 
     const Monitor* monitor = primary(monitors);
-    if (!monitor) return {16, 16};
+    if (!monitor) return {{16, 16}, size_at(1)};
     const auto& [at, size] = monitor->area;
-    const Size overlay = size_on(*monitor);
+    const Size overlay = size_at(scale_of(*monitor));
     const std::int32_t margin = scaled(kMargin, scale_of(*monitor));
-    return {at.x + std::max(size.width - overlay.width - margin, margin),
-            at.y + std::max(size.height - overlay.height - margin, margin)};
+    return {{at.x + std::max(size.width - overlay.width - margin, margin),
+             at.y + std::max(size.height - overlay.height - margin, margin)},
+            overlay};
+}
+
+std::optional<Point> place_beside(const Monitors& monitors, const Frame& overlay,
+                                  const MainWindow& main) {
+    const auto& [window, seat] = main;
+    const Frame mascot = drawn_part(overlay);
+    const auto& [at, size] = mascot;
+    std::vector<Point> ways{
+        {0, 0},
+        {window.at.x - size.width - at.x, 0},
+        {window.at.x + window.size.width - at.x, 0},
+        {0, window.at.y - size.height - at.y},
+        {0, window.at.y + window.size.height - at.y},
+        {kept_within(at.x, seat.at.x, seat.size.width, size.width, 0) - at.x,
+         kept_within(at.y, seat.at.y, seat.size.height, size.height, 0) - at.y},
+    };
+    std::erase_if(ways, [&](Point way) {
+        const Frame there = moved(mascot, way);
+        const bool clear = are_apart(there, window) || is_inside(there, seat);
+        const bool stays = way == Point{};
+        return !clear || !(stays || is_on_one_of(monitors, moved(overlay, way)));
+    });
+    if (ways.empty()) return std::nullopt;
+    const auto length = [](Point way) { return std::hypot(way.x, way.y); };
+    return moved(overlay, *std::ranges::min_element(ways, {}, length)).at;
 }
 
 Point snapped(const Monitors& monitors, const Frame& overlay) {

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "settings/overlay.hpp"
@@ -34,9 +35,22 @@ using Monitors = std::vector<Monitor>;
 // Returns `lowest` when the scale is smaller or not a number.
 double scale_at_least(double scale, double lowest);
 
-// Returns the place from the settings if the mascot is visible there. Otherwise returns the lower
-// right corner of the primary monitor.
-Point overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings);
+// Returns the place from the settings if enough of the mascot is visible there. Otherwise returns
+// the lower right corner of the primary monitor.
+enum class Visible { All, Middle };
+Frame overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
+                    Visible least = Visible::All);
+
+// The main window, while it is visible.
+struct MainWindow {
+    Frame frame;  // with its title bar
+    Frame seat;   // the part of its page that stays empty, so that the mascot can sit there
+};
+// Returns the nearest place where the mascot covers nothing of the main window except the seat.
+// Returns nothing when the screen has no such place.
+std::optional<Point> place_beside(const Monitors& monitors, const Frame& overlay,
+                                  const MainWindow& main);
+
 // Returns the place after a drop: right beside an edge of the monitor if the mascot is near it.
 Point snapped(const Monitors& monitors, const Frame& overlay);
 // Returns the nearest place to `wanted` on the mascot's monitor.

@@ -34,7 +34,7 @@ TEST(Placement, TheMascotStandsWhereItStoodOrInTheCorner) {
         {"a tiny one", {{{{0, 0}, {100, 100}}, 0, true}}, {-1, -1}, {16, 16}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(overlay_place(c.monitors, overlay_at(c.stored.x, c.stored.y)), c.stands)
+        EXPECT_EQ(overlay_place(c.monitors, overlay_at(c.stored.x, c.stored.y)).at, c.stands)
             << c.name;
 }
 
@@ -58,6 +58,31 @@ TEST(Placement, RoamsOnItsOwnMonitor) {
     EXPECT_EQ(roamed(monitors, overlay, {3100, 510}), (Point{3100, 510}));
     EXPECT_EQ(roamed(monitors, overlay, {-90000, 90000}), (Point{2576, 896}));
     EXPECT_EQ(roamed({}, overlay, {0, 0}), overlay.at);
+}
+
+TEST(Placement, TheMascotStandsBesideTheMainWindowOrInItsSeat) {
+    const Monitors small{{{{0, 0}, {1280, 720}}, 1, true}};
+    const auto window_at = [](std::int32_t x) {
+        return MainWindow{{{x, 0}, {1040, 700}}, {{x, 340}, {176, 320}}};
+    };
+    const Point corner{1066, 536};
+    const struct {
+        const char* name;
+        std::int32_t window;
+        Point wanted;
+        std::int32_t size;
+        std::optional<Point> stands;
+    } cases[] = {
+        {"beside it already", 50, corner, 198, corner},
+        {"too little room beside it", 120, corner, 198, Point{131, 492}},
+        {"room at its left side", 230, {240, 50}, 198, Point{65, 50}},
+        {"half outside the screen", 50, {1180, 536}, 198, Point{1180, 536}},
+        {"too large for the seat", 120, {700, 100}, 400, std::nullopt},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(place_beside(small, {c.wanted, {c.size, c.size - 30}}, window_at(c.window)),
+                  c.stands)
+            << c.name;
 }
 
 TEST(Placement, TheMenuOpensOnTheScreen) {

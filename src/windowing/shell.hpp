@@ -24,6 +24,10 @@ public:
 
     virtual bool is_open(Window) { return false; }
     virtual core::Result<Frame> frame(Window) { return no_windows(); }
+    // Returns nothing while the main window is hidden or minimised.
+    virtual std::optional<MainWindow> main_window() { return std::nullopt; }
+    // Remembers the seat of MainWindow, in logical pixels from the corner of the page.
+    virtual void set_seat(Frame) {}
     virtual core::Result<Monitors> monitors() { return no_windows(); }
     virtual core::Result<Point> pointer() { return no_windows(); }
 
@@ -40,6 +44,8 @@ public:
     // Limits clicks to these parts of the window, in logical pixels from its corner. Clicks
     // elsewhere go to the window behind it.
     virtual core::Result<void> take_clicks_in(Window, std::vector<Frame>) { return no_windows(); }
+    // While `passes` is true, all clicks go to the window behind it.
+    virtual core::Result<void> pass_clicks(Window, bool /*passes*/) { return no_windows(); }
     // Lets the window follow the mouse pointer until the button is released.
     virtual core::Result<void> start_drag(Window) { return no_windows(); }
     virtual core::Result<void> close(Window) { return no_windows(); }

@@ -16,6 +16,10 @@ public:
     }
     bool is_open(Window window) override { return open_windows.contains(window); }
     core::Result<Frame> frame(Window window) override { return open_windows.at(window); }
+    std::optional<MainWindow> main_window() override { return visible_main; }
+    void set_seat(Frame seat) override {
+        if (visible_main) visible_main->seat = seat;
+    }
     core::Result<Monitors> monitors() override { return screens; }
     core::Result<Point> pointer() override { return pointer_at; }
     core::Result<void> open(Window window, double width, double height, Point at) override {
@@ -38,6 +42,10 @@ public:
         outlines[window] = std::move(places);
         return {};
     }
+    core::Result<void> pass_clicks(Window, bool passes) override {
+        passes_clicks = passes;
+        return {};
+    }
     core::Result<void> start_drag(Window) override { return {}; }
     core::Result<void> close(Window window) override {
         open_windows.erase(window);
@@ -49,8 +57,10 @@ public:
     Monitors screens{{{{0, 0}, {1920, 1080}}, 1, true}};
     Point pointer_at;
     std::map<Window, Frame> open_windows{{Window::Main, {{100, 100}, {1040, 730}}}};
+    std::optional<MainWindow> visible_main;
     std::map<Window, bool> clickable;
     std::map<Window, std::vector<Frame>> outlines;
+    bool passes_clicks = false;
     std::optional<Window> front;
     bool quitting = false;
     std::vector<std::string> events;

@@ -4,7 +4,7 @@ import { useEffect, useErrorBoundary, useRef } from "preact/hooks";
 import { drifts, failedTest, freeRoutes, profiles, providers, wrong } from "../data";
 import { destination } from "../destinations";
 import { useEvent } from "../events";
-import { isColleague, offers } from "../invoke";
+import { invoke, isColleague, offers } from "../invoke";
 import { useKeyboard } from "../keyboard";
 import { useFresh } from "../latest";
 import { places } from "../places";
@@ -41,6 +41,21 @@ function Place({ to, current }: { to: (typeof places)[number]; current: boolean 
             {needs && <LiveDot bare state={needs[0]} word={needs[1]} />}
         </a>
     );
+}
+
+/** The room that stays empty, so that 小ra can sit there and covers nothing. */
+function Seat() {
+    const room = useRef<HTMLDivElement>(null);
+    useEffect(() => {
+        if (!offers("pet_set_seat")) return;
+        const watch = new ResizeObserver(() => {
+            const { x, y, width, height } = room.current!.getBoundingClientRect();
+            invoke("pet_set_seat", { box: [x, y, width, height].map(Math.floor) });
+        });
+        watch.observe(room.current!);
+        return () => watch.disconnect();
+    }, []);
+    return <div ref={room} class={css.seat} />;
 }
 
 /** Shows an error instead of a view that has crashed. The rest of the page goes on working. */
@@ -96,6 +111,7 @@ export function Frame() {
                         <Place key={one.path} to={one} current={one === place} />
                     ))}
                 </nav>
+                <Seat />
                 <button type="button" class={css.jump} onClick={() => (palette.value = true)}>
                     跳转到…<kbd>Ctrl K</kbd>
                 </button>
