@@ -238,11 +238,16 @@ bool PageWindow::start_drag() {
 void PageWindow::activate() {
     gtk_window_deiconify(window());
     if (framed_) gtk_window_set_skip_taskbar_hint(window(), FALSE);
+    // Otherwise the desktop would choose a new place.
+    if (hidden_at_) gtk_window_move(window(), hidden_at_->x, hidden_at_->y);
+    hidden_at_.reset();
     gtk_widget_show_all(window_);
     gtk_window_present(window());
 }
 
 void PageWindow::hide() {
+    auto& [x, y] = hidden_at_.emplace();
+    gtk_window_get_position(window(), &x, &y);
     gtk_widget_hide(window_);
     gtk_window_set_skip_taskbar_hint(window(), TRUE);
 }

@@ -65,6 +65,7 @@ private:
     } press_;
     std::optional<std::vector<windowing::Frame>> takes_clicks_in_;  // unset: everywhere
     bool passes_clicks_ = false;
+    std::optional<windowing::Point> hidden_at_;  // in logical pixels
     std::optional<PointerWatch> watch_;          // only for the mascot's window
 };
 
