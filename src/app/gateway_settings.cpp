@@ -13,6 +13,7 @@
 #include "gateway/policy/error_hint.hpp"
 #include "gateway/policy/stores.hpp"
 #include "gateway/request/client.hpp"
+#include "net/server.hpp"
 
 namespace ravo::app {
 namespace {
@@ -66,6 +67,21 @@ struct Access {
     bool operator==(const Access&) const = default;
 };
 
+// Fails when the gateway can't have the new port. Then it stays where its agents find it.
+net::Task<Result<void>> check_new_port(AppRuntime& runtime, const AppConfig& wanted) {
+    const bool is_there = co_await runtime.is_reachable_at(wanted);
+    if (is_there) co_return Result<void>();
+    auto listen = [&loops = runtime.loops(), host = wanted.bind_host(), port = wanted.port] {
+        return net::Server::listen(loops, host, port, {});
+    };
+    const auto listening = co_await net::run_blocking(std::move(listen));
+    if (listening) co_return Result<void>();
+    const AppConfig now = co_await runtime.config_with_listen_port();
+    const std::string why =
+        policy::format_bind_error(wanted.bind_host(), wanted.port, listening.error());
+    co_return Error{fmt::format("{}。网关的端口还是 {}", why, now.port)};
+}
+
 net::Task<Result<void>> move_gateways(AppRuntime& runtime, bool new_address) {
     const auto failed = [](const Error& error) {
         core::log::warning("restart gateway after bind settings change failed",
@@ -93,6 +109,13 @@ net::Task<Result<void>> move_gateways(AppRuntime& runtime, bool new_address) {
 
 net::Task<Result<AppConfig>> update_gateway_settings(AppRuntime& runtime,
                                                      core::Changes<GatewaySettings> changes) {
+    AppConfig wanted = *runtime.config_store->config();
+    const std::uint16_t port = wanted.port;
+    if (auto applied = apply(changes, wanted); !applied) co_return applied.error();
+    if (wanted.port != port) {
+        const auto usable = co_await check_new_port(runtime, wanted);
+        if (!usable) co_return usable.error();
+    }
     struct Edited {
         Access before;
         AppConfig config;

@@ -132,6 +132,24 @@ TEST_F(GatewaySettingsChange, AGatewayOnAnotherPortIsLeftAloneByOtherChanges) {
     EXPECT_FALSE(log.has("RAVO gateway st"));
 }
 
+TEST_F(GatewaySettingsChange, ATakenPortLeavesTheGatewayWhereItsAgentsAre) {
+    ASSERT_TRUE(runtime.gateway().start());
+    const std::uint16_t port = store->config()->port;
+    const net::ScriptedUpstream taken;
+    for (const char* fallback : {"true", "false"}) {
+        ASSERT_EQ(update(fmt::format(R"({{"portFallbackEnabled":{}}})", fallback)), "");
+        EXPECT_THAT(update("port", taken.port()),
+                    testing::AllOf(StartsWith(fmt::format("端口 {} 已被占用", taken.port())),
+                                   testing::EndsWith(fmt::format("网关的端口还是 {}", port))));
+        EXPECT_EQ(store->config()->port, port);
+        EXPECT_EQ(net::ask(port, "GET", "/health").status(), 200);
+    }
+    // The user may also write the port into the file.
+    ASSERT_TRUE(store->edit_config([&](AppConfig& config) { config.port = taken.port(); }));
+    EXPECT_FALSE(runtime.gateway().follow_settings());
+    EXPECT_EQ(net::ask(port, "GET", "/health").status(), 200);
+}
+
 TEST_F(GatewaySettingsChange, ABusyGatewayOpensAndClosesToTheNetworkOnOnePort) {
     ASSERT_TRUE(runtime.gateway().start());
     const std::uint16_t port = store->config()->port;

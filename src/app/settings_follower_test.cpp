@@ -62,12 +62,16 @@ TEST_F(SettingsFollower, FollowsSettingsThatAnotherProgramChanges) {
     EXPECT_FALSE(answers(first_port));
     EXPECT_EQ(console.listens_on, program.config()->webui_port);
 
-    // While another program has the port, there is no gateway. Later the gateway comes back.
-    const net::ScriptedUpstream taken;
-    set([&](settings::AppConfig& config) { config.port = taken.port(); });
-    EXPECT_TRUE(net::eventually([&] { return !answers(port); }));
+    // While another program has the new port, the gateway stays where its agents are.
+    auto other = std::make_unique<net::ClosedPort>();
+    const std::uint16_t taken = other->port();
+    set([&](settings::AppConfig& config) { config.port = taken; });
+    EXPECT_TRUE(answers(port));
+    other.reset();
+    EXPECT_TRUE(agents_have(":" + std::to_string(taken) + "'"));
+    EXPECT_FALSE(answers(port));
     set([&](settings::AppConfig& config) { config.port = port; });
-    EXPECT_TRUE(net::eventually([&] { return answers(port); }));
+    EXPECT_TRUE(agents_have(":" + std::to_string(port) + "'"));
 
     program.runtime->gateway().stop();
     set([&](settings::AppConfig& config) {
