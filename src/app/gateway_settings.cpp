@@ -149,6 +149,19 @@ AppConfig get_config(AppRuntime& runtime) {
     return *runtime.config_store->config();
 }
 
+Result<void> check_settings_file(AppRuntime& runtime) {
+    const auto error = runtime.config_store->file_error();
+    if (!error) return {};
+    const std::string& why = error->causes.back();
+    constexpr std::string_view kLine = "(line ";
+    const auto at = why.find(kLine);
+    const std::string where =
+        at == std::string::npos
+            ? "写得不对（" + why + "）"
+            : fmt::format("第 {} 行写得不对", std::atoi(why.c_str() + at + kLine.size()));
+    return Error{fmt::format("config.toml {}。改好之前用原来的设置，也存不了新的。", where)};
+}
+
 Result<void> set_failover(AppRuntime& runtime, bool enabled) {
     const auto saved = runtime.config_store->edit_config(
         [&](AppConfig& config) { config.failover_enabled = enabled; });

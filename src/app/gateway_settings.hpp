@@ -36,6 +36,8 @@ struct GatewaySettings : settings::AppConfig {
 };
 
 settings::AppConfig get_config(AppRuntime& runtime);
+// Fails as long as the settings file has a mistake, and says where.
+core::Result<void> check_settings_file(AppRuntime& runtime);
 // Returns the new settings.
 net::Task<core::Result<settings::AppConfig>> update_gateway_settings(
     AppRuntime& runtime, core::Changes<GatewaySettings> changes);

@@ -105,6 +105,7 @@ ConfigSnapshot ConfigStore::config() {
         // The file can't be read now. Try again next time.
         if (!config && config.error().code) return newest.config;
         newest.seen = stamp;
+        newest.file_error = config ? std::nullopt : std::optional(config.error());
         if (config) free_routes_.apply_routes(*config);
         if (config)
             newest.config = std::make_shared<const AppConfig>(std::move(*config));
@@ -113,6 +114,11 @@ ConfigSnapshot ConfigStore::config() {
                                {{"path", paths_.config_file.string()}});
         return newest.config;
     });
+}
+
+std::optional<core::Error> ConfigStore::file_error() {
+    (void)config();
+    return newest_.copy().file_error;
 }
 
 core::Result<ConfigSnapshot> ConfigStore::edit(

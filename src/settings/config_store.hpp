@@ -49,6 +49,9 @@ public:
     // last settings stay.
     ConfigSnapshot config();
 
+    // Returns why the newest settings don't come from the file, or nothing when they do.
+    std::optional<core::Error> file_error();
+
     // Changes the settings and saves them if they are different. `change` takes an AppConfig& and
     // may return a Result<void>. When it returns an error or anything else fails, nothing changes.
     // `change` must not use the store. This waits for files and other programs, so never call it on
@@ -69,6 +72,7 @@ private:
     struct Newest {
         ConfigSnapshot config;
         std::optional<core::FileStamp> seen;  // the file as it was when it was last read
+        std::optional<core::Error> file_error = std::nullopt;
     };
 
     core::Result<ConfigSnapshot> edit(const std::function<core::Result<void>(AppConfig&)>& change);

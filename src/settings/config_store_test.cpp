@@ -90,6 +90,7 @@ TEST_F(ConfigStoreTest, ABrokenFileIsLeftAlone) {
     EXPECT_EQ(store->config()->port, 8787);
     EXPECT_EQ(store->config()->port, 8787);
     EXPECT_EQ(log.lines().size(), 1u);
+    EXPECT_TRUE(core::contains(store->file_error().value().chain(), "(line "));
     const auto edited = store->edit_config([](AppConfig& config) { config.port = 1; });
     ASSERT_FALSE(edited);
     EXPECT_EQ(edited.error().message, "配置文件格式错误");
@@ -98,6 +99,7 @@ TEST_F(ConfigStoreTest, ABrokenFileIsLeftAlone) {
 
     write_by_hand("port = ", "port = 5");
     EXPECT_EQ(store->config()->port, 5);
+    EXPECT_FALSE(store->file_error());
 }
 
 TEST_F(ConfigStoreTest, WhatCantBeReadIsNotAFirstStart) {

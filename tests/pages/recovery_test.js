@@ -1,6 +1,9 @@
 // Tests that no page shows a fault any more when it is mended, even if the program was restarted.
 
 import assert from 'node:assert/strict';
+import { once } from 'node:events';
+import { readFile, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { test } from 'node:test';
 import { freePort } from '../free_port.mjs';
@@ -138,4 +141,34 @@ test('a new key in one tab logs no tab out', async (t) => {
     await other.getByText('运行中').waitFor();
     await page.reload();
     await page.getByText('运行中').waitFor();
+});
+
+test('a mistake in the settings file is shown until it is mended', async (t) => {
+    const home = await makeHome();
+    const file = join(home, 'ravo/config.toml');
+    const page = await open(t, await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/));
+    await page.getByText('还差').waitFor();
+    const settings = await readFile(file, 'utf8');
+    const line = settings.split('\n').findIndex((one) => one.startsWith('port = ')) + 1;
+    await writeFile(file, settings.replace('port = ', 'port = = '));
+    const told = page.getByText(`config.toml 第 ${line} 行写得不对`);
+    await told.waitFor();
+
+    await page.goto(`${page.url().split('#')[0]}#/settings/gateway`);
+    await page.getByRole('switch', { name: '失败时换渠道' }).click();
+    const refused = page.getByText('没存上，先改好 config.toml');
+    await refused.waitFor();
+    await writeFile(file, settings);
+    await told.waitFor({ state: 'detached' });
+    await refused.waitFor({ state: 'detached' });
+
+    // A taken port is refused, and the gateway stays.
+    const taken = createServer().listen(0, '127.0.0.1');
+    t.after(() => taken.close());
+    await once(taken, 'listening');
+    const { port } = taken.address();
+    await page.getByRole('textbox', { name: '端口', exact: true }).fill(`${port}`);
+    await page.keyboard.press('Enter');
+    await page.getByText(`端口 ${port} 已被占用`).waitFor();
+    assert.equal(await readFile(file, 'utf8'), settings);
 });

@@ -12,6 +12,7 @@ export const status = new Latest("get_status");
 export const access = new Latest("get_clients_env_status");
 export const providers = new Latest("list_providers");
 export const config = new Latest("get_config");
+export const settingsFile = new Latest("check_settings_file");
 export const profiles = new Latest("list_takeover_profiles");
 export const lanShare = new Latest("get_lan_share_info");
 export const localAccess = new Latest("get_local_access_info");

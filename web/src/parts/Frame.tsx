@@ -1,7 +1,7 @@
 // The frame around every view: the gateway's state and the list of places.
 import type { ComponentChildren } from "preact";
 import { useEffect, useErrorBoundary, useRef } from "preact/hooks";
-import { drifts, failedTest, freeRoutes, profiles, providers, wrong } from "../data";
+import { drifts, failedTest, freeRoutes, profiles, providers, settingsFile, wrong } from "../data";
 import { destination } from "../destinations";
 import { useEvent } from "../events";
 import { invoke, isColleague, offers } from "../invoke";
@@ -84,6 +84,7 @@ export function Frame() {
     });
     // Requests change how the models are doing, and other programs add some.
     useFresh(providers, 2000);
+    useFresh(settingsFile, 2000);
     useFresh(freeRoutes);
     useFresh(profiles);
     const place = places.find((one) => one.path === route.value.place) ?? places[0]!;

@@ -3,7 +3,7 @@
 import { signal, useSignal } from "@preact/signals";
 import { createContext, type ComponentChildren } from "preact";
 import { useContext, useEffect, useMemo } from "preact/hooks";
-import { gateway, providers, turnGateway } from "../data";
+import { gateway, providers, settingsFile, turnGateway } from "../data";
 import { comebacks, isColleague, unreachable } from "../invoke";
 import { path } from "../route";
 import { Notice } from "./Notice";
@@ -75,7 +75,10 @@ function explained(reason: string, startAndRetry: () => unknown): Failure {
     if (reason.startsWith("启动网关失败"))
         return { text: reason, isOver: () => gateway.value?.running === true };
     if (reason === "配置文件格式错误")
-        return { text: `${reason}。先改好 config.toml 再存，改好之前网关用原来的设置。` };
+        return {
+            text: "没存上，先改好 config.toml。",
+            isOver: () => settingsFile.failure.value === "",
+        };
     // The program uses the field's name in the settings file, and users know another one.
     return { text: reason.replace(/ ?Model Name ?/g, "模型") };
 }
