@@ -34,7 +34,8 @@ Result<std::string> export_config_preset(AppRuntime& runtime, std::string id) {
 }
 
 Result<ConfigPreset> import_config_preset(AppRuntime& runtime, std::string text) {
-    return settings::import_config_preset_core(runtime.config_dir(), text, Clock::system());
+    return settings::import_config_preset_core(
+        runtime.config_dir(), *runtime.config_store->config(), text, Clock::system());
 }
 
 }  // namespace ravo::app

@@ -204,9 +204,8 @@ core::Result<void> delete_preset(const fs::path& directory, std::string_view id)
 }
 
 core::Result<std::string> export_preset(const fs::path& directory, std::string_view id) {
-    auto preset = find_preset(directory, id);
+    const auto preset = find_preset(directory, id);
     if (!preset) return preset.error();
-    preset->settings.active_provider_id.reset();
     const std::string text = core::write_json_file(*preset);
     const std::string lower = core::ascii_lower(text);
     for (const char* word : {"api_key", "apikey", "base_url", "baseurl", "authorization", "secret",
@@ -248,13 +247,16 @@ core::Result<void> check_imported(PresetSettings& settings) {
     return {};
 }
 
-core::Result<ConfigPreset> import_preset(const fs::path& directory, std::string_view text,
-                                         const core::Clock& clock) {
+core::Result<ConfigPreset> import_preset(const fs::path& directory, const AppConfig& now,
+                                         std::string_view text, const core::Clock& clock) {
     auto given = core::read_json<PresetImport>(text);
     if (!given) return core::Error{"预设 JSON 格式错误或缺少必填字段（name / settings）"};
     const auto name = validate_name(given->name);
     if (!name) return name.error();
     if (auto sound = check_imported(given->settings); !sound) return sound.error();
+    if (auto& provider = given->settings.active_provider_id;
+        provider && !core::find_by_id(now.providers, *provider))
+        provider.reset();
     return edit_custom_presets(directory, [&](Presets& presets) -> core::Result<ConfigPreset> {
         if (find_by_name(presets, *name))
             return core::Error{fmt::format("已存在同名预设：{}", *name)};
@@ -296,9 +298,9 @@ core::Result<std::string> export_config_preset_core(const fs::path& directory,
 }
 
 core::Result<ConfigPreset> import_config_preset_core(const fs::path& directory,
-                                                     std::string_view text,
+                                                     const AppConfig& now, std::string_view text,
                                                      const core::Clock& clock) {
-    const auto imported = import_preset(directory, text, clock);
+    const auto imported = import_preset(directory, now, text, clock);
     return logged("import_config_preset", imported,
                   core::log::Field("preset_name", imported ? imported->name : std::string_view()));
 }

@@ -70,12 +70,13 @@ core::Result<ConfigPreset> apply_config_preset_core(const std::filesystem::path&
 core::Result<void> delete_config_preset_core(const std::filesystem::path& directory,
                                              std::string_view id);
 
-// Returns a preset as text for other people, without the provider: only this user has it. Fails
-// when the text seems to contain a secret.
+// Returns a preset as text, for another machine or a colleague. Fails when the text seems to
+// contain a secret.
 core::Result<std::string> export_config_preset_core(const std::filesystem::path& directory,
                                                     std::string_view id);
+// Saves a preset from such a text. Leaves its provider out if `now` doesn't have it.
 core::Result<ConfigPreset> import_config_preset_core(const std::filesystem::path& directory,
-                                                     std::string_view text,
+                                                     const AppConfig& now, std::string_view text,
                                                      const core::Clock& clock);
 
 }  // namespace ravo::settings

@@ -26,7 +26,7 @@ protected:
         return saved ? saved->id : saved.error().message;
     }
     std::string import(std::string_view text) {
-        const auto imported = import_config_preset_core(dir.path(), text, clock);
+        const auto imported = import_config_preset_core(dir.path(), *store.config(), text, clock);
         return imported ? imported->name : imported.error().message;
     }
     std::string apply(std::string_view id) {
@@ -83,13 +83,21 @@ TEST_F(PresetsTest, TravelAsText) {
     EXPECT_TRUE(core::contains(*text, "\n  \"builtin\": true,\n"));
     EXPECT_EQ(import(*text), "稳定工作");
     EXPECT_EQ(import(*text), "已存在同名预设：稳定工作");
-    // Other people don't have the user's provider.
     (void)store.edit_config([](AppConfig& config) {
         config.providers = {new_provider("a", "", "", "", "")};
         config.active_provider_id = config.providers[0].id;
     });
+    const std::string provider = *store.config()->active_provider_id;
     const auto mine = export_config_preset_core(dir.path(), save("Mine"));
-    EXPECT_TRUE(core::contains(mine.value(), "\"activeProviderId\": null"));
+    EXPECT_TRUE(core::contains(mine.value(), provider));
+    const auto imported_provider = [&](const char* name) {
+        EXPECT_EQ(import(core::replace_all(*mine, "Mine", name)), name);
+        const auto presets = list_config_presets_core(dir.path());
+        return presets.value().back().settings.active_provider_id;
+    };
+    EXPECT_EQ(imported_provider("Again"), provider);
+    (void)store.edit_config([](AppConfig& config) { config.providers.clear(); });
+    EXPECT_EQ(imported_provider("A colleague's"), std::nullopt);
     const std::string secret = save("My SECRET");
     EXPECT_EQ(export_config_preset_core(dir.path(), secret).error().message,
               "导出内容疑似含敏感字段（secret），已拒绝导出");
