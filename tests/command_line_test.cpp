@@ -106,7 +106,10 @@ TEST(Program, TestAsksEveryProvider) {
     ravo_cli.environment.set("RAVO_FREE_ENDPOINT_A",
                              "http://127.0.0.1:" + std::to_string(closed.port()));
     ravo_cli.run({"init", "--base-url", upstream.url(), "--api-key", "k", "--model", "m"});
-    const std::string config = core::read_text(ravo_cli.config_file);
+    const std::string config =
+        core::replace_all(core::read_text(ravo_cli.config_file), R"(status = "Unknown")",
+                          R"(status = "Unavailable")");
+    core::write_text(ravo_cli.config_file, config);
 
     const auto tested = ravo_cli.run({"test"});
     EXPECT_EQ(tested.exit_status, 0);
@@ -114,12 +117,6 @@ TEST(Program, TestAsksEveryProvider) {
                 MatchesRegex("实验·免费通道: Unavailable \\([0-9]+ms, 0.0 t/s\\)\n"
                              "CLI 初始化模型: Available \\([0-9]+ms, [0-9]+\\.[0-9] t/s\\)\n"));
     EXPECT_EQ(core::read_text(ravo_cli.config_file), config);
-
-    // Otherwise pages would still show the old error.
-    core::write_text(ravo_cli.config_file, core::replace_all(config, R"(status = "Unknown")",
-                                                             R"(status = "Unavailable")"));
-    ravo_cli.run({"test"});
-    EXPECT_THAT(core::read_text(ravo_cli.config_file), HasSubstr(R"(status = "Available")"));
 }
 
 TEST(Program, ABrokenConfigurationIsReportedAndLeftAlone) {

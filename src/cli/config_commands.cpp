@@ -64,7 +64,6 @@ core::Result<void> test(Program& program) {
     if (!store) return store.error();
     const auto config = (*store)->config();
     net::Loops loops(1);
-    std::vector<policy::ModelAnswer> answers;
     for (const auto& provider : config->providers) {
         const auto outcome = loops.run([&] {
             return free_models::test_provider(provider, (*store)->free_routes(),
@@ -73,13 +72,8 @@ core::Result<void> test(Program& program) {
         print("{}: {} ({}ms, {:.1f} t/s)", core::printable(provider.name),
               core::spelling(outcome.status), outcome.report.latency_ms,
               outcome.report.tokens_per_sec);
-        if (outcome.report.ok)
-            answers.push_back({provider.id, provider.model_name, core::Clock::system().utc()});
     }
-    // Results are only printed. But the pages must not go on to say that a model fails which has
-    // just passed a test.
-    policy::Stores stores((*store)->paths().config_dir);
-    return policy::end_stored_errors(**store, stores, answers);
+    return {};
 }
 
 }  // namespace ravo::cli
