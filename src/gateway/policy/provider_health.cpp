@@ -32,7 +32,7 @@ bool end_errors(AppConfig& config, const std::vector<ModelAnswer>& answers) {
     bool ended = false;
     for (const auto& answer : answers) {
         auto* provider = core::find_by_id(config.providers, answer.provider_id);
-        if (!provider || provider->status != settings::ProviderStatus::Unavailable ||
+        if (!provider || provider->status == settings::ProviderStatus::Available ||
             provider->last_checked_at >= answer.at)
             continue;
         provider->status = settings::ProviderStatus::Available;
@@ -180,7 +180,7 @@ core::Result<void> end_stored_errors(settings::ConfigStore& config_store, Stores
     if (answers.empty()) return {};
     stores.model_registry.amend(
         [answers](ModelRegistryFile& file) { return end_errors(file.entries, answers); });
-    // Most answers end no error. The file with the settings is then left alone: the user may be
+    // Most answers tell nothing new. The file with the settings is then left alone: the user may be
     // editing it.
     if (AppConfig config = *config_store.config(); end_errors(config, answers)) {
         const auto saved =

@@ -183,6 +183,9 @@ TEST(StoredErrors, EndWithAnAnswerForGood) {
                 failed.last_checked_at = clock.utc();
                 config.providers.push_back(failed);
             }
+            config.providers.push_back(
+                settings::new_provider("Never tested", "v", "https://x/v1", "k", "m"));
+            config.providers.back().id = "c";
         }));
         ASSERT_TRUE(stores->model_registry.edit([&](ModelRegistryFile& file) -> core::Result<void> {
             ModelProbe failed;
@@ -191,7 +194,8 @@ TEST(StoredErrors, EndWithAnAnswerForGood) {
             for (const char* model : {"m", "n"}) apply_probe(file.entries, "a", model, failed);
             return {};
         }));
-        ASSERT_TRUE(end_stored_errors(*settings, *stores, {{"a", "m", after}, {"b", "m", before}}));
+        ASSERT_TRUE(end_stored_errors(*settings, *stores,
+                                      {{"a", "m", after}, {"b", "m", before}, {"c", "m", after}}));
     }
     const auto [settings, stores] = reopened();
     const auto& providers = settings->config()->providers;
@@ -199,6 +203,7 @@ TEST(StoredErrors, EndWithAnAnswerForGood) {
     EXPECT_EQ(providers[0].last_error, std::nullopt);
     EXPECT_EQ(providers[0].last_checked_at, after);
     EXPECT_EQ(providers.at(1).last_error, "refused") << "it failed after it had answered";
+    EXPECT_EQ(providers.at(2).status, ProviderStatus::Available);
     const auto entries = stores->model_registry.copy().entries;
     EXPECT_TRUE(entries.at(0).last_probe->ok);
     EXPECT_EQ(entries[0].last_probe->error, std::nullopt);
