@@ -379,7 +379,11 @@ std::jthread keep_logs_pruned(const fs::path& log_file,
 
 std::optional<fs::path> latest_log_file(const fs::path& log_file) {
     const auto files = log_files(log_file);
-    const auto newest = std::ranges::max_element(files, {}, &LogFile::suffix);
+    // After the clock was put back, there may be files of days to come.
+    const std::string today = "." + core::utc_day(core::Clock::system().utc());
+    const auto newest = std::ranges::max_element(files, {}, [&](const LogFile& file) {
+        return std::pair(file.suffix <= today, std::string_view(file.suffix));
+    });
     if (newest == files.end()) return std::nullopt;
     return newest->path;
 }

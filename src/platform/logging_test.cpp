@@ -51,6 +51,7 @@ TEST_F(Logging, WritesOneJsonObjectALineIntoTheFileOfTheDay) {
     core::log::info("the listener has gone");
 
     const std::string day = core::utc_day(core::Clock::system().utc());
+    core::write_text(log_file.string() + ".2999-01-01", "written before the clock was put back");
     EXPECT_EQ(latest_log_file(log_file), log_file.string() + "." + day);
     const std::string text = newest_text();
     const auto end = text.find('\n');
