@@ -54,6 +54,14 @@ Result<void> set_autostart(AppRuntime& runtime, bool enabled) {
     return store(runtime, &AppConfig::autostart, enabled);
 }
 
+Result<void> correct_autostart(AppRuntime& runtime) {
+    if (!runtime.config_store->config()->autostart) return {};
+    const auto program = platform::running_program();
+    if (!program) return program.error();
+    const takeover::User user = runtime.user();
+    return platform::correct_autostart(*program, user.home, user.environment);
+}
+
 Result<void> open_config_dir(AppRuntime& runtime) {
     return platform::open_path(runtime.config_dir(), runtime.environment());
 }

@@ -13,6 +13,8 @@ core::Result<void> set_quit_behavior(AppRuntime& runtime, settings::QuitBehavior
 core::Result<void> set_autostart_gateway(AppRuntime& runtime, bool enabled);
 // With `enabled`, this program starts when its user logs in.
 core::Result<void> set_autostart(AppRuntime& runtime, bool enabled);
+// Call this at the start of the window program, which may have moved to another folder.
+core::Result<void> correct_autostart(AppRuntime& runtime);
 
 // Opens the configuration directory in the user's file manager.
 core::Result<void> open_config_dir(AppRuntime& runtime);

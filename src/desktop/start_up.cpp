@@ -45,6 +45,8 @@ net::Task<void> bring_back(Context context) {
     co_await net::run_blocking([context] {
         start_console(context.runtime);
         restore_mascot(context);
+        if (const auto corrected = app::correct_autostart(context.runtime); !corrected)
+            log::warning("autostart entry not corrected", {{"error", corrected.error().chain()}});
     });
     context.shell.emit("ravo://status-changed");
     auto warm = [context](std::stop_token) { warm_skills(context); };

@@ -38,8 +38,18 @@ std::string launch_agent(const fs::path& program) {
                        kLabel, path);
 }
 
+fs::path launch_agent_file(const fs::path& home) {
+    return home / "Library/LaunchAgents" / fmt::format("{}.plist", kLabel);
+}
+
+fs::path autostart_file(const fs::path& home, const core::Environment& environment) {
+    fs::path folder = environment.get("XDG_CONFIG_HOME").value_or("");
+    if (!folder.is_absolute()) folder = home / ".config";
+    return folder / "autostart" / fmt::format("{}.desktop", kLabel);
+}
+
 // The path is quoted twice: first as a word of the command line, then as a value of the file.
-std::string autostart_entry(const fs::path& program) {
+std::string autostart_command(const fs::path& program) {
     std::string quoted;
     for (const char c : program.string()) {
         if (std::string_view("\"`$\\").find(c) != std::string_view::npos) quoted += '\\';
@@ -48,7 +58,7 @@ std::string autostart_entry(const fs::path& program) {
     }
     quoted = core::replace_all(std::move(quoted), "\\", "\\\\");
     quoted = core::replace_all(std::move(quoted), "\n", "\\n");
-    return fmt::format("[Desktop Entry]\nType=Application\nName=RAVO\nExec=\"{}\"\n", quoted);
+    return fmt::format("\nExec=\"{}\"\n", quoted);
 }
 
 core::Result<void> write_file(const fs::path& file, std::string_view text) {
@@ -83,9 +93,25 @@ core::Result<void> set_autostart(bool enabled, const fs::path& program, const fs
                                                                                home, environment);
 }
 
+core::Result<void> correct_autostart(const fs::path& program, const fs::path& home,
+                                     const core::Environment& environment) {
+    const bool is_mac = host_system() == "macOS";
+    const fs::path file = is_mac ? launch_agent_file(home) : autostart_file(home, environment);
+    const auto before = core::read_file(file);
+    if (!before) return {};
+    std::string text = *before;
+    if (is_mac) {
+        text = launch_agent(program);
+    } else if (const auto at = text.find("\nExec="); at != std::string::npos) {
+        // Other lines may come from the user, who can switch the entry off in his desktop.
+        text.replace(at, text.find('\n', at + 1) + 1 - at, autostart_command(program));
+    }
+    return text == *before ? core::Result<void>() : core::replace_file(file, text);
+}
+
 core::Result<void> set_launch_agent(bool enabled, const fs::path& program, const fs::path& home,
                                     const core::Environment& environment) {
-    const fs::path file = home / "Library/LaunchAgents" / fmt::format("{}.plist", kLabel);
+    const fs::path file = launch_agent_file(home);
     const std::string domain = fmt::format("gui/{}", ::getuid());
     if (enabled)
         if (auto written = write_file(file, launch_agent(program)); !written) return written;
@@ -101,10 +127,10 @@ core::Result<void> set_launch_agent(bool enabled, const fs::path& program, const
 
 core::Result<void> set_autostart_entry(bool enabled, const fs::path& program, const fs::path& home,
                                        const core::Environment& environment) {
-    fs::path folder = environment.get("XDG_CONFIG_HOME").value_or("");
-    if (!folder.is_absolute()) folder = home / ".config";
-    const fs::path file = folder / "autostart" / fmt::format("{}.desktop", kLabel);
-    return enabled ? write_file(file, autostart_entry(program)) : remove_file(file);
+    const fs::path file = autostart_file(home, environment);
+    if (!enabled) return remove_file(file);
+    return write_file(file,
+                      "[Desktop Entry]\nType=Application\nName=RAVO" + autostart_command(program));
 }
 
 }  // namespace ravo::platform

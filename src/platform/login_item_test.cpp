@@ -24,6 +24,18 @@ TEST(LoginItem, IsAnEntryThatDesktopsCanRead) {
     EXPECT_FALSE(std::filesystem::exists(file));
 }
 
+TEST(LoginItem, FollowsTheProgramAndKeepsWhatTheDesktopWrote) {
+    const core::TempDir home;
+    const auto file = home / ".config/autostart/com.ravo.app.desktop";
+    ASSERT_TRUE(platform::correct_autostart("/new/ravo", home.path(), {}));
+    EXPECT_FALSE(std::filesystem::exists(file));
+    ASSERT_TRUE(platform::set_autostart_entry(true, "/old/ravo", home.path(), {}));
+    core::write_text(file, core::read_text(file) + "X-GNOME-Autostart-enabled=false\n");
+    ASSERT_TRUE(platform::correct_autostart("/new/ravo", home.path(), {}));
+    EXPECT_THAT(core::read_text(file),
+                testing::EndsWith("\nExec=\"/new/ravo\"\nX-GNOME-Autostart-enabled=false\n"));
+}
+
 TEST(LoginItem, IsALaunchAgentOnMacOs) {
     const core::TempDir home;
     const auto calls = home / "calls";
