@@ -13,7 +13,8 @@ namespace {
 namespace fs = std::filesystem;
 
 // Folders in which Claude Code keeps caches, marketplaces and the data of plug-ins.
-constexpr std::array<std::string_view, 4> kOwnFolders = {"cache", "data", "marketplaces", "repos"};
+constexpr std::array<std::string_view, 5> kOwnFolders = {"cache", "data", "marketplaces", "repos",
+                                                         "store"};
 
 // Reads {"plugins": {"name@marketplace": [{"installPath": …}]}}. The list has an entry for each
 // project that uses the plug-in. Older files have one entry instead of the list.
