@@ -180,6 +180,10 @@ Result<void> take_over(const BorrowedFiles& files, const Situation& situation) {
     });
 }
 
+std::vector<fs::path> files_beside(const BorrowedFiles& files) {
+    return {files.folder / kRecord, files.folder / kBackups};
+}
+
 Result<void> give_back(const BorrowedFiles& files, const Situation& situation) {
     for (const auto& file : files.files)
         core::remove_leftovers(files.folder, std::string(file.name));

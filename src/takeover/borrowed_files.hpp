@@ -50,6 +50,8 @@ struct BorrowedFiles {
 // When one of the files is invalid, both functions leave all files as they are.
 core::Result<void> take_over(const BorrowedFiles& files, const Situation& situation);
 core::Result<void> give_back(const BorrowedFiles& files, const Situation& situation);
+// Returns what a takeover adds beside these files: its record, and a folder with copies.
+std::vector<std::filesystem::path> files_beside(const BorrowedFiles& files);
 // Whether there is a record of a takeover beside these files.
 bool is_on_record(const BorrowedFiles& files);
 

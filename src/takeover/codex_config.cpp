@@ -316,6 +316,9 @@ void preview(const Situation& situation, TakeoverPreview& preview) {
                 ? ConfigWritePreview{"~/.codex/auth.json", key.substr(kLogin.size())}
                 : ConfigWritePreview{"~/.codex/config.toml", key});
     }
+    if (const auto files = borrowed_files(situation.user); files && !is_on_record(*files))
+        for (const auto& file : files_beside(*files))
+            preview.added_files.push_back(core::to_utf8(file.string()));
     preview.warnings.push_back(
         "MCP server 由客户端自己的 [mcp_servers] 配置管理，RAVO 不代管；read_mcp_resource "
         "等工具能否使用取决于客户端侧是否已启动 server");

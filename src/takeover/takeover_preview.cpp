@@ -2,10 +2,12 @@
 
 #include <fmt/format.h>
 
+#include "core/files.hpp"
 #include "core/text.hpp"
 #include "platform/login_shell.hpp"
 #include "takeover/agent_adapters.hpp"
 #include "takeover/profiles.hpp"
+#include "takeover/ravo_skill.hpp"
 #include "takeover/skill_dirs.hpp"
 #include "takeover/takeover.hpp"
 #include "takeover/values.hpp"
@@ -82,7 +84,13 @@ core::Result<TakeoverPreview> build_preview(const Situation& situation, std::str
         preview.warnings = {"自定义客户端未声明能力，请核对环境变量与技能目录后再接入",
                             "该客户端暂不支持自动回滚，请自行记录原有配置"};
     }
+    if (agent && config.preview == AgentConfig::no_preview && !config.path.empty())
+        for (const auto& field : agent->writable_fields)
+            preview.config_writes.push_back({std::string(config.path), std::string(field)});
     config.preview(situation, preview);
+    for (const auto& folder : inject_targets_for_profile(*profile, situation.user))
+        if (!core::is_entry(folder / "ravo"))
+            preview.added_files.push_back(core::to_utf8((folder / "ravo/SKILL.md").string()));
     add_skill_folders(preview, *profile, situation.user);
     warn_of_other_agents(preview, *profile, situation);
     warn_of_replaced_values(preview, situation.user, written_by_earlier_versions(situation));

@@ -59,6 +59,9 @@ TEST_F(Preview, NamesWhatATakeoverWrites) {
     EXPECT_THAT(promised, testing::UnorderedElementsAreArray(written));
     EXPECT_EQ(codex.config_writes.front().field, "model_provider");
     EXPECT_EQ(codex.config_writes.back().field, "OPENAI_API_KEY");
+    EXPECT_EQ(codex.added_files.size(), 3u);
+    for (const auto& file : codex.added_files) EXPECT_TRUE(fs::exists(file)) << file;
+    EXPECT_THAT(preview("codex").added_files, testing::IsEmpty()) << "they are there now";
 }
 
 TEST_F(Preview, WarnsOfWhatWillGoWrong) {
