@@ -18,8 +18,13 @@ using core::Error, core::Result, core::trim;
 using settings::AppConfig, settings::ProviderConfig;
 
 Result<void> validate_provider_input(const ProviderInput& input) {
-    for (const auto& text : {input.name, input.provider, input.base_url, input.model_name})
-        if (trim(text).empty()) return Error{"模型名称、服务商、Base URL 和 Model Name 不能为空"};
+    std::vector<std::string> missing;
+    for (const auto& [text, name] : {std::pair(input.name, "模型名称"),
+                                     {input.provider, "服务商"},
+                                     {input.base_url, "Base URL"},
+                                     {input.model_name, "Model Name"}})
+        if (trim(text).empty()) missing.push_back(name);
+    if (!missing.empty()) return Error{"还没填：" + core::join(missing, "、")};
     if (!input.id && trim(input.api_key).empty()) return Error{"新增模型配置必须填写 API Key"};
     constexpr std::uint32_t kMostRetries = 5;
     const bool sound =

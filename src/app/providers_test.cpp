@@ -53,7 +53,8 @@ TEST_F(Providers, RefusesWhatCouldNotWork) {
     const struct {
         const char *change, *failure;
     } cases[] = {
-        {R"({"name":" "})", "模型名称、服务商、Base URL 和 Model Name 不能为空"},
+        {R"({"model_name":" "})", "还没填：Model Name"},
+        {R"({"name":" ","base_url":""})", "还没填：模型名称、Base URL"},
         {R"({"api_key":" "})", "新增模型配置必须填写 API Key"},
         {R"({"api_key":"sk-a****9f3c"})", "新增模型配置必须填写 API Key"},
         {R"({"id":"deleted meanwhile","api_key":"sk-a****9f3c"})", "新增模型配置必须填写 API Key"},
