@@ -22,6 +22,7 @@ ProviderView provider_view(settings::ProviderConfig provider,
     const auto is_it = [&](const auto& one) { return one.provider_id == provider.id; };
     const auto trouble = std::ranges::find_if(traffic.troubles, is_it);
     const auto channel = std::ranges::find_if(traffic.recent_channels, is_it);
+    if (channel != traffic.recent_channels.end()) view.last_answer_at = channel->last_answer_at;
     if (trouble != traffic.troubles.end()) {
         view.trouble = *trouble;
         if (provider.last_checked_at < trouble->last_at)

@@ -47,8 +47,9 @@ struct ProviderInput {
 struct ProviderView : settings::ProviderConfig {
     std::string api_key_masked;
     std::string public_model_id;
-    bool experimental = false;                   // true for the free provider
-    std::optional<policy::TroubleView> trouble;  // set while requests to it fail
+    bool experimental = false;                    // true for the free provider
+    std::optional<policy::TroubleView> trouble;   // set while requests to it fail
+    std::optional<core::UtcTime> last_answer_at;  // to a request, since the gateway's start
 
     static constexpr std::string_view record_name = "ProviderView";
     static constexpr auto fields = core::Fields{
@@ -71,6 +72,7 @@ struct ProviderView : settings::ProviderConfig {
         core::required("tool_text_retry_extra", &ProviderView::tool_text_retry_extra),
         core::required("experimental", &ProviderView::experimental),
         core::required("trouble", &ProviderView::trouble),
+        core::required("last_answer_at", &ProviderView::last_answer_at),
     };
 };
 ProviderView provider_view(settings::ProviderConfig provider,

@@ -15,13 +15,14 @@ TEST(ProviderView, ShowsAProviderAndComesBackAsInput) {
     provider.id = "p1";
     provider.last_checked_at = core::parse_time("2026-01-05T09:30:00Z");
     const json::value view = core::to_value(provider_view(provider, {}));
-    EXPECT_EQ(core::write_compact(view),
-              R"({"id":"p1","name":"n","provider":"v","base_url":"https://x.example/v1",)"
-              R"("api_key":"12345678","api_key_masked":"********","model_name":"m",)"
-              R"("model_alias":null,"public_model_id":"kotai","protocol":"openai","enabled":true,)"
-              R"("status":"Unknown","last_checked_at":"2026-01-05T09:30:00Z","last_error":null,)"
-              R"("auto_adapt_base_url":true,"tool_text_retry_enabled":false,)"
-              R"("tool_text_retry_extra":0,"experimental":false,"trouble":null})");
+    EXPECT_EQ(
+        core::write_compact(view),
+        R"({"id":"p1","name":"n","provider":"v","base_url":"https://x.example/v1",)"
+        R"("api_key":"12345678","api_key_masked":"********","model_name":"m",)"
+        R"("model_alias":null,"public_model_id":"kotai","protocol":"openai","enabled":true,)"
+        R"("status":"Unknown","last_checked_at":"2026-01-05T09:30:00Z","last_error":null,)"
+        R"("auto_adapt_base_url":true,"tool_text_retry_enabled":false,)"
+        R"("tool_text_retry_extra":0,"experimental":false,"trouble":null,"last_answer_at":null})");
     const auto input = core::from_value<ProviderInput>(view);
     ASSERT_TRUE(input) << input.error().message;
     EXPECT_EQ(input->id, "p1");
