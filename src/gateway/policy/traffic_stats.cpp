@@ -159,7 +159,9 @@ TrafficStatsView GatewayStatsCollector::snapshot(std::uint64_t active_requests) 
     view.active_requests = active_requests;
     if (state.today != core::local_day(now))  // there was no request since midnight
         view.today_requests = view.today_input_tokens = view.today_output_tokens = 0;
-    if (core::local_day(started_at_) == core::local_day(now)) view.today_since = started_at_;
+    // The clock may have been put back since the start.
+    if (started_at_ <= now && core::local_day(started_at_) == core::local_day(now))
+        view.today_since = started_at_;
     if (view.total_requests > 0)
         view.fail_rate_percent = float(view.failed_count) / float(view.total_requests) * 100;
     if (state.latency_samples > 0)

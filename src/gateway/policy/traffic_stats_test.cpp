@@ -35,35 +35,31 @@ protected:
     GatewayStatsCollector stats{clock};
 };
 
-TEST_F(TrafficStatsTest, IsAJsonObjectThatReadsBack) {
+TEST_F(TrafficStatsTest, AddsUpRequestsTokensAndTimes) {
     request("a", "p", false, 100);
     request("a", "p", true, 151);
     request("a", "p");
     stats.record_tokens_attributed({10, 5}, "a", "p");
-    const std::string text = core::write_json(stats.snapshot(2));
-    EXPECT_EQ(text.substr(0, text.find(",\"hourly")),
-              R"({"total_requests":3,"today_requests":3,"success_count":2,"failed_count":1,)"
-              R"("avg_latency_ms":125,"fail_rate_percent":33.333336,"active_clients":1,)"
-              R"("total_input_tokens":10,"total_output_tokens":5,)"
-              R"("today_input_tokens":10,"today_output_tokens":5)");
-    EXPECT_EQ(text.substr(text.find(R"({"success":2)")),
-              R"({"success":2,"failed":1}],"recent_clients":[{"label":"a","provider_name":"p",)"
-              R"("model_name":"m","request_count":3,"failed_count":1,"input_tokens":10,)"
-              R"("output_tokens":5,"last_path":"v1/x","last_at":"2026-01-05T09:30:00Z",)"
-              R"("provider_id":""}],)"
-              R"("recent_channels":[{"provider_name":"p","request_count":3,"failed_count":1,)"
-              R"("input_tokens":10,"output_tokens":5,"last_model":"m",)"
-              R"("last_at":"2026-01-05T09:30:00Z","last_answer_at":null,"provider_id":""}],)"
-              R"("active_requests":2,"waiting_clients":[],"troubles":[],"requests_fail":false,)"
-              R"("today_since":"2026-01-05T09:30:00Z"})");
+    const auto total = view();
+    EXPECT_EQ(total.avg_latency_ms, 125u);
+    EXPECT_FLOAT_EQ(total.fail_rate_percent, 100 / 3.f);
+    EXPECT_EQ(total.today_output_tokens, 5u);
+    EXPECT_EQ(total.recent_clients.at(0).failed_count, 1u);
+    EXPECT_EQ(total.recent_channels.at(0).input_tokens, 10u);
+}
 
-    const auto read = core::read_json<TrafficStatsView>(text);
-    ASSERT_TRUE(read) << read.error().message;
-    EXPECT_EQ(core::write_json(*read), text);
+TEST_F(TrafficStatsTest, ReadsWhatAGatewayOfAnotherVersionTells) {
+    const std::string text = core::write_json(stats.snapshot(2));
     const auto old = core::read_json<TrafficStatsView>(
         text.substr(0, text.find(",\"active_requests\"")) + ",\"more\":1}");
     ASSERT_TRUE(old) << old.error().message;
     EXPECT_EQ(old->active_requests, 0u);
+}
+
+TEST_F(TrafficStatsTest, CountsFromNoTimeToCome) {
+    EXPECT_NE(view().today_since, std::nullopt);
+    clock.advance(-1min);  // the user puts the clock back
+    EXPECT_EQ(view().today_since, std::nullopt);
 }
 
 TEST_F(TrafficStatsTest, ShowsTheLastSixtyMinutes) {

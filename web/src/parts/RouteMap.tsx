@@ -81,7 +81,7 @@ function lineOf({ to, at, wait }: Asker, { id, trouble }: Channel): Line | undef
         return "broken";
     if (wait && idOf(wait) === id) return "live";
     if (to !== id) return undefined;
-    return Date.now() - Date.parse(at) < 60_000 ? "live" : "";
+    return Math.abs(waited(at)) < 60 ? "live" : "";
 }
 
 export function RouteMap({ traffic }: { traffic: TrafficStatsView }) {
