@@ -13,7 +13,22 @@ import { useAct } from "../parts/act";
 const ports = (text: string) => (text.match(/[^\s,、，]+/g) ?? []).map(Number);
 const isPort = (port: number) => Number.isInteger(port) && port > 0 && port < 65536;
 
-const defaults = { budget: 480, single: 60 };
+const waits = [
+    {
+        setting: "upstreamRetryBudgetMs",
+        stored: "upstream_retry_budget_ms",
+        usual: 480,
+        name: "一次请求最多试多久",
+        hint: "过了就不再重试，也不换渠道；正在来的回答不会断",
+    },
+    {
+        setting: "upstreamRetrySingleMs",
+        stored: "upstream_retry_single_ms",
+        usual: 60,
+        name: "两次尝试之间最多歇多久",
+        hint: "不限制等回答的时间",
+    },
+] as const;
 
 export function GatewaySettings() {
     useFresh(config);
@@ -72,29 +87,22 @@ function Groups({ now }: { now: AppConfig }) {
                     on={now.failover_enabled}
                     turn={(enabled) => invoke("set_failover", { enabled }).then(config.ask)}
                 />
-                <Setting
-                    name="一次请求最多试多久"
-                    hint="过了就不再重试，也不换渠道；正在来的回答不会断"
-                >
-                    <Wait
-                        label="一次请求最多试多久"
-                        start={defaults.budget}
-                        ms={now.upstream_retry_budget_ms}
-                        change={(upstreamRetryBudgetMs) =>
-                            act(() => changeSettings({ upstreamRetryBudgetMs }))
-                        }
-                    />
-                </Setting>
-                <Setting name="两次尝试之间最多歇多久" hint="不限制等回答的时间">
-                    <Wait
-                        label="两次尝试之间最多歇多久"
-                        start={defaults.single}
-                        ms={now.upstream_retry_single_ms}
-                        change={(upstreamRetrySingleMs) =>
-                            act(() => changeSettings({ upstreamRetrySingleMs }))
-                        }
-                    />
-                </Setting>
+                {waits.map(({ setting, stored, usual, name, hint }) => (
+                    <Setting key={setting} name={name} hint={hint}>
+                        <Limit
+                            label={name}
+                            none={`默认 ${usual} 秒`}
+                            own="自定"
+                            start={usual}
+                            unit="秒"
+                            value={now[stored] ? now[stored] / 1000 : null}
+                            // 0 stands for the usual number.
+                            change={(seconds) =>
+                                act(() => changeSettings({ [setting]: (seconds ?? 0) * 1000 }))
+                            }
+                        />
+                    </Setting>
+                ))}
             </Group>
             <Group title="协议">
                 <Setting name="Anthropic 客户端走" hint="自动：渠道支持 Anthropic 就直连，否则转换">
@@ -111,23 +119,3 @@ function Groups({ now }: { now: AppConfig }) {
         </>
     );
 }
-
-interface WaitProps {
-    label: string;
-    start: number;
-    ms: number | null | undefined;
-    change: (ms: number) => void;
-}
-
-// 0 stands for "as the program thinks best".
-const Wait = ({ label, start, ms, change }: WaitProps) => (
-    <Limit
-        label={label}
-        none={`默认 ${start} 秒`}
-        own="自定"
-        start={start}
-        unit="秒"
-        value={ms ? ms / 1000 : null}
-        change={(seconds) => change((seconds ?? 0) * 1000)}
-    />
-);
