@@ -4,7 +4,13 @@ import * as css from "./Bars.module.css";
 
 const height = 60;
 
-export function Bars({ minutes }: { minutes: Array<{ success: number; failed: number }> }) {
+interface BarsProps {
+    minutes: Array<{ success: number; failed: number }>;
+    /** The number of requests that have no answer yet. */
+    waiting: number;
+}
+
+export function Bars({ minutes, waiting }: BarsProps) {
     const most = Math.max(...minutes.map((minute) => minute.success + minute.failed), 0);
     // A single request must still be visible.
     const high = (requests: number) =>
@@ -32,7 +38,9 @@ export function Bars({ minutes }: { minutes: Array<{ success: number; failed: nu
             </svg>
             <figcaption>
                 <span>60 分钟前</span>
-                <span>{most ? `每分钟最多 ${count(most)} 次` : "还没有请求"}</span>
+                <span>
+                    {most ? `每分钟最多 ${count(most)} 次` : waiting ? "在等回答" : "还没有请求"}
+                </span>
                 <span>现在</span>
             </figcaption>
         </figure>

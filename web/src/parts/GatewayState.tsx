@@ -28,9 +28,9 @@ export function GatewayState() {
             />
             <Switch label="网关" on={now.running} turn={turn} />
             <small>{now.url.replace(/^https?:\/\//, "")}</small>
-            {asking && (
+            {asking && onTheWay > 0 && (
                 <Question
-                    ask={`${onTheWay} 个请求还没答完，停了就断了。`}
+                    ask={`${onTheWay} 个请求还没答完。停了以后，新的没人接。`}
                     yes="停止"
                     no="等等"
                     act={() => turnGateway(false)}

@@ -4,8 +4,9 @@ import { login } from "../invoke";
 import * as css from "./Login.module.css";
 import { Mascot } from "./Mascot";
 
-const wrongKey =
-    "密钥不对。它是配置文件里的 gateway_client_api_key，也在电脑窗口的「接管 → 访问密钥」里。" +
+const whereItIs =
+    "密钥是运行 RAVO 的电脑上 ~/Library/Application Support/ravo/config.toml 里的 " +
+    "gateway_client_api_key，也在 RAVO 窗口的「接管 → 访问密钥」里。" +
     "别人的 RAVO，就用他发给你的那把。";
 
 export function Login() {
@@ -14,7 +15,7 @@ export function Login() {
     const enter = async (event: Event) => {
         event.preventDefault();
         try {
-            explain((await login(key)) ? "" : wrongKey);
+            explain((await login(key)) ? "" : "密钥不对。");
         } catch (failure) {
             explain(String(failure));
         }
@@ -37,6 +38,7 @@ export function Login() {
                 <button class="primary">登录</button>
             </form>
             <output>{wrong}</output>
+            <small>{whereItIs}</small>
         </main>
     );
 }

@@ -37,7 +37,9 @@ export function About() {
             {info?.update_available && (
                 <section>
                     <h3>新版本 {info.latest_version}</h3>
-                    <Markdown text={info.release_notes} />
+                    <div class={css.notes} tabIndex={0}>
+                        <Markdown text={info.release_notes} />
+                    </div>
                     {progress.value && (
                         <p role="status">
                             {progress.value.total && (

@@ -1,6 +1,6 @@
 // 接管 › Agent: which agents ask through the gateway, and which could.
 import type { TakeoverProfileView } from "../commands";
-import { access, drifts, leftovers, profiles } from "../data";
+import { access, drifts, gateway, leftovers, profiles } from "../data";
 import { invoke } from "../invoke";
 import { useFresh } from "../latest";
 import { Button } from "../parts/Button";
@@ -116,8 +116,16 @@ const Agent = ({ profile, drifted, current }: AgentProps) => (
     <Item
         href={path("takeover", "agents", profile.id)}
         current={current}
-        state={drifted ? "warn" : profile.configured ? "good" : "off"}
-        word={drifted ? "被改动" : profile.configured ? "已接管" : "没接管"}
+        state={drifted ? "warn" : profile.configured && gateway.value?.running ? "good" : "off"}
+        word={
+            drifted
+                ? "被改动"
+                : !profile.configured
+                  ? "没接管"
+                  : gateway.value?.running
+                    ? "已接管"
+                    : "已接管，网关停着"
+        }
         name={profile.name}
         badge={drifted ? { word: "被改动", kind: "warn" } : undefined}
         note={home(profile.settings_path ?? profile.cli_path ?? "")}

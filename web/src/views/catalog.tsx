@@ -38,6 +38,8 @@ export function Catalog() {
     const found = (catalog.value ?? []).filter((skill) =>
         fits(filter, skill.name, skill.description, skill.repo_label),
     );
+    // Without the network, no one knows what the repositories have.
+    const unknown = failure !== "" && catalog.value?.length === 0;
     const list = useRef<HTMLDivElement>(null);
     const { from, to, above, below } = useSeen(list, found.length, 53);
     return (
@@ -49,14 +51,16 @@ export function Catalog() {
                     text={filter}
                     type={setFilter}
                 />
-                <small>{fetching ? "正在取推荐的仓库…" : `${found.length} 个`}</small>
+                <small>
+                    {fetching ? "正在取推荐的仓库…" : !unknown && `${found.length} 个`}
+                </small>
             </div>
             {failure && (
                 <div class={css.wrong}>
                     <Notice way={<a href={path("skills", "repos")}>看看仓库</a>}>{failure}</Notice>
                 </div>
             )}
-            {catalog.value && !fetching && found.length === 0 && (
+            {catalog.value && !fetching && !unknown && found.length === 0 && (
                 <Empty title={filter.trim() ? `没有找到「${filter.trim()}」` : "仓库里还没有技能"}>
                     <a href={path("skills", "repos", "new")}>添加一个仓库</a>
                 </Empty>

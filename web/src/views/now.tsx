@@ -231,7 +231,7 @@ function Traffic({ traffic }: { traffic: TrafficStatsView }) {
                     />
                     <Figure name="平均延迟" value={latency} unit={unit} />
                 </dl>
-                <Bars minutes={traffic.hourly_buckets} />
+                <Bars minutes={traffic.hourly_buckets} waiting={traffic.active_requests} />
             </section>
             <RouteMap traffic={traffic} />
         </>
