@@ -53,7 +53,10 @@ std::optional<Error> read_members(const json::object& object, FieldTable fields,
         const std::size_t place = field - fields.begin();
         if (seen[place]) return read_error::repeated_field(field->key);
         seen[place] = true;
-        if (auto failure = field->read(record, member->value())) return failure;
+        if (auto failure = field->read(record, member->value())) {
+            failure->causes.push_back(fmt::format("in `{}`", field->key));
+            return failure;
+        }
     }
     for (std::size_t i = 0; i < fields.size(); ++i) {
         if (seen[i]) continue;

@@ -100,6 +100,8 @@ TEST_F(ConfigStoreTest, ABrokenFileIsLeftAlone) {
     write_by_hand("port = ", "port = 5");
     EXPECT_EQ(store->config()->port, 5);
     EXPECT_FALSE(store->file_error());
+    write_by_hand("port = 5", "port = \"5\"");
+    EXPECT_TRUE(core::contains(store->file_error().value().chain(), "in `port`"));
 }
 
 TEST_F(ConfigStoreTest, WhatCantBeReadIsNotAFirstStart) {
