@@ -144,6 +144,13 @@ TEST_F(GatewaySettingsChange, ATakenPortLeavesTheGatewayWhereItsAgentsAre) {
         EXPECT_EQ(store->config()->port, port);
         EXPECT_EQ(net::ask(port, "GET", "/health").status(), 200);
     }
+    // Another program may have the port at one address of this machine.
+    {
+        const net::ClosedPort elsewhere("127.0.0.2", port);
+        EXPECT_THAT(update(R"({"allowLanAccess":true})"), HasSubstr("已被占用"));
+        EXPECT_EQ(net::ask(port, "GET", "/health").status(), 200);
+        EXPECT_EQ(update(R"({"allowLanAccess":false})"), "");
+    }
     // The user may also write the port into the file.
     ASSERT_TRUE(store->edit_config([&](AppConfig& config) { config.port = taken.port(); }));
     EXPECT_FALSE(runtime.gateway().follow_settings());

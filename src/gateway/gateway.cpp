@@ -78,9 +78,21 @@ core::Result<void> Gateway::open_listener() {
         return core::Error{fmt::format("监听地址无效 {}:{} — {}", host, config->port,
                                        "invalid socket address syntax")};
     // Another host can only have the same port when it is free.
-    if (listener_ && wanted_address_->first != host) close_listener();
+    std::optional<std::uint16_t> left;
+    if (listener_ && wanted_address_->first != host) {
+        left = listener_->port();
+        close_listener();
+    }
     auto server = bind_with_fallback(*config);
-    if (!server) return server.error();
+    if (!server) {
+        if (left && settings::is_loopback_bind_host(wanted_address_->first))
+            if (auto old =
+                    net::Server::listen(loops_, wanted_address_->first, *left, routes(state))) {
+                listener_ = std::move(*old);
+                state.listens_on(*left);
+            }
+        return server.error();
+    }
     wanted_address_ = address_of(*config);
     if (!*server) return {};
     if (listener_) close_listener();

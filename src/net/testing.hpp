@@ -75,8 +75,9 @@ inline sockaddr_in address_of(const char* host, std::uint16_t port) {
 // A port of this machine. No program listens there as long as this object exists.
 class ClosedPort {
 public:
-    ClosedPort() : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
-        auto address = address_of("127.0.0.1", 0);
+    explicit ClosedPort(const char* host = "127.0.0.1", std::uint16_t port = 0)
+        : socket_(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
+        auto address = address_of(host, port);
         socklen_t size = sizeof address;
         if (::bind(socket_, reinterpret_cast<sockaddr*>(&address), size) != 0 ||
             ::getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size) != 0)
