@@ -159,10 +159,6 @@ Result<void> GtkShell::take_clicks_in(Window window, std::vector<windowing::Fram
         window, [places = std::move(places)](PageWindow& found) { found.take_clicks_in(places); });
 }
 
-Result<void> GtkShell::pass_clicks(Window window, bool passes) {
-    return change(window, [=](PageWindow& found) { found.pass_clicks(passes); });
-}
-
 Result<void> GtkShell::start_drag(Window window) {
     auto start = [this, window]() -> Result<void> {
         PageWindow* found = find(window);

@@ -28,7 +28,6 @@ public:
     core::Result<void> take_clicks(windowing::Window window, bool taken) override;
     core::Result<void> take_clicks_in(windowing::Window window,
                                       std::vector<windowing::Frame> places) override;
-    core::Result<void> pass_clicks(windowing::Window window, bool passes) override;
     core::Result<void> start_drag(windowing::Window window) override;
     core::Result<void> close(windowing::Window window) override;
     void activate_window(windowing::Window window) override;

@@ -198,30 +198,18 @@ void PageWindow::move(windowing::Point at) {
 }
 
 void PageWindow::take_clicks(bool taken) {
-    takes_clicks_in_.reset();
-    if (!taken) takes_clicks_in_.emplace();
-    choose_clicks();
+    if (taken)
+        gtk_widget_input_shape_combine_region(window_, nullptr);
+    else
+        take_clicks_in({});
 }
 
 void PageWindow::take_clicks_in(const std::vector<windowing::Frame>& places) {
-    takes_clicks_in_ = places;
-    choose_clicks();
-}
-
-void PageWindow::pass_clicks(bool passes) {
-    passes_clicks_ = passes;
-    choose_clicks();
-}
-
-void PageWindow::choose_clicks() {
-    if (!passes_clicks_ && !takes_clicks_in_)
-        return gtk_widget_input_shape_combine_region(window_, nullptr);
     cairo_region_t* region = cairo_region_create();
-    if (!passes_clicks_)
-        for (const auto& [at, size] : *takes_clicks_in_) {
-            const cairo_rectangle_int_t place{at.x, at.y, size.width, size.height};
-            cairo_region_union_rectangle(region, &place);
-        }
+    for (const auto& [at, size] : places) {
+        const cairo_rectangle_int_t place{at.x, at.y, size.width, size.height};
+        cairo_region_union_rectangle(region, &place);
+    }
     gtk_widget_input_shape_combine_region(window_, region);
     cairo_region_destroy(region);
 }

@@ -38,8 +38,6 @@ public:
     void take_clicks(bool taken);
     // Takes clicks only in these places, which are in logical pixels.
     void take_clicks_in(const std::vector<windowing::Frame>& places);
-    // While `passes` is true, takes no clicks at all.
-    void pass_clicks(bool passes);
     // Returns false when no mouse button is pressed on the page. The page gets an event when the
     // window is dropped.
     bool start_drag();
@@ -49,8 +47,6 @@ public:
 private:
     // The page's process can crash, or the system can end it when memory is short.
     void open_page_again();
-
-    void choose_clicks();
 
     GtkWidget* window_;
     WebKitWebView* view_;
@@ -63,8 +59,6 @@ private:
         int x = 0, y = 0;
         guint32 time = 0;
     } press_;
-    std::optional<std::vector<windowing::Frame>> takes_clicks_in_;  // unset: everywhere
-    bool passes_clicks_ = false;
     std::optional<windowing::Point> hidden_at_;  // in logical pixels
     std::optional<PointerWatch> watch_;          // only for the mascot's window
 };

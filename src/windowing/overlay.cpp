@@ -118,15 +118,23 @@ Result<void> step_aside(app::AppRuntime& runtime, Shell& shell) {
     if (!shell.is_open(Window::Overlay)) return {};
     const auto monitors = monitors_of(shell);
     if (!monitors) return monitors.error();
+    OverlayConfig settings = get_overlay_config(runtime);
     // The user may have left him half outside the monitor.
-    const Frame left = overlay_place(*monitors, get_overlay_config(runtime), Visible::Middle);
-    const auto main = shell.main_window();
-    const auto place = main ? place_beside(*monitors, left, *main) : left.at;
-    if (auto moved = shell.move(Window::Overlay, place.value_or(left.at)); !moved)
+    Frame stands = overlay_place(*monitors, settings, Visible::Middle);
+    if (const auto main = shell.main_window()) {
+        auto place = place_beside(*monitors, stands, *main);
+        if (!place) {  // he makes himself small
+            settings.width = OverlayConfig().width;
+            settings.height = OverlayConfig().height;
+            stands = overlay_place(*monitors, settings, Visible::Middle);
+            place = place_beside(*monitors, stands, *main);
+        }
+        stands.at = place.value_or(stands.at);
+    }
+    if (auto set = shell.resize(Window::Overlay, settings.width, settings.height); !set)
+        return failed("调整悬浮窗尺寸失败", set.error());
+    if (auto moved = shell.move(Window::Overlay, stands.at); !moved)
         return failed("移动悬浮窗失败", moved.error());
-    // A mascot that is too large for the place beside the window leaves it its clicks.
-    if (auto set = shell.pass_clicks(Window::Overlay, !place); !set)
-        return failed("设置鼠标穿透失败", set.error());
     return {};
 }
 

@@ -64,13 +64,12 @@ TEST_F(OverlayTest, KeepsOffTheMainWindowAndComesBack) {
     EXPECT_THAT(pet_roam_to(shell, seat.x + 6, seat.y).value(), ElementsAre(125, 492))
         << "he would walk onto the page";
     ASSERT_TRUE(patch(R"({"width":396,"height":336})"));
-    EXPECT_TRUE(shell.passes_clicks) << "no place is large enough";
-    ASSERT_TRUE(patch(R"({"width":198,"height":168})"));
-    EXPECT_FALSE(shell.passes_clicks);
+    const Frame& frame = shell.open_windows.at(Window::Overlay);
+    EXPECT_EQ(frame.size, (Size{198, 168})) << "he is too large for every place";
 
     shell.visible_main.reset();
     ASSERT_TRUE(step_aside(runtime, shell));
-    EXPECT_EQ(place(), (Point{stored().x, stored().y}));
+    EXPECT_EQ(frame, (Frame{{stored().x, stored().y}, {396, 336}}));
 }
 
 TEST_F(OverlayTest, ARefusedChangeLeavesWindowAndSettingsAlone) {

@@ -44,8 +44,6 @@ public:
     // Limits clicks to these parts of the window, in logical pixels from its corner. Clicks
     // elsewhere go to the window behind it.
     virtual core::Result<void> take_clicks_in(Window, std::vector<Frame>) { return no_windows(); }
-    // While `passes` is true, all clicks go to the window behind it.
-    virtual core::Result<void> pass_clicks(Window, bool /*passes*/) { return no_windows(); }
     // Lets the window follow the mouse pointer until the button is released.
     virtual core::Result<void> start_drag(Window) { return no_windows(); }
     virtual core::Result<void> close(Window) { return no_windows(); }

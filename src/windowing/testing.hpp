@@ -42,10 +42,6 @@ public:
         outlines[window] = std::move(places);
         return {};
     }
-    core::Result<void> pass_clicks(Window, bool passes) override {
-        passes_clicks = passes;
-        return {};
-    }
     core::Result<void> start_drag(Window) override { return {}; }
     core::Result<void> close(Window window) override {
         open_windows.erase(window);
@@ -60,7 +56,6 @@ public:
     std::optional<MainWindow> visible_main;
     std::map<Window, bool> clickable;
     std::map<Window, std::vector<Frame>> outlines;
-    bool passes_clicks = false;
     std::optional<Window> front;
     bool quitting = false;
     std::vector<std::string> events;
