@@ -316,7 +316,7 @@ void preview(const Situation& situation, TakeoverPreview& preview) {
                 ? ConfigWritePreview{"~/.codex/auth.json", key.substr(kLogin.size())}
                 : ConfigWritePreview{"~/.codex/config.toml", key});
     }
-    if (const auto files = borrowed_files(situation.user); files && !is_on_record(*files))
+    if (const auto files = borrowed_files(situation.user))
         for (const auto& file : files_beside(*files))
             preview.added_files.push_back(core::to_utf8(file.string()));
     preview.warnings.push_back(

@@ -116,12 +116,12 @@ ravo-cli skill suggest
 // for the skill.
 constexpr std::string_view kMadeFolders = ".made-folders";
 
-bool is_ours(const fs::path& skill) {
+}  // namespace
+
+bool is_ravo_skill(const fs::path& skill) {
     const auto text = core::read_file(skill / "SKILL.md");
     return text && *text == kSkill;
 }
-
-}  // namespace
 
 std::vector<fs::path> inject_targets_for_profile(const TakeoverProfile& profile, const User& user) {
     std::vector<fs::path> targets = declared_skill_dirs(profile, user);
@@ -156,7 +156,7 @@ Result<std::vector<fs::path>> remove_ravo_skill(const std::vector<fs::path>& tar
     std::vector<fs::path> removed;
     for (const auto& target : targets) {
         const fs::path skill = target / "ravo";
-        if (!is_ours(skill)) continue;
+        if (!is_ravo_skill(skill)) continue;
         const auto made = core::read_file(skill / kMadeFolders);
         std::error_code error, ignored;
         fs::remove(skill / kMadeFolders, ignored);

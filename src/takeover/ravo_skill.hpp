@@ -17,6 +17,9 @@ namespace ravo::takeover {
 std::vector<std::filesystem::path> inject_targets_for_profile(const TakeoverProfile& profile,
                                                               const User& user);
 
+// Whether the skill in this folder is unchanged.
+bool is_ravo_skill(const std::filesystem::path& skill);
+
 // Adds the skill to these skill folders. Returns the new folders "ravo".
 core::Result<std::vector<std::filesystem::path>> inject_ravo_skill(
     const std::vector<std::filesystem::path>& targets);

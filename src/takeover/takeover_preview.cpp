@@ -89,7 +89,7 @@ core::Result<TakeoverPreview> build_preview(const Situation& situation, std::str
             preview.config_writes.push_back({std::string(config.path), std::string(field)});
     config.preview(situation, preview);
     for (const auto& folder : inject_targets_for_profile(*profile, situation.user))
-        if (!core::is_entry(folder / "ravo"))
+        if (!core::is_entry(folder / "ravo") || is_ravo_skill(folder / "ravo"))
             preview.added_files.push_back(core::to_utf8((folder / "ravo/SKILL.md").string()));
     add_skill_folders(preview, *profile, situation.user);
     warn_of_other_agents(preview, *profile, situation);

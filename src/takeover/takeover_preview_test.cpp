@@ -61,7 +61,8 @@ TEST_F(Preview, NamesWhatATakeoverWrites) {
     EXPECT_EQ(codex.config_writes.back().field, "OPENAI_API_KEY");
     EXPECT_EQ(codex.added_files.size(), 3u);
     for (const auto& file : codex.added_files) EXPECT_TRUE(fs::exists(file)) << file;
-    EXPECT_THAT(preview("codex").added_files, testing::IsEmpty()) << "they are there now";
+    EXPECT_EQ(preview("codex").added_files, codex.added_files)
+        << "pages also show what was written";
 }
 
 TEST_F(Preview, WarnsOfWhatWillGoWrong) {
