@@ -1,5 +1,5 @@
 // Shows whether the gateway runs and at which address. Its switch starts and stops it.
-import { useState } from "preact/hooks";
+import { useEffect, useState } from "preact/hooks";
 import { gateway, gatewayState, status, turnGateway, turning } from "../data";
 import { useFresh } from "../latest";
 import { Question } from "./Confirm";
@@ -14,6 +14,9 @@ export function GatewayState() {
     const now = gateway.value;
     const onTheWay = status.value?.traffic.active_requests ?? 0;
     const [asking, ask] = useState(false);
+    useEffect(() => {
+        if (!onTheWay) ask(false);
+    }, [onTheWay]);
     // Asks before stopping when requests are still waiting for answers.
     const turn = async (on: boolean) => (!on && onTheWay ? ask(true) : turnGateway(on));
     if (!now) return <div class={css.gateway} />;
