@@ -41,6 +41,7 @@ private:
     };
 
     core::Result<void> open_listener();
+    void use_listener(std::unique_ptr<net::Server> server);
     void close_listener();
     // Returns null when the gateway already listens on the first port that it can have.
     core::Result<std::unique_ptr<net::Server>> bind_with_fallback(

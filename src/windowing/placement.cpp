@@ -119,6 +119,7 @@ std::optional<Point> place_beside(const Monitors& monitors, const Frame& overlay
     const auto& [window, seat] = main;
     const Frame mascot = drawn_part(overlay);
     const auto& [at, size] = mascot;
+    // To stay, to each side of the window, and to the seat.
     std::vector<Point> ways{
         {0, 0},
         {window.at.x - size.width - at.x, 0},
