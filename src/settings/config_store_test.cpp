@@ -100,7 +100,7 @@ TEST_F(ConfigStoreTest, ABrokenFileIsLeftAlone) {
     write_by_hand("port = ", "port = 5");
     EXPECT_EQ(store->config()->port, 5);
     EXPECT_FALSE(store->file_error());
-    write_by_hand("port = 5", "port = \"5\"");
+    write_by_hand("\nport = 5\n", "\nport = \"5\"\n");
     EXPECT_TRUE(core::contains(store->file_error().value().chain(), "in `port`"));
 }
 
