@@ -152,6 +152,7 @@ AppConfig get_config(AppRuntime& runtime) {
 Result<void> check_settings_file(AppRuntime& runtime) {
     const auto error = runtime.config_store->file_error();
     if (!error) return {};
+    if (error->code) return *error;
     // The first cause is the path of the file.
     const std::string why = core::join({error->causes.begin() + 1, error->causes.end()}, ", ");
     constexpr std::string_view kLine = "(line ";

@@ -102,10 +102,10 @@ ConfigSnapshot ConfigStore::config() {
         stamp = core::FileStamp::of(paths_.config_file);
         if (!stamp || stamp == newest.seen) return newest.config;
         auto config = load_config_file(paths_.config_file);
+        newest.file_error = config ? std::nullopt : std::optional(config.error());
         // The file can't be read now. Try again next time.
         if (!config && config.error().code) return newest.config;
         newest.seen = stamp;
-        newest.file_error = config ? std::nullopt : std::optional(config.error());
         if (config) free_routes_.apply_routes(*config);
         if (config)
             newest.config = std::make_shared<const AppConfig>(std::move(*config));
@@ -118,7 +118,7 @@ ConfigSnapshot ConfigStore::config() {
 
 std::optional<core::Error> ConfigStore::file_error() {
     (void)config();
-    return newest_.copy().file_error;
+    return file_.stamp() ? newest_.copy().file_error : std::nullopt;
 }
 
 core::Result<ConfigSnapshot> ConfigStore::edit(

@@ -102,6 +102,10 @@ TEST_F(ConfigStoreTest, ABrokenFileIsLeftAlone) {
     EXPECT_FALSE(store->file_error());
     write_by_hand("\nport = 5\n", "\nport = \"5\"\n");
     EXPECT_TRUE(core::contains(store->file_error().value().chain(), "in `port`"));
+    fs::remove(file);
+    EXPECT_FALSE(store->file_error());
+    fs::create_directory(file);
+    EXPECT_EQ(store->file_error().value().message, "无法读取配置文件 " + file.string());
 }
 
 TEST_F(ConfigStoreTest, WhatCantBeReadIsNotAFirstStart) {
