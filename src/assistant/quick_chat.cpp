@@ -81,8 +81,8 @@ std::string extract_reply_text(const json::value& answer) {
 
 // Returns why a vendor refused a request: a short reason, as the overview page shows it, and then
 // the vendor's own words.
-std::string refused(int status, std::string_view body) {
-    const auto failure = policy::failure_in_brief(fmt::format("HTTP {} {}", status, body));
+std::string refused(int status, std::string_view body, std::string_view address) {
+    const auto failure = policy::failure_in_brief(fmt::format("HTTP {} {}", status, body), address);
     const auto document = core::parse_json(body);
     const auto words = document ? protocol::upstream_error(*document) : std::nullopt;
     return fmt::format("{} ({}){}", failure.reason, status,
@@ -150,7 +150,7 @@ net::Task<Result<ChatReply>> quick_gateway_chat(std::shared_ptr<settings::Config
 
     // Some upstreams repeat the refused key in their error message.
     const std::string text = core::mask_secret_in(answer->text, core::trim(provider->api_key));
-    if (!answer->ok()) co_return Error{refused(answer->status, text)};
+    if (!answer->ok()) co_return Error{refused(answer->status, text, provider->base_url)};
     const auto parsed = core::parse_json(text);
     if (!parsed && parsed.error().message.starts_with("incomplete"))
         co_return Error{policy::failure_in_brief("").reason};
@@ -158,7 +158,7 @@ net::Task<Result<ChatReply>> quick_gateway_chat(std::shared_ptr<settings::Config
     reply.content = extract_reply_text(*parsed);
     // Some vendors report an error with a status of success.
     if (reply.content.empty() && protocol::upstream_error(*parsed))
-        co_return Error{refused(answer->status, text)};
+        co_return Error{refused(answer->status, text, provider->base_url)};
     if (reply.content.empty())
         co_return Error{fmt::format("模型未返回文本：{}", core::first_characters(text, 240))};
     count_tokens(*parsed, reply);

@@ -84,6 +84,10 @@ bool is_volcengine_address(std::string_view address) {
     return core::contains(address, "volces.com");
 }
 
+bool is_dashscope_address(std::string_view address) {
+    return core::contains(core::ascii_lower(address), "dashscope");
+}
+
 std::string resolve_models_base_url(std::string_view vendor_id, std::string_view base_url) {
     const VendorEntry* vendor = vendor_by_id(vendor_id);
     const bool listed_there = vendor && is_address_of(*vendor, base_url);

@@ -31,6 +31,8 @@ bool is_address_of(const VendorEntry& vendor, std::string_view address);
 
 // Returns whether the address belongs to Volcengine, where "/v3" is the version.
 bool is_volcengine_address(std::string_view address);
+// Returns whether DashScope answers at this address. It has other hosts in other countries.
+bool is_dashscope_address(std::string_view address);
 
 // Vendors only list their models at their OpenAI-compatible address. Returns this address if
 // `base_url` belongs to the vendor, and otherwise `base_url` itself.

@@ -24,8 +24,8 @@ struct BriefFailure {
     std::string reason;
 };
 // `failure` is the text that is kept with a key: "HTTP 429 and the body", or why there was no
-// answer. It is empty when the answer broke off.
-BriefFailure failure_in_brief(std::string_view failure);
+// answer. It is empty when the answer broke off. `address` is the upstream's.
+BriefFailure failure_in_brief(std::string_view failure, std::string_view address = {});
 
 // Explains why an upstream gave no answer at all. `error` comes from net::send, and its code tells
 // what happened.

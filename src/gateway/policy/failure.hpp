@@ -63,6 +63,7 @@ struct FailedAnswer {
     int status = 0;
     std::string_view body = {};
     std::string_view retry_after = {};  // the header's value, empty when there is none
+    std::string_view address = {};      // the upstream's
     bool free_route = false;            // the upstream is one of the built-in free routes
 };
 FailureClass classify_http(const FailedAnswer& answer, const core::Clock& clock);
