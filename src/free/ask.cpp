@@ -13,7 +13,7 @@ namespace {
 // Returns the question in another form, after an upstream has rejected it. Returns an empty text
 // when the error message names nothing that could be written in another way.
 std::string written_anew(const protocol::RequestBody& question, std::string_view refusal) {
-    for (const auto& dialect : protocol::dialects_after({}, refusal)) {
+    for (const auto& dialect : protocol::dialects_after({}, refusal, question.json())) {
         protocol::RequestEdit edit(question);
         protocol::apply_dialect(edit, dialect);
         if (std::string text = edit.text(); text != question.text()) return text;

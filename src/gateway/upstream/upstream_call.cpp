@@ -220,10 +220,9 @@ Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
     Failed failed{answer.why_none};
     failed.refusal = {answer.status, answer.error, answer.retry_after};
     if (answer.status != 0)
-        failed.failure = policy::classify_http(
-            {answer.status, answer.error, answer.retry_after, attempt.provider.base_url,
-             attempt.free_route},
-            request.state.clock);
+        failed.failure = policy::classify_http({answer.status, answer.error, answer.retry_after,
+                                                attempt.provider.base_url, attempt.free_route},
+                                               request.state.clock);
     failed.key_error = answer.failure();
     failed.member_error = policy::describe(failed.failure);
     return failed;
