@@ -98,6 +98,18 @@ TEST_F(Refusals, ASummaryIsNeverANotice) {
     EXPECT_EQ(ask(kProtocols[1], true, prompts[0]).status(), 503);
 }
 
+TEST_F(Refusals, AQuotedTextBlamesNoKey) {
+    const std::string text = R"({"input":"my account has an insufficient balance"})";
+    first.answers([&](const net::ScriptedUpstream::Request& request) {
+        return core::contains(request.path, "embeddings") ? Answer{400, text}
+                                                          : Answer{200, kAnswer};
+    });
+    EXPECT_EQ(gateway.post("/v1/embeddings", text).status(), 200);
+    EXPECT_EQ(asked(), Asked(1, 1));
+    gateway.post("/v1/chat/completions", R"({"messages":[]})");
+    EXPECT_EQ(asked(), Asked(1, 0)) << "the key works";
+}
+
 TEST_F(Refusals, HalfAnAnswerBreaksOff) {
     const Answer closed = Answer::events({kWord});
     Answer cut = closed;

@@ -347,6 +347,30 @@ TEST_F(SameForAllClients, AnUnclearRefusalIsAnsweredWithAPlainRequest) {
         }
 }
 
+TEST_F(SameForAllClients, AVendorOfMessagesMayBeUnclearToo) {
+    const struct {
+        const char *words, *refused, *request;
+    } cases[] = {
+        {"thinking options type cannot be disabled when reasoning_effort is set",
+         R"("type":"disabled")",
+         R"({"output_config":{"effort":"low"},"thinking":{"type":"disabled"},"messages":[]})"},
+        {R"({"model":"m"})", "adaptive", R"({"thinking":{"type":"adaptive"},"messages":[]})"},
+        {"messages: text content blocks must be non-empty", R"("text":"")",
+         R"({"messages":[{"role":"user","content":[{"type":"text","text":""},
+             {"type":"text","text":"go"}]}]})"},
+    };
+    gateway.set([](auto& config) { config.providers[0].protocol = ProviderProtocol::Anthropic; });
+    for (const auto& c : cases) {
+        first.answers([&](const Request& request) {
+            return core::contains(request.body, c.refused)
+                       ? Answer{400, c.words}
+                       : Answer{200, R"({"content":[{"type":"text","text":"Hello"}]})"};
+        });
+        EXPECT_THAT(ask({"/v1/messages", c.request}), HasSubstr("Hello")) << c.words;
+        EXPECT_EQ(asked(), Asked(2, 0)) << c.words;
+    }
+}
+
 TEST_F(SameForAllClients, VendorsThatWantThoughtsGetThemAtOnce) {
     gateway.set([](auto& config) { config.providers[0].provider = "deepseek"; });
     for (const auto& client : kQuestions) {
