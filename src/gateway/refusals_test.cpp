@@ -98,6 +98,20 @@ TEST_F(Refusals, ASummaryIsNeverANotice) {
     EXPECT_EQ(ask(kProtocols[1], true, prompts[0]).status(), 503);
 }
 
+TEST_F(Refusals, DashScopeHasALimitWhereOthersHaveNoMoney) {
+    for (const auto& [address, times] : {std::pair("/dashscope/v1", 2u), std::pair("/v1", 1u)})
+        for (const auto& protocol : kProtocols) {
+            gateway.set([&](auto& config) {
+                config.providers.resize(1);
+                config.providers[0].base_url = first.url(address);
+            });
+            first.answers({{429, R"({"error":{"code":"insufficient_quota"}})"}, {200, kAnswer}});
+            const auto answer = ask(protocol, false);
+            EXPECT_THAT(answer.body, HasSubstr(times == 2 ? "Hello" : "余额不足"));
+            EXPECT_EQ(first.new_requests(), times) << address << protocol.path;
+        }
+}
+
 TEST_F(Refusals, AQuotedTextBlamesNoKey) {
     const std::string text = R"({"input":"my account has an insufficient balance"})";
     first.answers([&](const net::ScriptedUpstream::Request& request) {
