@@ -37,8 +37,8 @@ constexpr std::string_view kNeeded[] = {
 };
 
 // Members whose names are also ordinary words.
-constexpr std::string_view kOrdinaryWords[] = {"include", "metadata", "n",        "reasoning",
-                                               "store",   "text",     "thinking", "user"};
+constexpr std::string_view kOrdinaryWords[] = {"include", "metadata", "n",   "reasoning",
+                                               "store",   "text",     "user"};
 
 template <class List>
 bool is_one_of(const List& list, std::string_view text) {
@@ -427,8 +427,6 @@ private:
         if (const json::value* choice = core::find(&sent_, "tool_choice");
             choice && core::as_text(choice) != "auto" && names({"tool_choice"}))
             dialect.left_out.insert("tool_choice");
-        // Another vendor's model began this turn. The next turn may have thoughts again.
-        if (names({"must start with a thinking block"})) dialect.left_out.insert("thinking");
         if (dialect != refused_) dialects_.push_back(std::move(dialect));
     }
 
