@@ -253,6 +253,7 @@ TEST_F(SameForAllClients, AnUnclearRefusalIsAnsweredWithAPlainRequest) {
     const struct {
         const char* words;
         std::function<bool(const json::value& request, const json::value* messages)> refuses;
+        int status = 400;
     } vendors[] = {
         {"the message at position 2 with role 'assistant' must not be empty",
          [&](const auto&, const auto* messages) {
@@ -265,10 +266,11 @@ TEST_F(SameForAllClients, AnUnclearRefusalIsAnsweredWithAPlainRequest) {
          [&](const auto& request, const auto* messages) {
              return any(messages, calls) && !find(&request, "tools");
          }},
-        {"This model only supports single tool-calls at once!",
+        {"Jinja Exception: This model only supports single tool-calls at once!",
          [&](const auto&, const auto* messages) {
              return any(messages, [&](const auto& message) { return calls(message) > 1; });
-         }},
+         },
+         500},
         {"function_response.name: Name cannot be empty",
          [&](const auto&, const auto* messages) {
              return any(messages, [&](const auto& message) {
@@ -337,7 +339,7 @@ TEST_F(SameForAllClients, AnUnclearRefusalIsAnsweredWithAPlainRequest) {
             first.answers([&](const Request& sent) {
                 const json::value request = parsed(sent.body);
                 return vendor.refuses(request, find(&request, "messages"))
-                           ? Answer{400, vendor.words}
+                           ? Answer{vendor.status, vendor.words}
                            : answer;
             });
             for (const std::size_t most : {3, 1}) {

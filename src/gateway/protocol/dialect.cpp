@@ -27,8 +27,6 @@ constexpr std::string_view kNeeded[] = {
     "messages",
     "model",
     "previous_response_id",
-    "stop",
-    "stop_sequences",
     "stream",
     "stream_options",  // without them, tokens are not counted
     "system",
@@ -37,8 +35,8 @@ constexpr std::string_view kNeeded[] = {
 };
 
 // Members whose names are also ordinary words.
-constexpr std::string_view kOrdinaryWords[] = {"include", "metadata", "n",   "reasoning",
-                                               "store",   "text",     "user"};
+constexpr std::string_view kOrdinaryWords[] = {"include", "metadata", "n",    "reasoning",
+                                               "stop",    "store",    "text", "user"};
 
 template <class List>
 bool is_one_of(const List& list, std::string_view text) {

@@ -103,9 +103,10 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
     }
     earlier_ = before;
     latest_refusal_ = protocol::without_ids(refused.error);
+    const auto meaning = policy::meaning_of(refused.error, refused.status);
     // An address of a picture may work again.
-    was_trouble_ |=
-        refused.status == 402 || refused.status >= 500 || core::contains(refused.error, "download");
+    was_trouble_ |= meaning == policy::Meaning::Trouble || meaning == policy::Meaning::NoCredit ||
+                    core::contains(refused.error, "download");
     core::log::warning("上游拒绝了请求中的字段，改写后再问一次",
                        {{"request_id", request_.request_id},
                         {"provider", attempt_.provider.name},
