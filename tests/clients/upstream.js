@@ -121,6 +121,16 @@ export const wishes = {
                 error: `'messages.${place}' : for 'role:assistant' the following must be satisfied[('messages.${place}' : property 'reasoning_content' is unsupported)]`,
             };
     },
+    'results with the name of their tool, as Gemini does': ({ messages = [] }) =>
+        messages.some(({ role, name }) => role === 'tool' && !name) && {
+            status: 400,
+            error: 'function_response.name: Name cannot be empty',
+        },
+    'texts in one piece, as Ollama does': ({ messages = [] }) =>
+        messages.some(({ content }) => Array.isArray(content)) && {
+            status: 400,
+            error: 'json: cannot unmarshal array into Go struct field ChatRequest.messages.content of type string',
+        },
     max_completion_tokens: ({ max_tokens: limit }) =>
         limit && {
             status: 400,
