@@ -278,8 +278,9 @@ std::vector<Pictures> pictures_after(Pictures refused, std::string_view refusal_
         return {refused == Pictures::NoneOfTools ? Pictures::NoneNow : Pictures::NoneOfTools};
     const bool takes_text_only = names({"must be a string", "expected `text`", "content.type"});
     if (takes_text_only) return {Pictures::None};
-    if (!names({"image", "picture", "vision", "multimodal", "multi-modal", "download the file",
-                "provided url", "图片", "图像"}))
+    if (!names({"image", "picture", "multimodal", "multi-modal", "download the file",
+                "provided url", "图片", "图像"}) &&
+        !names_word(refusal, "vision"))
         return {};
 
     // A refusal that names a size, a kind or an address is about one picture, not about all.

@@ -121,6 +121,7 @@ TEST(Pictures, ARefusalTellsWhichOnesToHide) {
         {"the image url is not accepted", unusual},
         {"Fetching images over plain http:// is not supported", unusual},
         {"the vision service is overloaded", {Pictures::AllButLatest}},
+        {"the provisioned model does not support it", {}},
         {"At most 1 image(s) may be provided in one request.", {Pictures::OnlyLatest}},
         {"Unexpected role 'user' after role 'tool'", {Pictures::NoneOfTools}},
         {"temperature: must be at most 1", {}},
