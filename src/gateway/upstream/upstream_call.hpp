@@ -30,7 +30,7 @@ struct UpstreamCall {
 
 struct UpstreamAnswer {
     int status = 0;     // 0: no answer
-    std::string error;  // its own words, without those of the request, or why there is no answer
+    std::string error;  // the body of an error, or why there is no answer
     policy::FailureClass why_none = policy::kNoAnswer;  // what it means when there is no answer
     std::string retry_after;
     net::Response response;  // the body of a successful answer has not been read yet
