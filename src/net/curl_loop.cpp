@@ -26,7 +26,8 @@ constexpr std::size_t kSpareHandles = 16;
 // The other side must confirm the bytes that it was sent within this time. The system also sends
 // bytes by itself on idle connections (see client.cpp). After a change of network, no bytes are
 // confirmed, so the connection ends.
-constexpr int kUnconfirmedMilliseconds = 60'000;
+constexpr auto kUnconfirmed = 60s;
+constexpr auto kLookAtBusyServers = 5s;
 
 // Returns how long this machine has slept since it was started.
 std::chrono::seconds time_asleep() {
@@ -36,6 +37,17 @@ std::chrono::seconds time_asleep() {
     const auto asleep = std::chrono::seconds(all.tv_sec - awake.tv_sec) +
                         std::chrono::nanoseconds(all.tv_nsec - awake.tv_nsec);
     return std::chrono::round<std::chrono::seconds>(asleep);
+}
+
+// What the system tells about a connection. The C library only declares its first part.
+struct Confirmations : tcp_info {
+    std::uint64_t pacing_rate = 0, most_pacing_rate = 0;
+    std::uint64_t confirmed = 0;  // the number of bytes
+};
+
+void limit_unconfirmed(int socket, std::chrono::milliseconds time) {
+    const int milliseconds = int(time.count());
+    setsockopt(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, &milliseconds, sizeof milliseconds);
 }
 
 bool is_on_this_machine(const curl_sockaddr& address) {
@@ -73,10 +85,14 @@ struct CurlLoop::Socket {
     int wanted = 0;  // CURL_POLL_IN and CURL_POLL_OUT; 0 when libcurl no longer uses it
     bool reading = false;
     bool writing = false;
+
+    bool is_limited = false;         // by kUnconfirmed
+    std::uint64_t confirmed = 0;     // the number of bytes
+    Clock::time_point full_since{};  // when the server last had room for more bytes
 };
 
 CurlLoop::CurlLoop(asio::io_context& io, CurlShare& share)
-    : io_(io), share_(share), timer_(io), idle_timer_(io), slept_(time_asleep()) {
+    : io_(io), share_(share), timer_(io), busy_timer_(io), idle_timer_(io), slept_(time_asleep()) {
     open();
 }
 
@@ -97,6 +113,7 @@ void CurlLoop::close() {
     curl_multi_cleanup(std::exchange(multi_, nullptr));
     timer_.cancel();
     timer_set_to_ = due_ = kNever;
+    busy_timer_.cancel();
     idle_timer_.cancel();
 }
 
@@ -108,10 +125,10 @@ curl_socket_t CurlLoop::open_socket(void* self, curlsocktype, curl_sockaddr* add
     if (id < 0) return CURL_SOCKET_BAD;
     // Connections to this machine need no such limit: the network can't lose their bytes, and a
     // busy program may take longer until it reads them.
-    if (!is_on_this_machine(*address))
-        setsockopt(id, IPPROTO_TCP, TCP_USER_TIMEOUT, &kUnconfirmedMilliseconds,
-                   sizeof kUnconfirmedMilliseconds);
-    transfer.opened_.push_back(transfer.loop_.add_socket(id));
+    const auto socket = transfer.loop_.add_socket(id);
+    socket->is_limited = !is_on_this_machine(*address);
+    if (socket->is_limited) limit_unconfirmed(id, kUnconfirmed);
+    transfer.opened_.push_back(socket);
     return id;
 }
 
@@ -227,8 +244,34 @@ void CurlLoop::wake_transfers() {
     }
 }
 
+// The system also ends a connection when the server answers, but has had no room for more bytes for
+// this time. A busy server may need longer, so each of its answers moves the limit.
+void CurlLoop::watch_busy_servers() {
+    busy_timer_runs_ = true;
+    busy_timer_.expires_after(kLookAtBusyServers);
+    busy_timer_.async_wait([this](const boost::system::error_code& error) {
+        busy_timer_runs_ = false;
+        if (error || transfers_ == 0) return;
+        const auto now = Clock::now();
+        for (const auto& [id, socket] : sockets_) {
+            Confirmations info;
+            socklen_t size = sizeof info;
+            if (!socket->is_limited || getsockopt(id, IPPROTO_TCP, TCP_INFO, &info, &size) != 0)
+                continue;
+            const bool goes_on = std::exchange(socket->confirmed, info.confirmed) != info.confirmed;
+            if (goes_on || info.tcpi_backoff == 0) socket->full_since = now;
+            const auto answered = now - std::chrono::milliseconds(info.tcpi_last_ack_recv);
+            const auto waited = std::max(answered - socket->full_since, Clock::duration(0));
+            limit_unconfirmed(
+                id, kUnconfirmed + std::chrono::duration_cast<std::chrono::milliseconds>(waited));
+        }
+        watch_busy_servers();
+    });
+}
+
 void CurlLoop::count_transfers(int change) {
     transfers_ += change;
+    if (transfers_ > 0 && !busy_timer_runs_) watch_busy_servers();
     // libcurl can only limit all connections together, so the busy ones are added to the limit.
     curl_multi_setopt(multi_, CURLMOPT_MAXCONNECTS, transfers_ + kIdleConnections);
     last_used_ = Clock::now();

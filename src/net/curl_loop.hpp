@@ -88,6 +88,7 @@ private:
     void advance(curl_socket_t id, int events);
     void wake_transfers();
     void open();
+    void watch_busy_servers();
     void count_transfers(int change);
     void close_when_idle();
     std::chrono::seconds longest_idle();
@@ -99,6 +100,8 @@ private:
     Clock::time_point due_ = kNever;  // the time at which libcurl wants to be called
     boost::asio::steady_timer timer_;
     Clock::time_point timer_set_to_ = kNever;
+    boost::asio::steady_timer busy_timer_;
+    bool busy_timer_runs_ = false;
     boost::asio::steady_timer idle_timer_;
     bool idle_timer_runs_ = false;
     Clock::time_point last_used_;
