@@ -1,6 +1,9 @@
 #include "gateway/protocol/tool_schemas.hpp"
 
 #include <algorithm>
+#include <charconv>
+#include <string>
+#include <vector>
 
 #include "core/text.hpp"
 
@@ -15,15 +18,35 @@ bool is_null_schema(const json::value& schema) {
     return as_text(find(&schema, "type")) == "null";
 }
 
-// Converts one schema. Schemas may refer to definitions in the whole schema.
+// Returns the text with its escaped characters, such as "%3C".
+std::string unescaped(std::string_view text) {
+    std::string plain;
+    for (; !text.empty(); text.remove_prefix(1)) {
+        unsigned char byte = 0;
+        const char* const digits = text.data() + 1;
+        const bool is_escaped = text.front() == '%' && text.size() > 2 &&
+                                std::from_chars(digits, digits + 2, byte, 16).ptr == digits + 2;
+        plain += is_escaped ? char(byte) : text.front();
+        if (is_escaped) text.remove_prefix(2);
+    }
+    return plain;
+}
+
+// Converts one schema. A schema may refer to any other part of the whole schema, even to a part
+// that contains it.
 class PlainSchema {
 public:
     explicit PlainSchema(const json::value& whole) : whole_(whole) {}
 
     json::object convert(const json::value& schema, int depth = 0) {
-        constexpr int kDeepest = 12;
-        const bool is_deepest = depth >= kDeepest || left_-- <= 0;
         const json::value& meant = follow(schema);
+        const bool is_reference = &meant != &schema;
+        if (is_reference && left_ >= 0) left_ -= core::write_sorted(meant).size();
+        // A part that contains itself is written inside itself only once.
+        const bool is_circle = std::ranges::count(referred_, &meant) > 1;
+        constexpr int kDeepest = 12;
+        const bool is_deepest = depth >= kDeepest || is_circle || left_ < 0;
+        if (is_reference) referred_.push_back(&meant);
         json::object plain{{"type", type_of(meant)}};
         if (!is_deepest)
             for (const char* choice : {"anyOf", "oneOf", "allOf"})
@@ -31,31 +54,35 @@ public:
                     list && !find(&meant, "type"))
                     plain = convert_choice(*list, depth);
         for (const auto* described : {&schema, &meant})
-            if (const auto text = as_text(find(described, "description"))) {
+            if (const auto text = as_text(find(described, "description")); text && left_ >= 0) {
                 plain["description"] = *text;
                 break;
             }
-        if (plain["type"] == "string") add_texts(meant, plain);
+        if (plain["type"] == "string" && left_ >= 0) add_texts(meant, plain);
         if (plain["type"] == "object" && !is_deepest) add_members(meant, plain, depth);
         if (plain["type"] == "array" && !plain.contains("items")) {
             const json::value* items = find(&meant, "items");
             plain["items"] = items && !is_deepest ? convert(*items, depth + 1)
                                                   : json::object{{"type", "string"}};
         }
+        if (is_reference) referred_.pop_back();
         return plain;
     }
 
 private:
-    // Returns the definition to which a schema refers, or the schema itself.
+    // Returns the part to which a schema refers, or the schema itself.
     const json::value& follow(const json::value& schema) const {
-        const auto address = as_text(find(&schema, "$ref")).value_or("");
-        for (const char* place : {"$defs", "definitions"}) {
-            const std::string start = "#/" + std::string(place) + "/";
-            if (!address.starts_with(start)) continue;
-            if (const auto* definition = find(&whole_, place, address.substr(start.size())))
-                return *definition;
+        constexpr int kMostSteps = 10;  // references may lead back to each other
+        const json::value* meant = &schema;
+        for (int step = 0; step < kMostSteps; ++step) {
+            const auto address = as_text(find(meant, "$ref")).value_or("");
+            if (!address.starts_with('#')) break;
+            boost::system::error_code error;
+            const auto* part = whole_.find_pointer(unescaped(address.substr(1)), error);
+            if (!part) break;
+            meant = part;
         }
-        return schema;
+        return *meant;
     }
 
     static std::string type_of(const json::value& schema) {
@@ -102,7 +129,10 @@ private:
     }
 
     const json::value& whole_;
-    int left_ = 10'000;  // how many schemas may still be converted; a definition may contain itself
+    std::vector<const json::value*> referred_{&whole_};  // the parts around the current one
+    // How many bytes of parts may still be written in place of references. A short schema can refer
+    // to its parts millions of times.
+    std::ptrdiff_t left_ = 1'000'000;
 };
 
 }  // namespace

@@ -30,13 +30,44 @@ TEST(ToolSchemas, ArePlainWhateverTheyWere) {
          R"({"items":{"type":"string"},"type":"array"})"},
         {"a definition", R"({"items":{"$ref":"#/$defs/a"},"$defs":{"a":{"type":"number"}}})",
          R"({"items":{"type":"number"},"type":"array"})"},
+        {"another member, as zod writes it",
+         R"({"properties":{"start":{"type":"object","properties":{"line":{"type":"integer"}}},
+             "end":{"$ref":"#/properties/start","description":"the last one"}}})",
+         R"({"properties":{"end":{"description":"the last one","properties":{"line":)"
+         R"({"type":"integer"}},"type":"object"},"start":{"properties":{"line":)"
+         R"({"type":"integer"}},"type":"object"}},"type":"object"})"},
+        {"a reference to a reference with escaped characters",
+         R"({"items":{"$ref":"#/$defs/a"},
+             "$defs":{"a":{"$ref":"#/$defs/b~1c%3Cd%3E"},"b/c<d>":{"type":"number"}}})",
+         R"({"items":{"type":"number"},"type":"array"})"},
+        {"a list that contains itself", R"({"type":"object","properties":{"next":{"$ref":"#"}}})",
+         R"({"properties":{"next":{"properties":{"next":{"type":"object"}},"type":"object"}},)"
+         R"("type":"object"})"},
+        {"references without an end",
+         R"({"$ref":"#/$defs/a","$defs":{"a":{"$ref":"#/$defs/b"},"b":{"$ref":"#/$defs/a"}}})",
+         R"({"type":"string"})"},
+        {"a reference to another document", R"({"$ref":"https://example.com/a"})",
+         R"({"type":"string"})"},
         {"no schema", "true", R"({"type":"string"})"},
     };
     for (const auto& c : cases)
         EXPECT_EQ(core::write_sorted(plain_schema(parsed(c.schema))), c.plain) << c.name;
-    const json::value endless = parsed(R"({"$ref":"#/$defs/a","$defs":{"a":{"properties":{
-        "left":{"$ref":"#/$defs/a"},"right":{"$ref":"#/$defs/a"}}}}})");
-    EXPECT_EQ(plain_schema(endless)["type"], "object");
+}
+
+// Each definition of this schema contains the next one ten times.
+TEST(ToolSchemas, StaySmallWhenTheyReferToThemselvesOften) {
+    const std::string words(1000, 'x');
+    std::string schema = R"({"$ref":"#/$defs/0","$defs":{)";
+    for (int i = 0; i < 8; ++i) {
+        schema += (i ? ",\"" : "\"") + std::to_string(i) + R"(":{"description":")" + words +
+                  R"(","properties":{)";
+        for (char name = 'a'; name < 'k'; ++name)
+            schema += std::string(name == 'a' ? "\"" : ",\"") + name + R"(":{"$ref":"#/$defs/)" +
+                      std::to_string(i + 1) + "\"}";
+        schema += "}}";
+    }
+    const auto plain = core::write_sorted(plain_schema(parsed(schema + "}}")));
+    EXPECT_LT(plain.size(), 2'000'000u);
 }
 
 TEST(ToolSchemas, AToolWithoutArgumentsNeedsNone) {
