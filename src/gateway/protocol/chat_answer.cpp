@@ -12,6 +12,8 @@ namespace {
 using core::as_text;
 using core::find;
 
+constexpr std::size_t kLongestName = 500;  // every chunk repeats the id and the model
+
 json::value chat_finish_reason(const json::value* stop_reason) {
     const auto reason = as_text(stop_reason).value_or("");
     if (reason == "tool_use") return "tool_calls";
@@ -101,7 +103,8 @@ void ChatStream::read(const json::value& event) {
 
     if (type == "message_start") {
         for (const char* member : {"id", "model"})
-            if (const auto text = as_text(find(&event, "message", member))) chunk_[member] = *text;
+            if (const auto text = as_text(find(&event, "message", member)))
+                chunk_[member] = core::first_characters(*text, kLongestName);
         tell({{"content", ""}, {"role", "assistant"}});
     } else if (type == "content_block_start") {
         begin_block(event);

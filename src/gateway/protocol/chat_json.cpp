@@ -1,5 +1,7 @@
 #include "gateway/protocol/chat_json.hpp"
 
+#include <utility>
+
 #include "core/text.hpp"
 
 namespace ravo::protocol {
@@ -16,9 +18,7 @@ bool begins_another_call(const StreamedToolCall& more, const StreamedToolCall& c
     if (more.name.empty() || call.name.empty()) return false;
     // Some upstreams repeat the name next to the same id, or in a fragment that says nothing else.
     const bool says_more = more.name != call.name || !core::trim(more.arguments).empty();
-    if (!other_id && (!more.id.empty() || !says_more)) return false;
-    const std::string_view arguments = core::trim(call.arguments);
-    return arguments.ends_with('}') && core::parse_json(arguments);
+    return (other_id || (more.id.empty() && says_more)) && call.end_of_arguments.is_reached();
 }
 
 // Whether a delta says nothing. Many only contain a role and an empty text.
@@ -66,17 +66,34 @@ bool are_no_arguments(std::string_view arguments) {
     return arguments.empty() || arguments == "null";
 }
 
+void ObjectEnd::push(std::string_view piece) {
+    for (const char c : piece) {
+        if (std::exchange(is_escaped_, false)) continue;
+        if (c == '"') is_in_text_ = !is_in_text_;
+        if (is_in_text_) {
+            is_escaped_ = c == '\\';
+        } else if (c == '{' || c == '[') {
+            has_begun_ = true;
+            ++depth_;
+        } else if (c == '}' || c == ']') {
+            --depth_;
+        }
+    }
+}
+
 void StreamedToolCall::add(const json::value& fragment) {
     // Later fragments may repeat the name or leave it empty, and some upstreams make up an id for
     // every fragment. So the first id stays, because the client knows it.
     if (id.empty()) id = as_text(find(&fragment, "id")).value_or("");
     if (const auto text = as_text(find(&fragment, "function", "name")).value_or(""); !text.empty())
         name = text;
+    const std::size_t before = arguments.size();
     const json::value* piece = find(&fragment, "function", "arguments");
     if (const auto text = as_text(piece))
         arguments += *text;
     else if (piece && piece->is_structured())  // some upstreams send the value itself, not its text
         arguments += core::write_sorted(*piece);
+    end_of_arguments.push(std::string_view(arguments).substr(before));
 }
 
 std::string StreamedToolCall::shown_id(std::uint64_t number) const {

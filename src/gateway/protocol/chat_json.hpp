@@ -36,11 +36,26 @@ std::string_view reasoning_text(const json::value* message);
 // Whether a call has no arguments. Models then write an empty text or null.
 bool are_no_arguments(std::string_view arguments);
 
+// Finds the end of a JSON object that arrives in pieces. If the whole text was read again with each
+// piece, a long object would take minutes.
+class ObjectEnd {
+public:
+    void push(std::string_view piece);
+    bool is_reached() const { return has_begun_ && depth_ == 0; }
+
+private:
+    int depth_ = 0;
+    bool has_begun_ = false;
+    bool is_in_text_ = false;
+    bool is_escaped_ = false;  // the next character of the text
+};
+
 // A tool call of a streamed answer, as far as it has arrived.
 struct StreamedToolCall {
     std::string id;
     std::string name;
     std::string arguments;
+    ObjectEnd end_of_arguments{};
 
     void add(const json::value& fragment);
 

@@ -55,7 +55,7 @@ struct Block {
                 input += piece;
             } else {
                 json::value& text = members[piecewise.member];
-                text = std::string(as_text(&text).value_or("")).append(piece);
+                (text.is_string() ? text.get_string() : text.emplace_string()) += piece;
             }
         }
     }

@@ -17,20 +17,31 @@ json::value text_message(std::string_view role, std::string_view text) {
     return json::object{{"content", text}, {"role", role}};
 }
 
-// Adds a message. If an assistant's text comes after its calls, it is put before them. After the
-// results, it would look like the beginning of the next answer.
-void add_message(json::array& messages, json::value message) {
-    const auto calls = [](const json::value& other) {
-        return find(&other, "tool_calls") != nullptr;
-    };
-    auto place = messages.end();
-    if (as_text(find(&message, "role")) == "assistant" && !calls(message))
-        while (place != messages.begin() && calls(*std::prev(place))) --place;
-    messages.insert(place, std::move(message));
-}
+// A list of messages. If an assistant's text comes after its calls, it is put before them. After
+// the results, it would look like the beginning of the next answer.
+class Messages {
+public:
+    void add(json::value message) {
+        if (find(&message, "tool_calls")) return calls_.push_back(std::move(message));
+        if (as_text(find(&message, "role")) != "assistant") add_calls();
+        all_.push_back(std::move(message));
+    }
+    json::array take() {
+        add_calls();
+        return std::move(all_);
+    }
+
+private:
+    void add_calls() {
+        for (auto& call : std::exchange(calls_, {})) all_.push_back(std::move(call));
+    }
+
+    json::array all_;
+    json::array calls_;  // the latest ones, which may still get a text before them
+};
 
 json::array input_to_messages(const json::value* input, bool keep_thoughts) {
-    json::array messages;
+    Messages messages;
     if (const auto* items = as_array(input)) {
         std::string thoughts;  // for the next call
         for (const auto& item : *items) {
@@ -40,15 +51,16 @@ json::array input_to_messages(const json::value* input, bool keep_thoughts) {
             if (as_text(find(&*message, "role")) != "assistant") thoughts.clear();
             if (!thoughts.empty() && find(&*message, "tool_calls"))
                 message->get_object()["reasoning_content"] = std::exchange(thoughts, {});
-            add_message(messages, std::move(*message));
+            messages.add(std::move(*message));
         }
     } else if (const auto text = as_text(input)) {
-        messages.push_back(text_message("user", *text));
+        messages.add(text_message("user", *text));
     } else if (input) {
-        messages.push_back(text_message("user", core::write_sorted(*input)));
+        messages.add(text_message("user", core::write_sorted(*input)));
     }
-    if (messages.empty()) messages.push_back(text_message("user", "ping"));
-    return messages;
+    json::array all = messages.take();
+    if (all.empty()) all.push_back(text_message("user", "ping"));
+    return all;
 }
 
 void copy_settings(const json::object& request, json::object& chat) {

@@ -129,8 +129,14 @@ void ResponsesStream::read_tool_call(const json::value& fragment) {
 void ResponsesStream::add(Item::Kind kind, std::string_view words) {
     if (words.empty()) return;
     (kind == Item::Kind::Thoughts ? reasoning_ : text_) += words;
-    if (items_.empty() || items_.back().kind != kind) items_.push_back({kind});
-    items_.back().text += words;
+    if (items_.empty() || items_.back().kind != kind) {
+        items_.push_back({kind});
+        // Some models write a line feed after their calls. This is no message.
+        items_.back().says_nothing = kind == Item::Kind::Message && !calls_.empty();
+    }
+    Item& item = items_.back();
+    item.says_nothing = item.says_nothing && core::trim(words).empty();
+    item.text += words;
 }
 
 void ResponsesStream::end() {
@@ -232,33 +238,19 @@ void ResponsesStream::tell_items(bool all_said) {
         const bool is_last = current_ + 1 == items_.size();
         if (item.is_closed) continue;
         if (!item.index) {
-            // Some models write a line feed after their calls. This is no message.
-            const bool says_nothing = item.kind == Item::Kind::Message &&
-                                      core::trim(item.text).empty() && follows_call(item);
-            if (says_nothing && (all_said || !is_last)) continue;
-            if (says_nothing || (item.kind == Item::Kind::Call && item.call.name.empty())) return;
+            if (item.says_nothing && (all_said || !is_last)) continue;
+            if (item.says_nothing || (item.kind == Item::Kind::Call && item.call.name.empty()))
+                return;
             open(item);
         }
         tell(item, std::string_view(item.words()).substr(item.told));
         item.told = item.words().size();
-        if (!all_said && (is_last || !is_whole(item))) return;
+        // Only the end of the answer proves that a call is complete.
+        const bool seems_whole =
+            item.kind != Item::Kind::Call || item.call.end_of_arguments.is_reached();
+        if (!all_said && (is_last || !seems_whole)) return;
         close(item);
     }
-}
-
-// Whether the item seems complete. This is only certain at the end of the answer.
-bool ResponsesStream::is_whole(Item& item) {
-    if (item.kind != Item::Kind::Call) return true;
-    const std::string& arguments = item.call.arguments;
-    if (arguments.size() == item.half || !core::trim(arguments).ends_with('}')) return false;
-    if (core::parse_json(arguments)) return true;
-    item.half = arguments.size();
-    return false;
-}
-
-bool ResponsesStream::follows_call(const Item& item) const {
-    return std::any_of(items_.data(), &item,
-                       [](const Item& other) { return other.kind == Item::Kind::Call; });
 }
 
 void ResponsesStream::open(Item& item) {

@@ -67,7 +67,7 @@ private:
         bool is_closed = false;
         std::size_t told = 0;  // length of the words that were sent
 
-        std::size_t half = 0;  // length of the arguments when they were last found to be incomplete
+        bool says_nothing = false;  // a message that only has blanks so far, after the calls
 
         const std::string& words() const { return kind == Kind::Call ? call.arguments : text; }
     };
@@ -91,8 +91,6 @@ private:
 
     // Writes the events that are ready. With `all_said`, writes all events that are left.
     void tell_items(bool all_said = false);
-    static bool is_whole(Item& item);
-    bool follows_call(const Item& item) const;
     void open(Item& item);
     void tell(const Item& item, std::string_view words);
     void close(Item& item);

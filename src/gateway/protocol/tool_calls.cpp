@@ -48,9 +48,15 @@ bool ToolCallWatch::push(std::string_view bytes) {
     const auto lines = lines_.push(bytes);
     seen_ = std::any_of(lines.begin(), lines.end(),
                         [](const auto& line) { return data_calls_tool(data_of_line(line)); });
-    // The last line may be complete although its line end has not arrived yet.
-    seen_ = seen_ || data_calls_tool(data_of_line(lines_.rest()));
-    return seen_;
+    // The last line may be complete although its line end has not arrived yet. A long line is not
+    // searched again with every piece.
+    constexpr std::size_t kLong = 64 * 1024;
+    if (!lines.empty()) looked_at_ = 0;
+    const std::string_view rest = lines_.rest();
+    const bool is_due = rest.size() < kLong || rest.size() >= 2 * looked_at_;
+    if (seen_ || !rest.ends_with('}') || !is_due) return seen_;
+    looked_at_ = rest.size();
+    return seen_ = data_calls_tool(data_of_line(rest));
 }
 
 }  // namespace ravo::protocol

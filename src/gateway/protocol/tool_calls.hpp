@@ -25,9 +25,12 @@ class ToolCallWatch {
 public:
     // Returns true as soon as the bytes so far contain a tool call.
     bool push(std::string_view bytes);
+    // Call this at the end, because some upstreams don't end their last line.
+    bool finish() { return push("\n"); }
 
 private:
     SseLineParser lines_;
+    std::size_t looked_at_ = 0;  // length of the incomplete line when it was last searched
     bool seen_ = false;
 };
 

@@ -18,8 +18,9 @@ public:
     net::Task<core::Result<std::string>> next() override {
         auto piece = co_await answer_->next();
         if (!piece || !only_talked_) co_return piece;
-        if (piece->empty()) only_talked_();
-        if (piece->empty() || watch_.push(*piece)) only_talked_ = nullptr;
+        const bool called_tool = piece->empty() ? watch_.finish() : watch_.push(*piece);
+        if (piece->empty() && !called_tool) only_talked_();
+        if (piece->empty() || called_tool) only_talked_ = nullptr;
         co_return piece;
     }
 
@@ -39,6 +40,7 @@ net::Task<core::Result<HeldChat>> hold_chat_sse(net::BodyPtr answer) {
         auto piece = co_await answer->next();
         if (!piece) co_return piece.error();
         if (piece->empty()) {
+            held.called_tool = watch.finish();
             answer = nullptr;
             break;
         }
