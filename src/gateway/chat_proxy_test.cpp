@@ -364,6 +364,16 @@ TEST_F(ChatProxy, OtherPathsPassOverUpstreamsThatRest) {
     EXPECT_EQ(asked(), Asked(0, 0));
 }
 
+// An answer may be endless, and must not fill the memory.
+TEST_F(ChatProxy, BlanksArePassedOnLikeAnyOtherAnswer) {
+    Answer blanks{.pieces = std::vector(5, std::string(16 * 1024, ' '))};
+    blanks.end = Answer::End::Silence;
+    first.answers({blanks});
+    auto client = net::Wire::to(gateway.port());
+    client.send(post_request("/v1/embeddings", R"({"model":"m","input":"hi"})"));
+    EXPECT_THAT(client.read_until("    "), HasSubstr("200 OK"));
+}
+
 TEST_F(ChatProxy, SoundIsHeardWhileTheRestIsStillMade) {
     Answer sound{.headers = {{"content-type", "audio/mpeg"}}, .pieces = {"first words"}};
     sound.end = Answer::End::Silence;

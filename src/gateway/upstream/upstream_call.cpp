@@ -22,11 +22,12 @@ using namespace std::chrono_literals;
 namespace {
 
 // Reads until the answer says something, and puts everything back. Returns the first line, or an
-// empty text when the answer says nothing. With `whole_line`, JSON is read to the end of its line,
-// unless the line is too long for one event.
+// empty text when the answer says nothing, or only blanks for too long. With `whole_line`, JSON is
+// read to the end of its line, unless the line is too long for one event.
 net::Task<core::Result<std::string>> beginning_of(net::BodyPtr& answer, bool whole_line) {
     constexpr std::size_t kLongestEvent = 64 * 1024;
     std::vector<std::string> read;
+    std::size_t size = 0;
     std::string beginning;
     for (bool enough = false; !enough;) {
         auto piece = co_await answer->next();
@@ -36,7 +37,9 @@ net::Task<core::Result<std::string>> beginning_of(net::BodyPtr& answer, bool who
         beginning.erase(0, beginning.find_first_not_of(" \t\r\n"));
         const bool may_be_event =
             whole_line && beginning.starts_with('{') && beginning.size() < kLongestEvent;
-        enough = !beginning.empty() && (!may_be_event || core::contains(beginning, "\n"));
+        size += piece->size();
+        enough = beginning.empty() ? size > kLongestEvent
+                                   : !may_be_event || core::contains(beginning, "\n");
         read.push_back(std::move(*piece));
     }
     answer = replay(std::move(read), std::move(answer));
