@@ -5,6 +5,7 @@
 #include "core/log.hpp"
 #include "core/random.hpp"
 #include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
 #include "gateway/protocol/sse_lines.hpp"
 #include "gateway/protocol/tool_calls.hpp"
 #include "settings/provider.hpp"
@@ -20,6 +21,26 @@ bool replace_model(json::value& answer, std::string_view client_model) {
     json::value* model = core::find(&answer, "model");
     if (model) *model = client_model;
     return model != nullptr;
+}
+
+// Corrects the finish reason of an answer with tool calls. Returns whether it has changed.
+bool correct_reason(json::value& choice) {
+    const auto reason = finish_reason(&choice);
+    if (!reason || *reason == "tool_calls" || *reason == "length" || *reason == "content_filter")
+        return false;
+    choice.get_object()["finish_reason"] = "tool_calls";
+    return true;
+}
+
+bool correct_reasons(json::value& answer) {
+    json::value* choices = core::find(&answer, "choices");
+    bool changed = false;
+    if (core::as_array(choices))
+        for (auto& choice : choices->get_array())
+            if (const auto* calls = core::as_array(core::find(&choice, "message", "tool_calls"));
+                calls && !calls->empty())
+                changed |= correct_reason(choice);
+    return changed;
 }
 
 // Whether a chunk only contains the usage. Upstreams that were asked for the usage send such a
@@ -60,10 +81,11 @@ void rewrite_model(RequestEdit& request, std::string_view upstream_model,
 }
 
 std::string rewrite_json_model(std::string answer, std::string_view client_model) {
-    if (!core::contains(answer, "\"model\"")) return answer;
+    if (!core::contains_any(answer, {"\"model\"", "\"tool_calls\""})) return answer;
     auto parsed = core::parse_json(answer);
-    if (!parsed || !replace_model(*parsed, client_model)) return answer;
-    return core::write_sorted(*parsed);
+    if (!parsed) return answer;
+    const bool changed = correct_reasons(*parsed);
+    return replace_model(*parsed, client_model) || changed ? core::write_sorted(*parsed) : answer;
 }
 
 void ask_for_usage(RequestEdit& request) {
@@ -106,6 +128,7 @@ std::string ModelRewriter::finish() {
 // Most lines need no change, so they are not parsed.
 bool ModelRewriter::is_worth_reading(std::string_view line) const {
     return core::contains_any(line, {"\"model\"", "\"tool_calls\""}) ||
+           (!begun_.empty() && core::contains(line, "\"finish_reason\"")) ||
            (hides_usage_ && core::contains(line, "\"usage\""));
 }
 
@@ -117,9 +140,9 @@ bool ModelRewriter::repair_calls(json::value& chunk) {
     // A client may ask for several answers. Each of them numbers its own calls.
     if (core::as_count(core::find(&choice, "index")).value_or(0) != 0) return false;
     json::value* calls = core::find(&choice, "delta", "tool_calls");
-    if (!core::as_array(calls)) return false;
+    json::array none;
     bool changed = false;
-    for (auto& call : calls->get_array()) {
+    for (auto& call : core::as_array(calls) ? calls->get_array() : none) {
         const auto number = numbering_.number_of(call);
         if (!number || !call.is_object()) continue;
         const auto set = [&](json::value& member, json::value value) {
@@ -135,7 +158,7 @@ bool ModelRewriter::repair_calls(json::value& chunk) {
         if (arguments && arguments->is_structured())
             set(*arguments, json::string(core::write_sorted(*arguments)));
     }
-    return changed;
+    return (!begun_.empty() && correct_reason(choice)) || changed;
 }
 
 std::string ModelRewriter::rewrite_event(std::string event) {

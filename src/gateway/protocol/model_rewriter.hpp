@@ -23,7 +23,8 @@ std::string client_visible_model(const json::value& request);
 void rewrite_model(RequestEdit& request, std::string_view upstream_model,
                    std::optional<std::uint64_t> default_max_tokens, std::string_view request_id);
 
-// Replaces the `model` of a whole answer. An answer without `model` keeps the same bytes.
+// Replaces the `model` of a whole answer, and corrects why it ended. An answer that needs no change
+// keeps the same bytes.
 std::string rewrite_json_model(std::string answer, std::string_view client_model);
 
 // Makes a request for a stream ask for the usage, too. Many upstreams only count the tokens of a
@@ -36,7 +37,8 @@ bool asks_for_usage(const json::value& request);
 // the client doesn't see that the upstream was asked for the usage.
 //
 // Some upstreams give several tool calls the same number, or a call no id. Clients then lose a
-// call, so each call gets a number and an id of its own.
+// call, so each call gets a number and an id of its own. Some upstreams say "stop" after calls.
+// Agents would then not run them, so the reason becomes "tool_calls".
 class ModelRewriter {
 public:
     explicit ModelRewriter(std::string client_model, bool hides_usage = false)

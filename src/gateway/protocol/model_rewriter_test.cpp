@@ -1,5 +1,6 @@
 #include "gateway/protocol/model_rewriter.hpp"
 
+#include <fmt/format.h>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -116,6 +117,35 @@ TEST(ModelRewriter, EachCallHasANumberAndAnId) {
     EXPECT_THAT(third, testing::HasSubstr(R"("index":2)"));
     EXPECT_EQ(rewriter.push(event(R"({"function":{"arguments":"{"}})")),
               event(R"({"function":{"arguments":"{"},"index":2})"));
+}
+
+// Agents only run the calls of an answer that ends with "tool_calls".
+TEST(ModelRewriter, AnAnswerWithCallsEndsWithThem) {
+    const std::string call = R"("tool_calls":[{"function":{"arguments":"{}"},"id":"a","index":0}])";
+    const struct {
+        const char *calls, *reason, *told;
+    } cases[] = {
+        {call.c_str(), "stop", "tool_calls"},
+        {call.c_str(), "function_call", "tool_calls"},
+        {call.c_str(), "tool_calls", "tool_calls"},
+        {call.c_str(), "length", "length"},
+        {R"("tool_calls":[])", "stop", "stop"},
+        {R"("function_call":{"name":"f"})", "function_call", "function_call"},
+    };
+    for (const auto& c : cases) {
+        const auto whole = [&](const char* reason) {
+            return fmt::format(R"({{"choices":[{{"finish_reason":"{}","message":{{{}}}}}]}})",
+                               reason, c.calls);
+        };
+        const auto events = [&](const char* reason) {
+            return fmt::format(
+                "data: {{\"choices\":[{{\"delta\":{{{}}}}}]}}\n\n"
+                "data: {{\"choices\":[{{\"finish_reason\":\"{}\"}}]}}\n\n",
+                c.calls, reason);
+        };
+        EXPECT_EQ(rewrite_json_model(whole(c.reason), "me"), whole(c.told));
+        EXPECT_EQ(ModelRewriter("me").push(events(c.reason)), events(c.told));
+    }
 }
 
 TEST(ModelRewriter, EachOfSeveralAnswersCountsItsOwnCalls) {
