@@ -51,6 +51,33 @@ TEST(ResponsesAnswer, HoldsWhatTheMessageHolds) {
     for (const auto& c : cases) EXPECT_EQ(output_of(c.message), c.output);
 }
 
+TEST(ResponsesAnswer, ACustomToolGetsItsTextHoweverTheModelWrapsIt) {
+    const struct {
+        const char *arguments, *input;
+    } cases[] = {
+        {R"({"input":"*** Begin\n"})", "*** Begin\n"},
+        {R"({"patch":"*** Begin\n"})", "*** Begin\n"},
+        {R"("*** Begin\n")", "*** Begin\n"},
+        {R"("{\"input\":\"*** Begin\\n\"}")", "*** Begin\n"},
+        {R"({"command":["apply_patch","*** Begin\n"]})", "*** Begin\n"},
+        {R"({"input":{"patch":"*** Begin\n"},"strict":true})", "*** Begin\n"},
+        {R"({"input":"*** Begin\n"}{"input":"*** Begin\n"})", "*** Begin\n"},
+        {R"({"input":"*** Begin\n","workdir":"/x"})", "*** Begin\n"},
+        // Without `input`, it isn't clear which text is meant.
+        {R"({"patch":"a","workdir":"b"})", R"({"patch":"a","workdir":"b"})"},
+        {R"("a" + "b")", R"("a" + "b")"},
+        {"{}", "{}"},
+    };
+    for (const auto& c : cases) {
+        const json::value call = json::object{
+            {"id", "c"}, {"function", {{"name", "apply_patch"}, {"arguments", c.arguments}}}};
+        const auto item =
+            parsed(output_of(core::write_sorted(json::object{{"tool_calls", json::array{call}}})))
+                .at(0);
+        EXPECT_EQ(core::as_text(&item.at("input")), c.input) << c.arguments;
+    }
+}
+
 TEST(ResponsesAnswer, WrittenCommandsCountWhenThereAreNoCalls) {
     ChatToolMeta meta;
     meta.has_declared_tools = meta.command_mode = true;

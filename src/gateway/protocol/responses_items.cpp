@@ -1,6 +1,7 @@
 #include "gateway/protocol/responses_items.hpp"
 
 #include <limits>
+#include <vector>
 
 #include "core/text.hpp"
 #include "gateway/protocol/tool_history.hpp"
@@ -10,14 +11,36 @@ namespace {
 
 constexpr std::string_view kOwn = "_ravo_";
 
-// Returns the text for a custom tool. Upstreams put it into the argument `input`.
-std::string custom_tool_input_from_chat_arguments(std::string_view arguments) {
-    const std::string_view text = core::trim(arguments);
-    const auto written = core::parse_json(text);
-    const auto* input = written ? core::find(&*written, "input") : nullptr;
-    if (!input) return std::string(text);
-    const auto input_text = core::as_text(input);
-    return input_text ? std::string(*input_text) : core::write_sorted(*input);
+// Collects the texts in a value. A text that only repeats the tool's name is left out.
+void collect_texts(const json::value& value, std::string_view tool,
+                   std::vector<std::string_view>& texts) {
+    if (const auto text = core::as_text(&value); text && *text != tool) texts.push_back(*text);
+    if (const auto* list = core::as_array(&value))
+        for (const auto& element : *list) collect_texts(element, tool, texts);
+    if (const auto* object = core::as_object(&value))
+        for (const auto& member : *object) collect_texts(member.value(), tool, texts);
+}
+
+// Returns the text for a custom tool. Upstreams were told to put it into the argument `input`. Many
+// models wrap it otherwise, such as in `patch`, in a list, or as one JSON string.
+std::string custom_tool_input_from_chat_arguments(std::string_view arguments,
+                                                  std::string_view tool) {
+    const std::string text(core::trim(arguments));
+    std::string_view rest = text;
+    const auto written = core::take_json(rest);
+    // Some models write the object twice. Only the first one counts.
+    if (!written || (!rest.empty() && !written->is_object())) return text;
+    if (const auto whole = core::as_text(&*written)) {
+        const auto inner = core::parse_json(*whole);
+        return inner && inner->is_object() ? custom_tool_input_from_chat_arguments(*whole, tool)
+                                           : std::string(*whole);
+    }
+    const auto* input = core::find(&*written, "input");
+    if (const auto input_text = core::as_text(input)) return std::string(*input_text);
+    std::vector<std::string_view> texts;
+    collect_texts(*written, tool, texts);
+    if (texts.size() == 1) return std::string(texts.front());
+    return input ? core::write_sorted(*input) : text;
 }
 
 }  // namespace
@@ -61,7 +84,8 @@ json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta,
             item["arguments"] = are_no_arguments(call.arguments) ? "{}" : call.arguments;
             break;
         case ToolKind::Custom:
-            item["input"] = custom_tool_input_from_chat_arguments(call.arguments);
+            item["input"] = custom_tool_input_from_chat_arguments(
+                call.arguments, restore_tool_name(call.name, meta).name);
             break;
         case ToolKind::Search:
             item["arguments"] =
