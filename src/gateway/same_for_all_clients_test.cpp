@@ -121,6 +121,53 @@ TEST_F(SameForAllClients, WhatAVendorAddsToACallComesBackWithIt) {
     expect_nothing(second);
 }
 
+// Some vendors count the calls of each answer from 0.
+TEST_F(SameForAllClients, EachOfSeveralCallsWithOneIdGetsBackItsOwn) {
+    const auto call = [](const char* signature) {
+        return R"({"choices":[{"finish_reason":"tool_calls","message":{"reasoning_details":[{"data":")" +
+               std::string(signature) + R"("}],"tool_calls":[{"extra_content":")" + signature +
+               R"(","id":"c","type":"function","function":{"name":"f","arguments":"{}"}}]}}]})";
+    };
+    const std::string tools = R"("tools":[{"type":"function","name":"f","input_schema":{},)"
+                              R"("function":{"name":"f"}}],)";
+    for (const auto& client : kQuestions) {
+        forget();
+        gateway.set([&](auto& config) { config.providers[0].model_name = client.path + 1; });
+        // The first question has no call yet. The second one contains the first call.
+        const std::string second = "{" + tools + std::string(client.body).substr(1);
+        json::value first_question = parsed(second);
+        for (const char* place : {"messages", "input"})
+            if (json::value* messages = find(&first_question, place))
+                messages->get_array().resize(1);
+        first.answers({{200, call("one")}});
+        gateway.post(client.path, core::write_sorted(first_question));
+        first.answers({{200, call("two")}});
+        const std::string answer = gateway.post(client.path, second).body;
+        EXPECT_THAT(first.requests().back().body, HasSubstr(R"("extra_content":"one")"));
+
+        // Clients of Messages get another id for the second call.
+        const bool is_renamed = core::contains(answer, "\"c_1\"");
+        json::value third = parsed(second);
+        for (const char* place : {"messages", "input"})
+            if (json::value* messages = find(&third, place)) {
+                std::string again = core::write_sorted(*messages);
+                if (is_renamed) again = core::replace_all(again, "\"c\"", "\"c_1\"");
+                const json::value added = parsed(again);
+                for (const auto& message : added.get_array())
+                    if (core::as_text(find(&message, "content")) != "go")
+                        messages->get_array().push_back(message);
+            }
+        gateway.post(client.path, core::write_sorted(third));
+        const std::string sent = first.requests().back().body;
+        for (const char* member : {R"("extra_content":")", R"("data":")"}) {
+            const auto one = sent.find(member + std::string("one"));
+            EXPECT_NE(one, sent.npos) << sent;
+            EXPECT_GT(sent.find(member + std::string("two")), one) << sent;
+            EXPECT_NE(sent.find(member + std::string("two")), sent.npos) << sent;
+        }
+    }
+}
+
 TEST_F(SameForAllClients, AKeyInALateErrorIsMasked) {
     const std::string key = "sk-very-secret";
     gateway.set([&](auto& config) { config.providers[0].api_key = key; });

@@ -288,12 +288,7 @@ MessagesTools messages_tools(const json::value& request) {
             if (const auto name = as_text(find(&tool, "name")))
                 if (std::string fit = fit_tool_name(*name); fit != *name)
                     tools.long_names.emplace(std::move(fit), *name);
-    if (const auto* messages = core::as_array(find(&request, "messages")))
-        for (const auto& message : *messages)
-            if (const auto* blocks = core::as_array(find(&message, "content")))
-                for (const auto& block : *blocks)
-                    if (as_text(find(&block, "type")) == "tool_use")
-                        tools.ids.take(std::string(as_text(find(&block, "id")).value_or("")));
+    tools.ids = call_ids_in(request);
     return tools;
 }
 

@@ -234,4 +234,25 @@ std::string CallIds::take(const std::string& id) {
     return own;
 }
 
+CallIds call_ids_in(const json::value& request) {
+    CallIds ids;
+    const auto take = [&](const json::value& call, const char* member) {
+        ids.take(std::string(as_text(find(&call, member)).value_or("")));
+    };
+    for (const char* place : {"messages", "input"}) {
+        const auto* messages = as_array(find(&request, place));
+        for (std::size_t i = 0; messages && i < messages->size(); ++i) {
+            const json::value& message = (*messages)[i];
+            if (as_text(find(&message, "type")).value_or("").ends_with("_call"))
+                take(message, "call_id");
+            if (const auto* calls = as_array(find(&message, "tool_calls")))
+                for (const auto& call : *calls) take(call, "id");
+            if (const auto* blocks = as_array(find(&message, "content")))
+                for (const auto& block : *blocks)
+                    if (as_text(find(&block, "type")) == "tool_use") take(block, "id");
+        }
+    }
+    return ids;
+}
+
 }  // namespace ravo::protocol

@@ -84,5 +84,7 @@ private:
     std::set<std::string> taken_;
     std::map<std::string, std::size_t> repeats_;
 };
+// Returns the ids of all calls in a request of any protocol, as taken.
+CallIds call_ids_in(const json::value& request);
 
 }  // namespace ravo::protocol

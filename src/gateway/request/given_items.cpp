@@ -21,17 +21,21 @@ void GivenItems::Shelf::drop(std::list<Item>::iterator item) {
 
 void GivenItems::keep(const std::string& client, const json::value& item) {
     const std::string id(as_text(core::find(&item, "id")).value_or(""));
-    Shelf& shelf = shelves_[client];
     if (id.empty()) return;
+    Shelf& shelf = shelves_[client];
     if (const auto old = shelf.by_id.find(id); old != shelf.by_id.end()) shelf.drop(old->second);
-    shelf.items.push_front({id, core::write_sorted(item)});
+    Item given{id, core::write_sorted(item)};
+    if (given.bytes() > most_bytes_) return;  // it would take the place of all others
+    shelf.items.push_front(std::move(given));
     shelf.by_id[shelf.items.front().id] = shelf.items.begin();
     shelf.bytes += shelf.items.front().bytes();
     while (shelf.bytes > most_bytes_) shelf.drop(std::prev(shelf.items.end()));
 }
 
 json::value GivenItems::find(const std::string& client, const std::string& id) {
-    Shelf& shelf = shelves_[client];
+    const auto known = shelves_.find(client);
+    if (known == shelves_.end()) return nullptr;
+    Shelf& shelf = known->second;
     const auto item = shelf.by_id.find(id);
     if (item == shelf.by_id.end()) return nullptr;
     shelf.items.splice(shelf.items.begin(), shelf.items, item->second);

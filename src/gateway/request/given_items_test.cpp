@@ -32,6 +32,7 @@ TEST(GivenItems, AnItemThatWasNeverAskedForIsForgottenFirst) {
     EXPECT_EQ(items.find("other", "a"), item("a")) << "each client has its own room";
     items.keep("key", {{"id", "long"}, {"text", std::string(kRoomForTwo, 'x')}});
     EXPECT_EQ(items.find("key", "long"), json::value());
+    EXPECT_EQ(items.find("key", "a"), item("a")) << "it takes no room from the others";
 }
 
 }  // namespace
