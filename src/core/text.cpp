@@ -273,7 +273,12 @@ std::string mask_secret_in(std::string text, std::string_view secret) {
     constexpr std::size_t kShortest = 6;  // a shorter key may also be a part of ordinary words
     secret = trim(secret);
     if (secret.size() < kShortest) return text;
-    return replace_all(std::move(text), secret, mask_secret(secret));
+    text = replace_all(std::move(text), secret, mask_secret(secret));
+    constexpr std::size_t kLongestShown = 4;  // as in a masked key
+    for (std::size_t part = secret.size() - 1; part > kLongestShown; --part)
+        if (text.ends_with(secret.substr(0, part)))
+            return text.replace(text.size() - part, part, "********");
+    return text;
 }
 
 }  // namespace ravo::core

@@ -48,7 +48,8 @@ std::string mask_secret(std::string_view secret);
 // Returns whether the text is a masked key. Pages send back the masked key that they were given,
 // and it stands for the stored one.
 bool is_masked(std::string_view secret);
-// Masks the key inside a text of others. Some upstreams repeat a rejected key in their error.
+// Masks the key inside a text of others. Some upstreams repeat a rejected key in their error. The
+// text may have been cut off inside the key.
 std::string mask_secret_in(std::string text, std::string_view secret);
 
 }  // namespace ravo::core

@@ -82,6 +82,8 @@ TEST(Text, MasksSecrets) {
     EXPECT_EQ(mask_secret_in("no sk-123456, no sk-123456", " sk-123456 "),
               "no sk-1****3456, no sk-1****3456");
     EXPECT_EQ(mask_secret_in("not allowed", "no"), "not allowed");
+    EXPECT_EQ(mask_secret_in("no sk-12345", "sk-123456"), "no ********");
+    EXPECT_EQ(mask_secret_in("no sk-1", "sk-123456"), "no sk-1");
 }
 
 TEST(Time, IsWrittenWithTheFewestDigitsAndReadFromAnyOffset) {
