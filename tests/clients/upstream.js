@@ -1,5 +1,5 @@
-// Plays a vendor of models. It answers from a script, as Chat Completions or as Messages, and
-// refuses what a strict vendor refuses.
+// Plays a vendor of models. It answers from a script, in any of the three protocols, and refuses what
+// a strict vendor refuses.
 //
 // The script is a list of replies, one for each request, or a function that makes the reply to a
 // request. A reply may contain:
@@ -268,7 +268,11 @@ export async function startUpstream(t, script, wish = () => undefined) {
             return refuse(response, 401, 'no such key');
         if (pathname === '/v1/models')
             return response.end(JSON.stringify({ data: [{ id: 'upstream-model' }] }));
-        const protocol = { '/v1/chat/completions': chat, '/v1/messages': messages }[pathname];
+        const protocol = {
+            '/v1/chat/completions': chat,
+            '/v1/messages': messages,
+            '/v1/responses': responses,
+        }[pathname];
         if (!protocol) return refuse(response, 404, `no such path: ${pathname}`);
         requests.push({ path: pathname, headers: request.headers, body });
 
@@ -354,7 +358,7 @@ function halves(text) {
     return [text.slice(0, middle), text.slice(middle)].filter((half) => half);
 }
 
-// ---- The answers of the two protocols
+// ---- The answers of the three protocols
 
 const chat = {
     fault: chatFault,
@@ -529,5 +533,75 @@ const messages = {
             { type: 'message_stop' },
         );
         return events.map((event) => `event: ${event.type}\ndata: ${JSON.stringify(event)}\n\n`);
+    },
+};
+
+const responses = {
+    fault: () => undefined,
+
+    whole({ id, model, text, calls, usage: { input = 0, output = 0 } = {} }) {
+        const said = calls.map((call, index) => ({
+            id: `fc_${id}_${index}`,
+            type: 'function_call',
+            status: 'completed',
+            call_id: call.id,
+            name: call.name,
+            arguments: JSON.stringify(call.input),
+        }));
+        if (text)
+            said.unshift({
+                id: `msg_${id}`,
+                type: 'message',
+                status: 'completed',
+                role: 'assistant',
+                content: [{ type: 'output_text', text, annotations: [] }],
+            });
+        return {
+            id,
+            object: 'response',
+            created_at: 1,
+            model,
+            status: 'completed',
+            output: said,
+            usage: { input_tokens: input, output_tokens: output, total_tokens: input + output },
+        };
+    },
+
+    events(said) {
+        const response = responses.whole(said);
+        const events = [
+            { type: 'response.created', response: { ...response, status: 'in_progress', output: [] } },
+        ];
+        for (const [output_index, item] of response.output.entries()) {
+            const begun = item.arguments ? { ...item, arguments: '' } : { ...item, content: [] };
+            const about = { item_id: item.id, output_index };
+            events.push({ type: 'response.output_item.added', output_index, item: begun });
+            if (item.arguments)
+                events.push(
+                    ...halves(item.arguments).map((delta) => ({
+                        type: 'response.function_call_arguments.delta',
+                        ...about,
+                        delta,
+                    })),
+                    {
+                        type: 'response.function_call_arguments.done',
+                        ...about,
+                        arguments: item.arguments,
+                    },
+                );
+            else
+                events.push({
+                    type: 'response.output_text.delta',
+                    ...about,
+                    content_index: 0,
+                    delta: item.content[0].text,
+                });
+            events.push({ type: 'response.output_item.done', output_index, item });
+        }
+        events.push({ type: 'response.completed', response });
+        return events.map(
+            (event, sequence_number) =>
+                `event: ${event.type}\ndata: ${JSON.stringify({ ...event, sequence_number })}\n\n`,
+        );
     },
 };
