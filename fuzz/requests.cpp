@@ -3,8 +3,10 @@
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/dialect.hpp"
 #include "gateway/protocol/messages_request.hpp"
+#include "gateway/protocol/only_functions.hpp"
 #include "gateway/protocol/responses_request.hpp"
 #include "gateway/protocol/testing.hpp"
+#include "gateway/protocol/tool_schemas.hpp"
 #include "gateway/protocol/workspace_injection.hpp"
 #include "json_mutator.hpp"
 #include "settings/workspace_rules.hpp"
@@ -35,6 +37,11 @@ void ravo::fuzz(std::string_view input) {
         if (refusal.starts_with("not a function") || refusal.starts_with("unknown role")) return;
         require(refusal.empty(), refusal, core::write_sorted(chat));
     };
+
+    protocol::plain_schema(*request);
+    const protocol::RequestBody body{json::value(*request)};
+    protocol::RequestEdit for_functions(body);
+    protocol::declare_only_functions(for_functions);
 
     protocol::messages_to_chat(*request, "up", 100, true);
     protocol::chat_to_messages(*request, {});
