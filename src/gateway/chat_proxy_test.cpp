@@ -374,6 +374,15 @@ TEST_F(ChatProxy, BlanksArePassedOnLikeAnyOtherAnswer) {
     EXPECT_THAT(client.read_until("    "), HasSubstr("200 OK"));
 }
 
+TEST_F(ChatProxy, OtherPathsMaskTheKeyInLateErrors) {
+    gateway.set([](auto& config) { config.providers[0].api_key = "sk-very-secret"; });
+    first.answers(
+        {Answer::events({"data: {\"choices\":[{\"text\":\"Hi\"}]}\n\n",
+                         "data: {\"error\":{\"message\":\"bad key sk-very", "-secret\"}}\n\n"})});
+    const auto answer = gateway.post("/v1/completions", R"({"model":"m","stream":true})");
+    EXPECT_THAT(answer.body, AllOf(HasSubstr("Hi"), HasSubstr("bad key sk-v****cret")));
+}
+
 TEST_F(ChatProxy, SoundIsHeardWhileTheRestIsStillMade) {
     Answer sound{.headers = {{"content-type", "audio/mpeg"}}, .pieces = {"first words"}};
     sound.end = Answer::End::Silence;

@@ -167,7 +167,9 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
                 co_return no_answer(core::Error{"上游返回的是网页"});
             }
         }
-        answer.is_events = begins_events(*line, is_called_events);
+        // Files look like events when they are no JSON.
+        answer.is_events =
+            call.is_conversation ? begins_events(*line, is_called_events) : is_called_events;
         // Whole answers are checked later, when they are complete.
         if (call.is_conversation && answer.is_events && request.wants_stream) {
             const auto error = co_await error_in_place_of(response->body);
