@@ -57,6 +57,8 @@ for (const stream of [false, true]) {
             });
             const last = await conversation.finalChatCompletion();
             assert.equal(last.model, model);
+            const [first] = conversation.allChatCompletions();
+            assert.equal(first.choices[0].finish_reason, 'tool_calls');
             assert.equal(upstream.requests[1].body.model, 'upstream-model');
         });
     }

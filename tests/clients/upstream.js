@@ -12,6 +12,7 @@
 //     usageIn                          where a Chat stream contains the usage: in "every" chunk, or
 //                                      in the chunk with the "finish" reason; otherwise in its own
 //                                      chunk, if the client asks for it
+//     reason                           why a Chat answer ends, if not for the usual reason
 //     otherForm: true                  a stream when the client wants none, and the other way round
 //     type                             the content type of the answer
 //     page                             a web page instead of an answer
@@ -209,6 +210,7 @@ export const manners = {
     'in the other form': { otherForm: true },
     'with the usage beside the finish reason': { usageIn: 'finish' },
     'with the usage in every chunk': { usageIn: 'every' },
+    'with "stop" after the calls': { reason: 'stop' },
 };
 
 const signature = (id) => `signature of ${id}`;
@@ -308,6 +310,7 @@ export async function startUpstream(t, script, wish = () => undefined) {
             details: reply.details,
             text: reply.text ?? '',
             calls: (reply.calls ?? []).map((call) => ({ id: callId(), ...call })),
+            reason: reply.reason,
             usage: reply.usage,
             usageIn: reply.usageIn ?? (tellsUsage ? 'last' : 'nowhere'),
             model: body.model,
@@ -370,7 +373,7 @@ const chat = {
             total_tokens: usage.input + usage.output,
             ...(usage.cached && { prompt_tokens_details: { cached_tokens: usage.cached } }),
         },
-    finish: ({ calls }) => (calls.length ? 'tool_calls' : 'stop'),
+    finish: ({ calls, reason }) => reason ?? (calls.length ? 'tool_calls' : 'stop'),
     calls: ({ calls, signs }) =>
         calls.map(({ id, name, input }, index) => ({
             id,
