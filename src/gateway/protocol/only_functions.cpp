@@ -18,17 +18,19 @@ std::string text_of(const json::value& from, std::string_view member) {
     return std::string(as_text(find(&from, member)).value_or(""));
 }
 
-// Returns an item of the input as a call of a function or its result, if it is a call or a result.
+// Turns a call of any tool into a call of a function, and its result into the result of one. Other
+// items stay the same.
 json::value with_function(const json::value& item, const ChatToolMeta& tools) {
-    constexpr std::string_view kOthers[] = {"function_call", "custom_tool_call", "local_shell_call",
-                                            "tool_search_call", "tool_search_output"};
+    constexpr std::string_view kConverted[] = {"function_call", "custom_tool_call",
+                                               "local_shell_call", "tool_search_call",
+                                               "tool_search_output"};
     const std::string type = text_of(item, "type");
     if (type == "custom_tool_call_output") {
         json::value result = item;
         result.get_object()["type"] = "function_call_output";
         return result;
     }
-    if (std::ranges::find(kOthers, type) == std::end(kOthers)) return item;
+    if (std::ranges::find(kConverted, type) == std::end(kConverted)) return item;
     const auto message = normalize_response_item(item);
     if (!message) return item;
     const json::value* calls = find(&*message, "tool_calls");

@@ -22,9 +22,10 @@ using namespace std::chrono_literals;
 namespace {
 
 // Reads until the answer says something, and puts everything back. Returns the first line, or an
-// empty text when the answer says nothing, or only blanks for too long. With `whole_line`, JSON is
-// read to the end of its line, unless the line is too long for one event.
-net::Task<core::Result<std::string>> beginning_of(net::BodyPtr& answer, bool whole_line) {
+// empty text when the answer says nothing, or begins with more than `most_blanks`. With
+// `whole_line`, JSON is read to the end of its line, unless the line is too long for one event.
+net::Task<core::Result<std::string>> beginning_of(net::BodyPtr& answer, bool whole_line,
+                                                  std::size_t most_blanks) {
     constexpr std::size_t kLongestEvent = 64 * 1024;
     std::vector<std::string> read;
     std::size_t size = 0;
@@ -38,7 +39,7 @@ net::Task<core::Result<std::string>> beginning_of(net::BodyPtr& answer, bool who
         const bool may_be_event =
             whole_line && beginning.starts_with('{') && beginning.size() < kLongestEvent;
         size += piece->size();
-        enough = beginning.empty() ? size > kLongestEvent
+        enough = beginning.empty() ? size > most_blanks
                                    : !may_be_event || core::contains(beginning, "\n");
         read.push_back(std::move(*piece));
     }
@@ -157,7 +158,9 @@ net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& reques
         if (call.is_conversation) response->body = limit_answer(std::move(response->body));
         const std::string type = core::ascii_lower(response->headers.get("content-type"));
         const bool is_called_events = core::contains(type, "event-stream");
-        const auto line = co_await beginning_of(response->body, is_called_events);
+        // Busy vendors may send blanks for minutes before a model's answer.
+        const std::size_t most_blanks = call.is_conversation ? SIZE_MAX : 64 * 1024;
+        const auto line = co_await beginning_of(response->body, is_called_events, most_blanks);
         if (!line) co_return no_answer(line.error());
         if (call.is_conversation) {
             if (line->empty()) co_return no_answer(core::Error{"上游返回空响应体"});
