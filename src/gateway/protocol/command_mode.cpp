@@ -126,7 +126,7 @@ std::vector<ParsedCommand> parse_ravo_commands(std::string& text) {
 
 // Removes the code blocks for a shell from `text` and returns their commands. With `only_empty`,
 // removes only the empty ones.
-std::vector<ParsedCommand> parse_bash_fences(std::string& text, bool only_empty) {
+std::vector<ParsedCommand> parse_shell_fences(std::string& text, bool only_empty) {
     std::vector<ParsedCommand> commands;
     std::string rest;
     std::size_t kept_from = 0, at = 0;
@@ -222,7 +222,7 @@ CommandModeOutput materialize_command_mode_output(std::string_view answer,
     std::string rest(answer);
     auto commands = parse_ravo_commands(rest);
     // Marked commands are often inside a code block, which is empty when they are removed.
-    auto fenced = parse_bash_fences(rest, !commands.empty());
+    auto fenced = parse_shell_fences(rest, !commands.empty());
     if (commands.empty()) commands = std::move(fenced);
 
     CommandModeOutput output;
