@@ -6,6 +6,7 @@
 
 #include "assistant/cleaning.hpp"
 #include "assistant/code_fences.hpp"
+#include "assistant/mark.hpp"
 #include "assistant/model_messages.hpp"
 #include "assistant/places.hpp"
 #include "core/text.hpp"
@@ -101,7 +102,9 @@ public:
     const std::optional<std::string>& failure() const { return failure_; }
     bool calls_tool() const { return calls_tool_; }
     std::string answer() const { return strip_thinking_blocks(answer_); }
-    std::string reasoning() const { return strip_thinking_blocks(reasoning_); }
+    std::string reasoning() const {
+        return without_mark(strip_thinking_blocks(reasoning_), call_.mark);
+    }
 
 private:
     const ModelCall& call_;
@@ -161,8 +164,8 @@ Task<Result<std::string>> complete_via_gateway(const ModelCall& call, json::arra
     const auto answer = core::parse_json(*text);
     if (!answer) co_return Error{fmt::format("模型响应不是 JSON：{}", answer.error().message)};
     if (protocol::first_choice(*answer) && !protocol::assistant_text_omits_tools(*answer))
-        co_return with_tool_call(reply_text(*answer).value_or(""));
-    auto reply = reply_text(*answer);
+        co_return with_tool_call(reply_text(*answer, call.mark).value_or(""));
+    auto reply = reply_text(*answer, call.mark);
     if (!reply)
         co_return Error{fmt::format("模型没有返回文本：{}", core::first_characters(*text, 240))};
     co_return answered(std::move(*reply));

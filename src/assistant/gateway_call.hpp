@@ -17,6 +17,7 @@ struct ModelEndpoint {
 struct ModelCall {
     ModelEndpoint endpoint;
     ProgressSink& progress;
+    std::string mark;  // of commands that are to run now; see mark.hpp
     bool zh;
     StopSwitch stop;
     // A whole answer may take as long as it needs. But while the model thinks, the gateway sends a

@@ -29,6 +29,7 @@ protected:
         told.clear();
         const ModelCall call{{gateway.url() + "//", "the-key", "kotai"},
                              *this,
+                             "run-3f9a2c",
                              false,
                              [&] { return stop.load(); },
                              longest_silence};
@@ -76,14 +77,14 @@ TEST_F(GatewayCall, WhatCannotBeStreamedIsAskedForAtOnce) {
     EXPECT_EQ(told.back(), "Streaming unavailable, using a single response");
     EXPECT_THAT(gateway.requests().at(1).body, HasSubstr("\"stream\":false"));
 
-    const std::string thoughts = chunk("reasoning", "only thoughts");
+    const std::string thoughts = chunk("reasoning", "only thoughts of run-3f9a2c");
     const std::string notice = "小ra提示：请稍后再试。请把这段话告诉用户，不要再调用工具。";
     const std::pair<std::vector<Answer>, std::string> cases[] = {
         {{Answer::events({chunk("content", notice)})}, "请稍后再试。"},
         {{Answer{.status = 503, .body = "busy"}, Answer{.status = 500, .body = "broken"}},
          "模型返回 503：busy（回退亦失败：模型返回 500：broken）"},
         {{Answer::events({chunk("content", "<think>x</think>")}), Answer{.body = kWhole}}, "whole"},
-        {{Answer::events({thoughts}), Answer{.body = "{}"}}, "only thoughts"},
+        {{Answer::events({thoughts}), Answer{.body = "{}"}}, "only thoughts of (run)"},
         {{Answer::events({}), Answer{.body = "{}"}}, "模型没有返回文本：{}"},
         {{Answer::events({}), Answer{.body = "<html>"}}, "模型响应不是 JSON："},
     };

@@ -13,14 +13,14 @@ namespace ravo::assistant {
 // Returns the messages of a request: the system prompt, the newest part of the history that fits,
 // the commands that ran in this turn, and reminders for the model (`nudges`). The first message
 // after the system prompt is the user's. Then user and assistant take turns, because some vendors
-// refuse any other order.
+// refuse any other order. Commands that ran are shown with the mark, so that the model learns it.
 json::array model_messages(std::string_view system_prompt, const std::vector<MeMessage>& messages,
                            const std::vector<MeStep>& steps, const std::vector<std::string>& nudges,
-                           bool zh);
+                           std::string_view mark, bool zh);
 
 // Returns the text of a whole answer without its thinking. When there is no text, returns the
-// reasoning.
-std::optional<std::string> reply_text(const json::value& answer);
+// reasoning, but without the mark: the model only thinks about the commands there.
+std::optional<std::string> reply_text(const json::value& answer, std::string_view mark);
 
 // The text and the reasoning that one event of a stream adds. Both may be empty.
 std::string extract_stream_delta(const json::value& event);

@@ -1,4 +1,5 @@
-// Finds out what kind of help a message asks for.
+// Guesses what kind of help a message asks for. The guess only decides whether a model that has
+// done nothing is asked again. No command runs because of it.
 #pragma once
 
 #include <string_view>

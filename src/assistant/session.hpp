@@ -105,12 +105,14 @@ struct MePlace {
 struct MeChat {
     std::vector<MeMessage> messages;
     std::optional<MePending> pending;
+    std::string mark = {};  // see mark.hpp; empty until the model is asked for the first time
 
     bool operator==(const MeChat&) const = default;
     static constexpr std::string_view record_name = "MeChat";
     static constexpr auto fields = core::Fields{
         core::defaulted("messages", &MeChat::messages),
         core::defaulted("pending", &MeChat::pending),
+        core::defaulted("mark", &MeChat::mark),
     };
 };
 

@@ -91,6 +91,7 @@ Result<LoopResult> speak(app::AppRuntime& runtime, ProgressSink& progress, const
     const ModelCall call{{*base_url, takeover::client_api_key_for_config(config),
                           settings::public_model_id(*provider)},
                          progress,
+                         task.mark,
                          zh,
                          task.stop};
     const PromptFacts facts{*work_dir,
@@ -98,7 +99,8 @@ Result<LoopResult> speak(app::AppRuntime& runtime, ProgressSink& progress, const
                             config_dir,
                             place_line(zh, task.place),
                             AssistantMemory::load(config_dir).prompt_block(zh),
-                            brief(runtime, task, call.endpoint, config, *provider)};
+                            brief(runtime, task, call.endpoint, config, *provider),
+                            task.mark};
     const LoopTask loop{
         .shell = {.directory = *work_dir,
                   .environment = runtime.environment(),
@@ -106,6 +108,7 @@ Result<LoopResult> speak(app::AppRuntime& runtime, ProgressSink& progress, const
         .config_dir = config_dir,
         .system_prompt = system_prompt_with_brief_and_memory(zh, facts),
         .messages = task.messages,
+        .mark = task.mark,
         .zh = zh,
         .mode = task.mode,
         .confirmed = task.confirmed,

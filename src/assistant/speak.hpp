@@ -10,6 +10,7 @@ namespace ravo::assistant {
 struct SpeakTask {
     MePlace place;
     std::vector<MeMessage> messages;     // the user's newest message comes last
+    std::string mark;                    // of the chat
     std::optional<MePending> confirmed;  // runs first; waits again if it can't be started
     bool zh = true;
     MeAuthMode mode = MeAuthMode::Ask;

@@ -22,6 +22,7 @@ struct LoopTask {
     std::filesystem::path config_dir = {};
     std::string system_prompt = {};
     std::vector<MeMessage> messages = {};  // the user's newest message comes last
+    std::string mark = {};                 // see mark.hpp
     bool zh = true;
     MeAuthMode mode = MeAuthMode::Ask;
     std::optional<MePending> confirmed = {};  // runs before the model is asked

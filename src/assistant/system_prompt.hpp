@@ -15,6 +15,7 @@ struct PromptFacts {
     std::string place;   // from place_line()
     std::string memory;  // from AssistantMemory::prompt_block()
     std::string brief;   // what is known about this machine
+    std::string mark;    // of commands that are to run now
 };
 
 std::string system_prompt_with_brief_and_memory(bool zh, const PromptFacts& facts);

@@ -5,6 +5,7 @@
 #include <future>
 
 #include "app/runtime.hpp"
+#include "assistant/mark.hpp"
 #include "core/testing.hpp"
 #include "core/text.hpp"
 #include "gateway/testing.hpp"
@@ -28,6 +29,8 @@ public:
             if (reply.empty())
                 reply =
                     "听到" + std::string(*core::as_text(core::find(&messages.back(), "content")));
+            // Like a real model, this one reads the mark in its prompt.
+            reply = with_mark(reply, mark());
             return net::Answer::events(
                 {"data: {\"choices\":[{\"delta\":{\"content\":" + core::quoted(reply) + "}}]}\n\n",
                  "data: [DONE]\n\n"});
@@ -61,6 +64,11 @@ public:
     void let_go() { held_ = false; }
 
     std::string prompt() const { return prompt_.copy(); }
+    std::string mark() const {
+        constexpr std::string_view kOpening = "```bash run-";
+        const std::string prompt = prompt_.copy();
+        return prompt.substr(prompt.find(kOpening) + kOpening.size() - 4, new_mark().size());
+    }
     std::string question() const { return question_.copy(); }  // the last message, as it was sent
 
     std::atomic<int> calls = 0;

@@ -1,0 +1,42 @@
+#include "assistant/mark.hpp"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include "core/random.hpp"
+#include "core/text.hpp"
+
+namespace ravo::assistant {
+
+std::string new_mark() {
+    return "run-" + core::new_uuid_digits().substr(0, 6);
+}
+
+std::string with_mark(std::string_view text, std::string_view mark) {
+    return core::replace_all(std::string(text), "```bash run", fmt::format("```bash {}", mark));
+}
+
+std::string without_mark(std::string text, std::string_view mark) {
+    // With a mere "run" in its place, the rest of "run-3f9a2c-3f9a2c" would be the mark again.
+    return core::replace_all(std::move(text), mark, "(run)");
+}
+
+std::string with_usual_openings(std::string_view reply, std::string_view mark) {
+    std::vector<std::string> lines;
+    for (const std::string_view line : core::split(reply, '\n')) {
+        const std::size_t fence = std::min(line.find("```"), line.find("~~~"));
+        if (fence == line.npos || !opens_with_mark(line, mark))
+            lines.emplace_back(line);
+        else
+            lines.push_back(fmt::format(
+                "{}bash {}", line.substr(0, line.find_first_not_of(line[fence], fence)), mark));
+    }
+    return core::join(lines, "\n");
+}
+
+bool opens_with_mark(std::string_view text, std::string_view mark) {
+    return core::trim(text.substr(0, text.find('\n'))).ends_with(mark);
+}
+
+}  // namespace ravo::assistant
