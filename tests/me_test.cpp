@@ -23,10 +23,15 @@ protected:
                                    "port_fallback_enabled = false");
         core::write_text(cli.config_file, config);
     }
-    void says(std::string_view text) {
-        model.answers({net::Answer::events(
-            {"data: {\"choices\":[{\"delta\":{\"content\":" + core::quoted(text) + "}}]}\n\n",
-             "data: [DONE]\n\n"})});
+    // The model marks its commands as its prompt tells it to.
+    void says(std::string text) {
+        model.answers([text](const net::ScriptedUpstream::Request& request) {
+            const std::string mark = request.body.substr(request.body.find("```bash run-"), 18);
+            const std::string said = core::replace_all(text, "```bash run", mark);
+            return net::Answer::events(
+                {"data: {\"choices\":[{\"delta\":{\"content\":" + core::quoted(said) + "}}]}\n\n",
+                 "data: [DONE]\n\n"});
+        });
     }
 
     RavoCli cli;
@@ -35,7 +40,7 @@ protected:
 };
 
 TEST_F(Me, WritesAFileWhenTheUserAgrees) {
-    says("我来写。\n```bash\necho hi > a.txt\n```");
+    says("我来写。\n```bash run\necho hi > a.txt\n```");
     auto finished = cli.run({"me", "send", "写 a.txt"});
     EXPECT_EQ(finished.output,
               "--- ra ---\n我来写。\n--- pending (need confirm / use --auto-write) ---\n"
@@ -49,7 +54,8 @@ TEST_F(Me, WritesAFileWhenTheUserAgrees) {
     says("好了，\x1b[2J看看吧。");
     finished = cli.run({"me", "send", "执行"});
     EXPECT_EQ(core::read_text(work_dir + "/a.txt"), "hi\n");
-    EXPECT_THAT(finished.output, StartsWith("--- ra ---\n✓ 已写入当前目录：\n" + work_dir + "\n"));
+    EXPECT_THAT(finished.output,
+                StartsWith("--- ra ---\n✓ 已写入当前目录：\n" + work_dir + "\n"));
     EXPECT_THAT(finished.output,
                 HasSubstr("[1] exit=Some(0) timed_out=false :: echo hi > a.txt\n"));
     EXPECT_THAT(finished.output, testing::Not(HasSubstr("\x1b")));

@@ -33,8 +33,10 @@ core::Result<void> switch_place(const fs::path& config_dir, MeSession& session, 
     if (target.mode == session.place.mode &&
         (target.is_config() || target.project == session.place.project))
         return {};
-    drop_pending_with_reason(session.chat, say(zh, "换了地方，刚才那条先不执行。",
-                                               "I switched folders, so I did not run that."));
+    // A command of the window still waits there when a terminal goes elsewhere.
+    if (session.chat.pending && session.chat.pending->terminal == session.terminal)
+        drop_pending_with_reason(session.chat, say(zh, "换了地方，刚才那条先不执行。",
+                                                   "I switched folders, so I did not run that."));
     if (auto saved = save_session(config_dir, session); !saved) return saved;
     session.chat = load_chat(config_dir, target);
     session.place = std::move(target);
@@ -81,10 +83,16 @@ MeView view_of(const fs::path& config_dir, const MeSession& session) {
     (void)ensure_work_dir(config_dir, session.place);
     const fs::path root = projects_root(config_dir);
     const auto shown = [](const fs::path& path) { return core::to_utf8(path.string()); };
-    return {session.place.mode,    session.place.project,
-            project_names(root),   shown(resolve_work_dir(config_dir, session.place)),
-            shown(root),           shown(config_dir),
-            session.chat.messages, session.chat.pending};
+    const auto& pending = session.chat.pending;
+    return {session.place.mode,
+            session.place.project,
+            project_names(root),
+            shown(resolve_work_dir(config_dir, session.place)),
+            shown(root),
+            shown(config_dir),
+            session.chat.messages,
+            pending,
+            pending ? core::revealed(pending->command) : ""};
 }
 
 bool drop_pending(MeChat& chat) {
@@ -111,10 +119,11 @@ void drop_pending_with_reason(MeChat& chat, std::string_view reason) {
     push_message(chat, "assistant", std::string(reason));
 }
 
-core::Result<MeView> me_status(const fs::path& config_dir) {
-    return with_session(config_dir, [&](MeSession& session) -> core::Result<MeView> {
-        return view_of(config_dir, session);
-    });
+core::Result<MeView> me_status(const fs::path& config_dir, const std::string& terminal) {
+    return with_session(
+        config_dir,
+        [&](MeSession& session) -> core::Result<MeView> { return view_of(config_dir, session); },
+        terminal);
 }
 
 core::Result<MeView> me_clear(const fs::path& config_dir) {
@@ -135,13 +144,15 @@ core::Result<MeView> me_truncate_last_turn(const fs::path& config_dir) {
 }
 
 core::Result<MeView> me_set_place(const fs::path& config_dir, std::string_view mode,
-                                  const std::optional<std::string>& project, bool zh) {
-    return with_session(config_dir, [&](MeSession& session) {
+                                  const std::optional<std::string>& project, bool zh,
+                                  const std::string& terminal) {
+    const auto change = [&](MeSession& session) {
         MePlace target{mode == "config" ? "config" : "project", session.place.project};
         if (project && !target.is_config())
             target.project = project_name_or(target.project, *project);
         return enter(config_dir, session, std::move(target), zh);
-    });
+    };
+    return with_session(config_dir, change, terminal);
 }
 
 core::Result<MeView> me_create_project(const fs::path& config_dir, std::string_view name, bool zh) {

@@ -16,6 +16,7 @@ struct MeView {
     std::string config_dir;
     std::vector<MeMessage> messages;
     std::optional<MePending> pending;
+    std::string pending_revealed;  // its command, as people may read it; see core::revealed()
 
     static constexpr std::string_view record_name = "MeView";
     static constexpr auto fields = core::Fields{
@@ -27,6 +28,7 @@ struct MeView {
         core::required("config_dir", &MeView::config_dir),
         core::required("messages", &MeView::messages),
         core::optional("pending", &MeView::pending),
+        core::required("pending_revealed", &MeView::pending_revealed),
     };
 };
 
@@ -54,13 +56,16 @@ bool drop_pending(MeChat& chat);
 // reason to the chat.
 void drop_pending_with_reason(MeChat& chat, std::string_view reason);
 
-// What users do with a session. Each function returns the view after the change.
-core::Result<MeView> me_status(const std::filesystem::path& config_dir);
+// What users do with a session. Each function returns the view after the change. Without a
+// terminal, the user is in the window.
+core::Result<MeView> me_status(const std::filesystem::path& config_dir,
+                               const std::string& terminal = {});
 core::Result<MeView> me_clear(const std::filesystem::path& config_dir);
 core::Result<MeView> me_truncate_last_turn(const std::filesystem::path& config_dir);
 // When the project name is invalid, the project stays the same.
 core::Result<MeView> me_set_place(const std::filesystem::path& config_dir, std::string_view mode,
-                                  const std::optional<std::string>& project, bool zh);
+                                  const std::optional<std::string>& project, bool zh,
+                                  const std::string& terminal = {});
 core::Result<MeView> me_create_project(const std::filesystem::path& config_dir,
                                        std::string_view name, bool zh);
 

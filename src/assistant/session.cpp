@@ -9,7 +9,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::size_t kMostMessages = 80;
+constexpr std::size_t kMostMessages = 80, kMostTerminals = 40;
 constexpr core::StoreTexts kSessionTexts{"读取小ra会话失败，按空会话处理",
                                          "小ra会话不是合法 JSON，按空会话处理"};
 
@@ -29,8 +29,32 @@ struct LegacySession {
     };
 };
 
+// The places that terminals have chosen. The newest comes last.
+struct TerminalPlaces {
+    struct Entry {
+        std::string terminal;
+        MePlace place;
+
+        static constexpr std::string_view record_name = "TerminalPlace";
+        static constexpr auto fields = core::Fields{
+            core::required("terminal", &Entry::terminal),
+            core::required("place", &Entry::place),
+        };
+    };
+    std::vector<Entry> terminals;
+
+    static constexpr std::string_view record_name = "TerminalPlaces";
+    static constexpr auto fields = core::Fields{
+        core::defaulted("terminals", &TerminalPlaces::terminals),
+    };
+};
+
 fs::path place_path(const fs::path& config_dir) {
     return config_dir / "me-place.json";
+}
+
+fs::path terminals_path(const fs::path& config_dir) {
+    return config_dir / "me-terminals.json";
 }
 
 fs::path chat_path(const fs::path& config_dir, const MePlace& place) {
@@ -44,6 +68,27 @@ MePlace normalized(MePlace place) {
     if (!place.is_config()) place.mode = "project";
     place.project = project_name_or("default", place.project);
     return place;
+}
+
+MePlace load_place(const fs::path& config_dir, std::string_view terminal) {
+    if (!terminal.empty()) {
+        const auto stored =
+            core::load_store<TerminalPlaces>(terminals_path(config_dir), kSessionTexts);
+        for (const auto& each : stored.terminals)
+            if (each.terminal == terminal) return normalized(each.place);
+    }
+    return normalized(core::load_store<MePlace>(place_path(config_dir), kSessionTexts));
+}
+
+core::Result<void> save_place(const fs::path& config_dir, const std::string& terminal,
+                              const MePlace& place) {
+    if (terminal.empty()) return core::save_store(place_path(config_dir), place);
+    auto stored = core::load_store<TerminalPlaces>(terminals_path(config_dir), kSessionTexts);
+    auto& terminals = stored.terminals;
+    std::erase_if(terminals, [&](const auto& each) { return each.terminal == terminal; });
+    if (terminals.size() == kMostTerminals) terminals.erase(terminals.begin());
+    terminals.push_back({terminal, place});
+    return core::save_store(terminals_path(config_dir), stored);
 }
 
 void migrate_legacy_session(const fs::path& config_dir) {
@@ -85,15 +130,14 @@ std::string project_name_or(std::string_view otherwise, std::string_view name) {
     return project ? std::move(*project) : std::string(otherwise);
 }
 
-MeSession load_session(const fs::path& config_dir) {
+MeSession load_session(const fs::path& config_dir, std::string terminal) {
     migrate_legacy_session(config_dir);
-    const MePlace place =
-        normalized(core::load_store<MePlace>(place_path(config_dir), kSessionTexts));
-    return {place, load_chat(config_dir, place)};
+    const MePlace place = load_place(config_dir, terminal);
+    return {place, load_chat(config_dir, place), std::move(terminal)};
 }
 
 core::Result<void> save_session(const fs::path& config_dir, const MeSession& session) {
-    if (auto saved = core::save_store(place_path(config_dir), session.place); !saved) return saved;
+    if (auto saved = save_place(config_dir, session.terminal, session.place); !saved) return saved;
     return save_chat(config_dir, session.place, session.chat);
 }
 

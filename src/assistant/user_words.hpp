@@ -5,8 +5,9 @@
 
 namespace ravo::assistant {
 
-// What a message means while a command waits for a go-ahead.
-enum class Intake { Yes, No, Text };
+// What a message means while a command waits for a go-ahead. "Run it" can only mean the command. A
+// mere "yes" may also answer a question of the assistant.
+enum class Intake { Run, Yes, No, Text };
 Intake intake(std::string_view text);
 // The message that a chat keeps when the user agrees to a command.
 inline constexpr std::string_view kNod = "写吧", kEnglishNod = "Go ahead";

@@ -9,7 +9,10 @@ namespace {
 TEST(UserWords, OnlyAWholeYesIsAGoAhead) {
     const std::pair<const char*, Intake> cases[] = {{"OK!", Intake::Yes},
                                                     {" 确认写！ ", Intake::Yes},
-                                                    {"执行", Intake::Yes},
+                                                    {"执行", Intake::Run},
+                                                    {"好的，运行吧", Intake::Run},
+                                                    {"Run it.", Intake::Run},
+                                                    {"写吧", Intake::Yes},
                                                     {" Don't. ", Intake::No},
                                                     {"取消。？", Intake::No},
                                                     {"好的。", Intake::Yes},

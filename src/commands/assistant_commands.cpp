@@ -42,8 +42,8 @@ MeAuthMode chosen_mode(std::optional<bool> auto_write, const Text& auth_mode) {
 net::Task<Result<MeView>> me_send(app::AppRuntime& runtime, windowing::Shell& shell,
                                   std::string message, std::optional<std::vector<MeImage>> images,
                                   const std::string& language, std::optional<bool> auto_write,
-                                  Text auth_mode) {
-    assistant::Send send{std::move(message), {}};
+                                  Text auth_mode, Text command) {
+    assistant::Send send{std::move(message), {}, std::move(command)};
     if (images) send.images = std::move(*images);
     return take_turn({runtime, shell}, assistant::is_zh(language), std::move(send),
                      chosen_mode(auto_write, auth_mode));
@@ -116,7 +116,7 @@ net::Task<Result<assistant::ChatReply>> quick_gateway_chat(
 
 std::span<const Command> assistant_commands() {
     static constexpr Command kCommands[] = {
-        command<me_send>("me_send", "message", "images", "lang", "autoWrite", "authMode")
+        command<me_send>("me_send", "message", "images", "lang", "autoWrite", "authMode", "command")
             .window_only(),
         command<me_confirm>("me_confirm", "lang", "autoWrite", "authMode", "command").window_only(),
         command<me_dismiss>("me_dismiss", "lang").window_only(),

@@ -1,13 +1,14 @@
 // Starts the newly built programs, each with a home of its own, and a browser that opens their
 // pages.
 
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, mkdtemp, readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { fileURLToPath } from 'node:url';
+import { promisify } from 'node:util';
 import { chromium } from 'playwright-core';
 import { freePort } from '../free_port.mjs';
 import { upstreamKey } from '../clients/upstream.js';
@@ -47,16 +48,22 @@ export async function stop(t, name) {
     await end();
 }
 
+const environment = (home) => ({
+    HOME: home,
+    PATH: `${join(home, 'bin')}:/usr/bin:/bin`,
+    SHELL: '/bin/bash',
+    RAVO_CONFIG_DIR: join(home, 'ravo'),
+    RAVO_LOG_LEVEL: 'info',
+});
+
+// Runs a command in a terminal, and returns its output.
+export const type = async (home, ...args) =>
+    (await promisify(execFile)(program('ravo-cli'), args, { env: environment(home) })).stdout;
+
 // Returns the first line of the program's output in which `ready` finds something.
 export async function start(t, home, name, args, ready) {
     const child = spawn(program(name), args, {
-        env: {
-            HOME: home,
-            PATH: `${join(home, 'bin')}:/usr/bin:/bin`,
-            SHELL: '/bin/bash',
-            RAVO_CONFIG_DIR: join(home, 'ravo'),
-            RAVO_LOG_LEVEL: 'info',
-        },
+        env: environment(home),
         stdio: ['ignore', 'pipe', 'ignore'],
     });
     const end = async () => {

@@ -64,16 +64,20 @@ async function take(work: () => Promise<MeView>, said = "", pictures: Picture[] 
 
 const lang = "zh";
 
+/** The command that the user sees waiting. A nod is only for this one: another window or a terminal
+ * may have left another command meanwhile. */
+const shown = () => talk.value?.pending?.command ?? "";
+
 /** Returns whether the text is in the conversation. This is also true when the answer failed. */
 export async function send(message: string, images: Picture[]) {
-    const ask = () => invoke("me_send", { message, images, lang, authMode: mode.value });
+    const takes = { message, images, lang, authMode: mode.value, command: shown() };
+    const ask = () => invoke("me_send", takes);
     await take(ask, message, images);
     const last = talk.value?.messages.findLast((one) => one.role === "user");
     return !failure.value || last?.content === message;
 }
 export const confirm = () => {
-    // Another window or a terminal may have changed the waiting command.
-    const command = talk.value?.pending?.command;
-    return take(() => invoke("me_confirm", { lang, authMode: mode.value, command }));
+    const takes = { lang, authMode: mode.value, command: shown() };
+    return take(() => invoke("me_confirm", takes));
 };
 export const dismiss = () => take(() => invoke("me_dismiss", { lang }));

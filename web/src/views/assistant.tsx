@@ -102,7 +102,7 @@ export function Assistant() {
                 )}
                 {waiting && (
                     <Said>
-                        <Pending command={waiting.command} go={confirm} drop={dismiss} />
+                        <Pending command={now!.pending_revealed} go={confirm} drop={dismiss} />
                     </Said>
                 )}
             </Talk>
