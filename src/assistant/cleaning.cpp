@@ -149,7 +149,7 @@ bool is_exit(std::string_view lower) {
     constexpr std::string_view kExit = "exit: ";
     if (!lower.starts_with(kExit)) return false;
     const std::string_view status = lower.substr(kExit.size());
-    return status == "none" || status == "timeout" ||
+    return status == "none" || status == "timeout" || status == "stopped by the user" ||
            status.find_first_not_of("0123456789") == npos;
 }
 

@@ -72,7 +72,8 @@ std::string assistant_model_text_limited(std::string text, const std::vector<MeS
     for (const MeStep& step : steps) {
         if (const auto note = core::trim(step.note); !note.empty())
             text.append(text.empty() ? "" : "\n\n").append(without_mark(std::string(note), mark));
-        const std::string exit = step.timed_out   ? "timeout"
+        const std::string exit = step.stopped     ? "stopped by the user"
+                                 : step.timed_out ? "timeout"
                                  : step.exit_code ? std::to_string(*step.exit_code)
                                                   : "none";
         const std::string ran = fmt::format("{}\n```\nexit: {}\n{}", step.command, exit,

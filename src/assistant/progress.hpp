@@ -13,6 +13,7 @@ struct LoopNotice {
     std::string output;
     std::optional<std::int32_t> exit_code;
     bool timed_out = false;
+    bool stopped = false;
 
     static constexpr std::string_view record_name = "MeEvent";
     static constexpr auto fields = core::Fields{
@@ -22,6 +23,7 @@ struct LoopNotice {
         core::required("output", &LoopNotice::output),
         core::optional("exit_code", &LoopNotice::exit_code),
         core::required("timed_out", &LoopNotice::timed_out),
+        core::required("stopped", &LoopNotice::stopped),
     };
 };
 
@@ -39,7 +41,8 @@ public:
         emit_step({"running", std::string(note), std::string(command), {}, {}});
     }
     void ran(const MeStep& step) {
-        emit_step({"ran", step.note, step.command, step.output, step.exit_code, step.timed_out});
+        emit_step({"ran", step.note, step.command, step.output, step.exit_code, step.timed_out,
+                   step.stopped});
     }
 };
 

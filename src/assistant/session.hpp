@@ -38,8 +38,10 @@ struct MeStep {
     bool truncated = false;
     bool timed_out = false;
     std::string note;
+    bool stopped = false;  // by the user
 
-    bool succeeded() const { return exit_code == 0 && !timed_out; }
+    bool ended() const { return !timed_out && !stopped; }
+    bool succeeded() const { return exit_code == 0 && ended(); }
 
     bool operator==(const MeStep&) const = default;
     static constexpr std::string_view record_name = "MeStep";
@@ -50,6 +52,7 @@ struct MeStep {
         core::defaulted("truncated", &MeStep::truncated),
         core::defaulted("timed_out", &MeStep::timed_out),
         core::defaulted("note", &MeStep::note),
+        core::defaulted("stopped", &MeStep::stopped),
     };
 };
 

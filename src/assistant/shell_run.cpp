@@ -233,7 +233,8 @@ MeStep run_shell(const Shell& shell, std::string command, std::string note,
     step.output = std::move(pruned.text);
     step.truncated = pruned.truncated;
     step.exit_code = finished->exit_status;
-    step.timed_out = finished->timed_out || finished->stopped;
+    step.timed_out = finished->timed_out;
+    step.stopped = finished->stopped;
     if (step.output.empty() && finished->stopped) step.output = "已按停止请求中断命令。";
     if (step.output.empty() && finished->timed_out)
         step.output = fmt::format("命令超过 {} 秒，已停下。",

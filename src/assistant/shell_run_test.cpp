@@ -44,7 +44,8 @@ TEST_F(ShellRun, OverdueAndStoppedCommandsSaySo) {
 
     step = run("sleep 30", [] { return true; });
     EXPECT_EQ(step.output, "已按停止请求中断命令。");
-    EXPECT_TRUE(step.timed_out);
+    EXPECT_TRUE(step.stopped);
+    EXPECT_FALSE(step.timed_out);
 }
 
 TEST_F(ShellRun, LongOutputKeepsItsEnds) {

@@ -25,6 +25,14 @@ using core::Result;
 // Returns the text with which the reply begins after the user has agreed to a command. The text
 // tells whether the command has succeeded.
 std::string confirmed_line(bool zh, const MeStep& step, const fs::path& work_dir) {
+    if (!step.ended())
+        return fmt::format(
+            fmt::runtime(say(zh, "{}已经写下的都还在，工作目录是：\n{}",
+                             "{} What it had written is still there. Working directory:\n{}")),
+            step.stopped ? say(zh, "你停下了这条命令。", "You stopped the command.")
+                         : say(zh, "这条命令太久没跑完，我停下了它。",
+                               "The command took too long, so I stopped it."),
+            work_dir.string());
     const bool mac = platform::host_system() == "macOS";
     if (step.succeeded())
         return fmt::format(
@@ -33,10 +41,9 @@ std::string confirmed_line(bool zh, const MeStep& step, const fs::path& work_dir
             work_dir.string(),
             mac ? say(zh, "访达", "Finder") : say(zh, "文件管理器", "the file manager"));
     return fmt::format(
-        fmt::runtime(say(zh, "写入未成功（exit {}{}）。工作目录仍是：\n{}",
-                         "Write did not succeed (exit {}{}). Working directory is still:\n{}")),
-        step.exit_code ? std::to_string(*step.exit_code) : "none",
-        step.timed_out ? ", timed out" : "", work_dir.string());
+        fmt::runtime(say(zh, "写入未成功（exit {}）。工作目录仍是：\n{}",
+                         "Write did not succeed (exit {}). Working directory is still:\n{}")),
+        step.exit_code ? std::to_string(*step.exit_code) : "none", work_dir.string());
 }
 
 net::Task<Result<policy::TrafficStatsView>> live_traffic(ModelEndpoint endpoint) {

@@ -290,6 +290,8 @@ TEST_F(StepLoop, WhatRanIsToldAlsoAfterAFailure) {
     task.stop = [this] { return !told.empty() && told.back() == "running"; };
     result = turn("看看", {bash("tail -f /dev/null")});
     EXPECT_EQ(result.steps.at(0).output, "已按停止请求中断命令。");
+    EXPECT_TRUE(result.steps[0].stopped);
+    EXPECT_FALSE(result.steps[0].timed_out);
 }
 
 TEST_F(StepLoop, StoppingKeepsWhatThereIs) {

@@ -41,7 +41,9 @@ public:
         } else if (notice.kind == "ran") {
             fmt::print(stderr, "✓ exit {}{}\n",
                        notice.exit_code ? std::to_string(*notice.exit_code) : "?",
-                       notice.timed_out ? " timeout" : "");
+                       notice.stopped     ? " stopped"
+                       : notice.timed_out ? " timeout"
+                                          : "");
         }
     }
 

@@ -61,9 +61,10 @@ TEST_F(AssistantCommands, WorkWhileTheModelThinks) {
     const std::string send = R"({"message":"Hello","lang":"en"})", english = R"({"lang":"en"})";
     model.replies("hi");
     EXPECT_EQ(meanwhile("me_send", send, "me_status", "{}", "Hello|"), "Hello|hi|");
-    EXPECT_THAT(pages.events.copy(),
-                testing::Contains(R"(ravo://me-step {"kind":"delta","text":"hi","command":"",)"
-                                  R"("output":"","exit_code":null,"timed_out":false})"));
+    EXPECT_THAT(
+        pages.events.copy(),
+        testing::Contains(R"(ravo://me-step {"kind":"delta","text":"hi","command":"",)"
+                          R"("output":"","exit_code":null,"timed_out":false,"stopped":false})"));
     EXPECT_EQ(meanwhile("me_send", send, "me_stop", "{}", "null"),
               "Hello|hi|Hello|All right, I'll stop.|");
     EXPECT_EQ(meanwhile("me_send", send, "me_clear", "{}", ""), "");

@@ -17,7 +17,7 @@ export interface Turn {
     said: string;
     pictures: Picture[];
     doing: string;
-    steps: Array<Pick<MeStep, "note" | "command" | "output" | "exit_code" | "timed_out">>;
+    steps: Array<Omit<MeStep, "truncated">>;
     answer: string;
 }
 export const turn = signal<Turn | undefined>(undefined);
@@ -32,17 +32,17 @@ mode.subscribe((value) => localStorage.setItem(kept, value));
 function heard(event: MeEvent) {
     const now = turn.value;
     if (!now) return;
-    const { kind, text, command, output, exit_code, timed_out } = event;
+    const { kind, text, ...ran } = event;
     if (kind === "thinking") turn.value = { ...now, doing: text };
     if (kind === "delta") turn.value = { ...now, doing: "", answer: text };
     if (kind === "running")
-        turn.value = { ...now, doing: command.trim().split("\n")[0]!, answer: text };
+        turn.value = { ...now, doing: ran.command.trim().split("\n")[0]!, answer: text };
     if (kind === "ran")
         turn.value = {
             ...now,
             doing: "",
             answer: "",
-            steps: [...now.steps, { note: text, command, output, exit_code, timed_out }],
+            steps: [...now.steps, { note: text, ...ran }],
         };
 }
 onEvent("me-step", heard);

@@ -112,8 +112,11 @@ export function Assistant() {
 
 const stop = () => invoke("me_stop");
 
-const ending = ({ exit_code, timed_out }: Turn["steps"][number]) =>
-    timed_out ? "超时了" : exit_code === null ? "没跑完" : `退出码 ${exit_code}`;
+function ending({ exit_code, timed_out, stopped }: Turn["steps"][number]) {
+    if (stopped) return "你停下了";
+    if (timed_out) return "超时了";
+    return exit_code === null ? "没跑完" : `退出码 ${exit_code}`;
+}
 
 /** The commands that ran, each below the words that the model wrote with it. */
 const Steps = ({ steps }: { steps: Turn["steps"] }) => (
@@ -125,7 +128,7 @@ const Steps = ({ steps }: { steps: Turn["steps"] }) => (
                     command={step.command}
                     output={step.output}
                     end={ending(step)}
-                    bad={step.exit_code !== 0}
+                    bad={step.exit_code !== 0 && !step.stopped}
                 />
             </Fragment>
         ))}
