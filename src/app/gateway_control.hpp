@@ -18,6 +18,9 @@ net::Task<core::Result<std::string>> ensure_gateway_running(AppRuntime& runtime)
 // with "gateway_not_running:". A page that reads this can offer to start a gateway.
 net::Task<core::Result<void>> ensure_gateway_for_takeover(AppRuntime& runtime, bool may_start);
 
+// Whether the user has stopped the gateway and none answers since then.
+net::Task<bool> is_gateway_switched_off(AppRuntime& runtime);
+
 // Stops the gateway of this program, and all gateway processes on the same settings.
 net::Task<void> stop_gateway_core(AppRuntime& runtime);
 // Stops the same gateways as stop_gateway_core, and fails when one still answers. The gateway of

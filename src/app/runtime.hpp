@@ -128,6 +128,8 @@ public:
     // Whether the user wants a gateway. This only becomes false when the user stops the gateway or
     // quits. The watchdog uses it.
     std::atomic<bool> gateway_wanted = false;
+    // Whether the user has ever stopped the gateway since this program started.
+    std::atomic<bool> gateway_was_stopped = false;
     // True for commands that only start a gateway in this program to ask it something.
     std::atomic<bool> ends_soon = false;
 

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include "app/gateway_control.hpp"
 #include "assistant/testing.hpp"
 
 using namespace ravo;
@@ -143,6 +144,17 @@ TEST_F(TurnTest, AConversationKeepsItsMark) {
     me_clear(folder()).value();
     say("三");
     EXPECT_NE(model.mark(), mark);
+}
+
+TEST_F(TurnTest, AGatewayThatTheUserStoppedStaysOff) {
+    say("一");
+    runtime.wait(app::stop_gateway_core(runtime));
+    const auto refused = turn(runtime, *this, Send{"二", {}}, {});
+    EXPECT_THAT(refused.error().message, testing::StartsWith("gateway_switched_off:"));
+    EXPECT_THAT(texts(me_status(folder()).value()), ElementsAre("一", "听到一"));
+    EXPECT_FALSE(runtime.gateway_wanted);
+    runtime.wait(app::ensure_gateway_running(runtime)).value();
+    EXPECT_EQ(texts(say("二")).back(), "听到二");
 }
 
 TEST_F(TurnTest, ADroppedCommandStaysReadable) {

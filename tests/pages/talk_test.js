@@ -166,3 +166,15 @@ test('a nod is for the command on this screen, and a project for this terminal',
     await page.getByRole('combobox', { name: '在哪里干活' }).waitFor();
     assert.equal(await page.getByLabel('在哪里干活').inputValue(), 'project/default');
 });
+
+test('a stopped gateway stays off', async (t) => {
+    const { page, say } = await talkWith(t, ['在。', '在的。']);
+    await say('在吗');
+    await page.getByText('在。', { exact: true }).waitFor();
+    await page.getByText('运行中').waitFor();
+    await page.getByRole('switch', { name: '网关' }).click();
+    await page.getByText('已停止').waitFor();
+    await say('还在吗');
+    await page.getByRole('button', { name: '启动网关' }).click();
+    await page.getByText('在的。').waitFor();
+});

@@ -2,9 +2,10 @@
 import { signal } from "@preact/signals";
 import type { MeEvent, MeStep, MeView } from "./commands";
 import { onEvent } from "./events";
+import { turnGateway } from "./data";
 import { invoke } from "./invoke";
 import { Latest } from "./latest";
-import { blank, type Picture } from "./parts/Talk";
+import { blank, sendLetter, type Picture } from "./parts/Talk";
 
 export const talk = new Latest("me_status");
 /** Notes that the assistant follows in every conversation. */
@@ -68,8 +69,12 @@ const lang = "zh";
  * may have left another command meanwhile. */
 const shown = () => talk.value?.pending?.command ?? "";
 
+/** Does again what the user did last. */
+let again: () => Promise<void>;
+
 /** Returns whether the text is in the conversation. This is also true when the answer failed. */
 export async function send(message: string, images: Picture[]) {
+    again = () => sendLetter(letter, send);
     const takes = { message, images, lang, authMode: mode.value, command: shown() };
     const ask = () => invoke("me_send", takes);
     await take(ask, message, images);
@@ -77,7 +82,10 @@ export async function send(message: string, images: Picture[]) {
     return !failure.value || last?.content === message;
 }
 export const confirm = () => {
+    again = confirm;
     const takes = { lang, authMode: mode.value, command: shown() };
     return take(() => invoke("me_confirm", takes));
 };
+/** Starts the gateway, and does again what failed without it. */
+export const startGateway = () => turnGateway(true).then(() => again());
 export const dismiss = () => take(() => invoke("me_dismiss", { lang }));

@@ -11,6 +11,8 @@ import * as css from "./Talk.module.css";
 interface TalkProps {
     /** The reason why the last text got no answer. */
     failure: string;
+    /** A button that solves the problem. */
+    way?: ComponentChildren;
     /** Shown as long as the conversation is empty. */
     empty: ComponentChildren;
     /** True from the moment the user sends a text until the answer has come. */
@@ -19,9 +21,13 @@ interface TalkProps {
     composer: ComponentChildren;
 }
 
-export const Talk = ({ failure, empty, busy, children, composer }: TalkProps) => (
+export const Talk = ({ failure, way, empty, busy, children, composer }: TalkProps) => (
     <div class={css.view}>
-        {failure && <Notice bad>{failure}</Notice>}
+        {failure && (
+            <Notice bad way={way}>
+                {failure}
+            </Notice>
+        )}
         {empty || <Words busy={busy}>{children}</Words>}
         {composer}
     </div>
@@ -158,12 +164,22 @@ interface Letter {
 }
 export const blank: Letter = { text: "", pictures: [] };
 
+/** Returns whether the text was sent. */
+type Send = (text: string, pictures: Picture[]) => Promise<boolean>;
+
+/** Empties the field at once. When the text can't be sent, it comes back. */
+export async function sendLetter(letter: Signal<Letter>, send: Send) {
+    const sent = letter.value;
+    letter.value = blank;
+    const isSent = await send(sent.text.trim(), sent.pictures);
+    if (!isSent && letter.value === blank) letter.value = sent;
+}
+
 interface ComposerProps {
     letter: Signal<Letter>;
     placeholder: string;
     busy: boolean;
-    /** Returns whether the text was sent. */
-    send: (text: string, pictures: Picture[]) => Promise<boolean>;
+    send: Send;
     stop?: () => void;
     pictures?: boolean;
     children?: ComponentChildren;
@@ -183,12 +199,7 @@ export function Composer({
     const field = useRef<HTMLTextAreaElement>(null);
     useLayoutEffect(() => field.current?.focus(), []);
     const empty = !text.trim() && added.length === 0;
-    const leave = async () => {
-        if (empty || busy) return;
-        const sent = letter.value;
-        letter.value = blank;
-        if (!(await send(text.trim(), added)) && letter.value === blank) letter.value = sent;
-    };
+    const leave = () => empty || busy || sendLetter(letter, send);
     const setAdded = (next: Picture[]) => (letter.value = { ...letter.value, pictures: next });
     const add = async (files: Iterable<File> | null | undefined) => {
         const images = [...(files ?? [])].filter((file) => file.type.startsWith("image/"));

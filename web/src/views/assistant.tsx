@@ -23,6 +23,7 @@ import {
     mode,
     notes,
     send,
+    startGateway,
     talk,
     turn,
     type Mode,
@@ -56,10 +57,12 @@ export function Assistant() {
         addEventListener("keydown", keys);
         return () => removeEventListener("keydown", keys);
     }, [waiting, talks]);
+    const [, withoutGateway] = failure.value.match(/^gateway_switched_off:(.*)/) ?? [];
     return (
         <View bare actions={now && <Place now={now} />}>
             <Talk
-                failure={failure.value}
+                failure={withoutGateway ?? failure.value}
+                way={withoutGateway && <Button act={startGateway}>启动网关</Button>}
                 busy={talks}
                 empty={
                     now?.messages.length === 0 &&
