@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "assistant/cleaning.hpp"
+#include "assistant/stop.hpp"
 #include "core/store.hpp"
 #include "free/ask.hpp"
 #include "gateway/policy/error_hint.hpp"
@@ -25,6 +26,8 @@ constexpr core::StoreTexts kHistoryTexts{"读取快捷对话失败，按空会�
                                          "快捷对话不是合法 JSON，按空会话处理"};
 constexpr int kLongestReply = 1024;  // tokens
 constexpr auto kTimeLimit = 60s;
+
+StopButton quick_stop_button;
 
 fs::path history_path(const fs::path& config_dir) {
     return config_dir / "quick-chat.json";
@@ -136,8 +139,10 @@ net::Task<Result<ChatReply>> quick_gateway_chat(std::shared_ptr<settings::Config
                              {"max_tokens", kLongestReply}};
     if (provider->protocol == settings::ProviderProtocol::OpenAi) question["stream"] = false;
     const core::SteadyTime begun = clock.steady();
-    const auto answer = co_await free_models::ask(*provider, provider->protocol,
-                                                  std::move(question), kTimeLimit, clock);
+    const auto answer = co_await unless_stopped(
+        free_models::ask(*provider, provider->protocol, std::move(question), kTimeLimit, clock),
+        quick_stop_button.watch());
+    if (!answer && was_stopped(answer.error())) co_return answer.error();
     if (!answer) {
         // A slow model is no trouble of the network.
         const bool is_slow =
@@ -166,6 +171,10 @@ net::Task<Result<ChatReply>> quick_gateway_chat(std::shared_ptr<settings::Config
     reply.provider_name = provider->name;
     reply.model_name = provider->model_name;
     co_return reply;
+}
+
+void stop_quick_chats() {
+    quick_stop_button.press();
 }
 
 }  // namespace ravo::assistant

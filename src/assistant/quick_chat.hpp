@@ -108,4 +108,7 @@ net::Task<core::Result<ChatReply>> quick_gateway_chat(
     std::shared_ptr<settings::ConfigStore> config_store, QuickChat chat,
     const core::Clock& clock = core::Clock::system());
 
+// Ends every quick chat that waits for its answer now.
+void stop_quick_chats();
+
 }  // namespace ravo::assistant

@@ -1,6 +1,7 @@
 // Lets the user stop a turn while it works.
 #pragma once
 
+#include <atomic>
 #include <functional>
 
 #include "net/job.hpp"
@@ -10,6 +11,19 @@ namespace ravo::assistant {
 
 // Returns true as soon as the user has stopped the work.
 using StopSwitch = std::function<bool()>;
+
+// Stops all work that began before it was pressed.
+class StopButton {
+public:
+    void press() { ++pressed_; }
+    // Returns the switch for work that begins now. The button must live longer.
+    StopSwitch watch() const {
+        return [this, before = pressed_.load()] { return pressed_ != before; };
+    }
+
+private:
+    std::atomic<unsigned> pressed_ = 0;
+};
 
 core::Error stopped();
 bool was_stopped(const core::Error& error);

@@ -1,7 +1,6 @@
 #include "assistant/turn.hpp"
 
 #include <algorithm>
-#include <atomic>
 
 #include "app/gateway_control.hpp"
 #include "assistant/cleaning.hpp"
@@ -18,13 +17,11 @@ namespace {
 namespace fs = std::filesystem;
 using core::Result;
 
-// The number of calls of stop_turns(). A turn ends when this number has changed since the turn
-// began.
-std::atomic<unsigned> stops = 0;
+StopButton stop_button;
 
 StopSwitch stop_switch(std::stop_token ending) {
-    return [before = stops.load(), ending = std::move(ending)] {
-        return stops != before || ending.stop_requested();
+    return [is_pressed = stop_button.watch(), ending = std::move(ending)] {
+        return is_pressed() || ending.stop_requested();
     };
 }
 
@@ -235,7 +232,7 @@ Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
 }
 
 void stop_turns() {
-    ++stops;
+    stop_button.press();
 }
 
 }  // namespace ravo::assistant

@@ -111,6 +111,10 @@ net::Task<Result<assistant::ChatReply>> quick_gateway_chat(
     if (history) chat.history = std::move(*history);
     return assistant::quick_gateway_chat(runtime.config_store, std::move(chat));
 }
+net::Task<void> stop_quick_chat(AppRuntime&) {
+    assistant::stop_quick_chats();
+    co_return;
+}
 
 }  // namespace
 
@@ -132,6 +136,7 @@ std::span<const Command> assistant_commands() {
         command<get_quick_chat_history>("get_quick_chat_history").window_only(),
         command<save_quick_chat_history>("save_quick_chat_history", "history").window_only(),
         command<clear_quick_chat_history>("clear_quick_chat_history").window_only(),
+        command<stop_quick_chat>("stop_quick_chat").window_only(),
         command<quick_gateway_chat>("quick_gateway_chat", "message", "providerId", "history")
             .window_only(),
     };

@@ -178,3 +178,14 @@ test('a stopped gateway stays off', async (t) => {
     await page.getByRole('button', { name: '启动网关' }).click();
     await page.getByText('在的。').waitFor();
 });
+
+test('the quick chat can be stopped', async (t) => {
+    const { page, field, say } = await talkWith(t, []);
+    await page.getByRole('link', { name: '快聊' }).click();
+    await page.getByText('问一句，看看它多快').waitFor();
+    await say('在吗');
+    await page.getByText('等它回答').waitFor();
+    await page.keyboard.press('Escape');
+    await page.getByText('等它回答').waitFor({ state: 'detached' });
+    assert.equal(await field.inputValue(), '在吗');
+});

@@ -198,6 +198,13 @@ export function Composer({
     const picker = useRef<HTMLInputElement>(null);
     const field = useRef<HTMLTextAreaElement>(null);
     useLayoutEffect(() => field.current?.focus(), []);
+    useLayoutEffect(() => {
+        if (!busy || !stop) return;
+        const keys = (event: KeyboardEvent) =>
+            event.key === "Escape" && !event.isComposing && stop();
+        addEventListener("keydown", keys);
+        return () => removeEventListener("keydown", keys);
+    }, [busy, stop]);
     const empty = !text.trim() && added.length === 0;
     const leave = () => empty || busy || sendLetter(letter, send);
     const setAdded = (next: Picture[]) => (letter.value = { ...letter.value, pictures: next });

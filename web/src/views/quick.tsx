@@ -38,9 +38,12 @@ const chosen = ({ provider_id }: ChatHistory) =>
 
 const letter = signal(blank);
 
+const stop = () => invoke("stop_quick_chat");
+
 /** Answers whether there was an answer. */
 async function ask(message: string) {
     const before = history.value!;
+    let answered = false;
     asked.value = message;
     failure.value = "";
     try {
@@ -51,12 +54,13 @@ async function ask(message: string) {
         });
         const answer = turnOf("assistant", content, figures);
         const now = history.value!;
+        answered = true;
         await keep({ ...now, messages: [...now.messages, turnOf("user", message), answer] });
     } catch (reason) {
-        failure.value = String(reason);
+        if (reason !== "me_stopped") failure.value = String(reason);
     }
     asked.value = "";
-    return !failure.value;
+    return answered;
 }
 
 const told = ({ provider_name, model_name, latency_ms, tokens_per_sec }: ChatTurn) =>
@@ -113,6 +117,7 @@ export function QuickChat() {
                         placeholder="问点什么"
                         busy={asked.value !== "" || !now}
                         send={ask}
+                        stop={asked.value ? stop : undefined}
                     />
                 }
             >
