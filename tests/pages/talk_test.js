@@ -179,6 +179,50 @@ test('a stopped gateway stays off', async (t) => {
     await page.getByText('在的。').waitFor();
 });
 
+test('pictures are pasted, chosen and made smaller', async (t) => {
+    const { vendor, page, field, say } = await talkWith(t, ['看到了。']);
+    // Noise can't be compressed, so this picture has more than 15 MB.
+    await field.evaluate(async (at) => {
+        const canvas = Object.assign(document.createElement('canvas'), {
+            width: 2400,
+            height: 2000,
+        });
+        const paper = canvas.getContext('2d');
+        const noise = paper.createImageData(2400, 2000);
+        for (let i = 0; i < noise.data.length; i++)
+            noise.data[i] = i % 4 === 3 ? 255 : Math.random() * 256;
+        paper.putImageData(noise, 0, 0);
+        const picture = await new Promise((done) => canvas.toBlob(done));
+        const clipboardData = new DataTransfer();
+        clipboardData.items.add(new File([picture], 'image.png', { type: 'image/png' }));
+        at.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+    });
+    const added = page.getByRole('button', { name: /^图片/ });
+    await added.waitFor();
+
+    const chosen = page.waitForEvent('filechooser');
+    await page.getByRole('button', { name: '加图片' }).click();
+    const dot =
+        'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+    const file = { name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(dot, 'base64') };
+    await (await chosen).setFiles(file);
+    await added.nth(1).waitFor();
+    await page.keyboard.type('看图');
+    assert.equal(await field.inputValue(), '看图');
+
+    await page.locator('input[type=file]').setInputFiles([file, file]);
+    await page.getByText('一次最多贴 3 张图').waitFor();
+    await page.locator('input[type=file]').setInputFiles({ ...file, buffer: Buffer.from('x') });
+    await page.getByText('读不了图片 a.png').waitFor();
+    await field.press('Enter');
+    await page.getByText('看到了。').waitFor();
+    const urls = vendor.requests[0].body.messages[1].content.slice(1).map((p) => p.image_url.url);
+    assert.deepEqual(
+        urls.map((url) => url.slice(0, 15)),
+        ['data:image/jpeg', 'data:image/png;'],
+    );
+});
+
 test('the quick chat can be stopped', async (t) => {
     const { page, field, say } = await talkWith(t, []);
     await page.getByRole('link', { name: '快聊' }).click();

@@ -5,7 +5,8 @@ import { onEvent } from "./events";
 import { turnGateway } from "./data";
 import { invoke } from "./invoke";
 import { Latest } from "./latest";
-import { blank, sendLetter, type Picture } from "./parts/Talk";
+import type { Picture } from "./parts/pictures";
+import { blank, sendLetter } from "./parts/Talk";
 
 export const talk = new Latest("me_status");
 /** Notes that the assistant follows in every conversation. */

@@ -3,9 +3,11 @@ import type { Signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { destination } from "../destinations";
+import { useAct } from "./act";
 import { Icon } from "./Icon";
 import { Markdown } from "./Markdown";
 import { Notice } from "./Notice";
+import { pasted, pictureUrl, readPictures, type Picture } from "./pictures";
 import * as css from "./Talk.module.css";
 
 interface TalkProps {
@@ -141,22 +143,6 @@ export const Pending = ({ command, go, drop }: PendingProps) => (
     </section>
 );
 
-export interface Picture {
-    media_type: string;
-    data: string;
-}
-
-export const pictureUrl = ({ media_type, data }: Picture) => `data:${media_type};base64,${data}`;
-
-const readPicture = (file: File) =>
-    new Promise<Picture>((resolve, reject) => {
-        const reader = new FileReader();
-        reader.onerror = () => reject(`读不了 ${file.name}`);
-        reader.onload = () =>
-            resolve({ media_type: file.type, data: String(reader.result).replace(/^.*?,/, "") });
-        reader.readAsDataURL(file);
-    });
-
 /** The text that is typed but not sent. It stays when the view closes. */
 interface Letter {
     text: string;
@@ -197,7 +183,13 @@ export function Composer({
     const { text, pictures: added } = letter.value;
     const picker = useRef<HTMLInputElement>(null);
     const field = useRef<HTMLTextAreaElement>(null);
-    useLayoutEffect(() => field.current?.focus(), []);
+    const { act, busy: reading } = useAct();
+    const write = () => field.current?.focus();
+    useLayoutEffect(write, []);
+    // A button that disappears when it is pressed, such as 写吧, has lost the focus.
+    useLayoutEffect(() => {
+        if (document.activeElement === document.body) write();
+    }, [busy]);
     useLayoutEffect(() => {
         if (!busy || !stop) return;
         const keys = (event: KeyboardEvent) =>
@@ -206,13 +198,13 @@ export function Composer({
         return () => removeEventListener("keydown", keys);
     }, [busy, stop]);
     const empty = !text.trim() && added.length === 0;
-    const leave = () => empty || busy || sendLetter(letter, send);
+    const leave = () => empty || busy || reading || sendLetter(letter, send);
     const setAdded = (next: Picture[]) => (letter.value = { ...letter.value, pictures: next });
-    const add = async (files: Iterable<File> | null | undefined) => {
-        const images = [...(files ?? [])].filter((file) => file.type.startsWith("image/"));
-        const read = await Promise.all(images.map(readPicture));
-        setAdded([...letter.value.pictures, ...read]);
-    };
+    const add = (files: File[] | Promise<File[]>) =>
+        act(async () => {
+            const more = await readPictures(await files, added.length);
+            setAdded([...letter.value.pictures, ...more]);
+        });
     return (
         <form class={css.composer} onSubmit={(event) => (event.preventDefault(), leave())}>
             {added.length > 0 && (
@@ -222,7 +214,7 @@ export function Composer({
                             key={i}
                             type="button"
                             title="拿掉"
-                            onClick={() => setAdded(added.toSpliced(i, 1))}
+                            onClick={() => (setAdded(added.toSpliced(i, 1)), write())}
                         >
                             <img src={pictureUrl(picture)} alt={`图片 ${i + 1}，点一下拿掉`} />
                         </button>
@@ -238,7 +230,7 @@ export function Composer({
                 onInput={({ currentTarget: { value } }) =>
                     (letter.value = { ...letter.value, text: value })
                 }
-                onPaste={(event) => pictures && add(event.clipboardData?.files)}
+                onPaste={(event) => pictures && add(pasted(event.clipboardData!))}
                 onKeyDown={(event) => {
                     // While the user chooses a Chinese word, Enter confirms the word and doesn't
                     // send the text.
@@ -258,7 +250,11 @@ export function Composer({
                             multiple
                             hidden
                             ref={picker}
-                            onChange={(event) => add(event.currentTarget.files)}
+                            onChange={({ currentTarget: chosen }) => {
+                                add([...chosen.files!]);
+                                chosen.value = ""; // the same file may be chosen again
+                                write();
+                            }}
                         />
                         <button
                             type="button"

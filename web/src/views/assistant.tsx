@@ -13,7 +13,8 @@ import { Choice } from "../parts/Fields";
 import { Mascot } from "../parts/Mascot";
 import { Popover } from "../parts/Popover";
 import { Row } from "../parts/Row";
-import { Answer, Busy, Composer, Pending, pictureUrl, Said, Step, Talk, You } from "../parts/Talk";
+import { pictureUrl } from "../parts/pictures";
+import { Answer, Busy, Composer, Pending, Said, Step, Talk, You } from "../parts/Talk";
 import { View } from "../parts/View";
 import {
     confirm,
