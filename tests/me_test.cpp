@@ -55,7 +55,7 @@ TEST_F(Me, WritesAFileWhenTheUserAgrees) {
     finished = cli.run({"me", "send", "执行"});
     EXPECT_EQ(core::read_text(work_dir + "/a.txt"), "hi\n");
     EXPECT_THAT(finished.output,
-                StartsWith("--- ra ---\n✓ 已写入当前目录：\n" + work_dir + "\n"));
+                StartsWith("--- ra ---\n✓ 已写入当前目录：\n" + work_dir + "\n\n好了，"));
     EXPECT_THAT(finished.output,
                 HasSubstr("[1] exit=Some(0) timed_out=false :: echo hi > a.txt\n"));
     EXPECT_THAT(finished.output, testing::Not(HasSubstr("\x1b")));

@@ -24,7 +24,7 @@ using core::Result;
 
 // Returns the text with which the reply begins after the user has agreed to a command. The text
 // tells whether the command has succeeded.
-std::string confirmed_line(bool zh, const MeStep& step, const fs::path& work_dir) {
+std::string confirmed_line(bool zh, const MeStep& step, const fs::path& work_dir, bool in_window) {
     if (!step.ended())
         return fmt::format(
             fmt::runtime(say(zh, "{}已经写下的都还在，工作目录是：\n{}",
@@ -33,13 +33,16 @@ std::string confirmed_line(bool zh, const MeStep& step, const fs::path& work_dir
                          : say(zh, "这条命令太久没跑完，我停下了它。",
                                "The command took too long, so I stopped it."),
             work_dir.string());
-    const bool mac = platform::host_system() == "macOS";
-    if (step.succeeded())
-        return fmt::format(
-            fmt::runtime(say(zh, "✓ 已写入当前目录：\n{}\n点上面「打开目录」可在{}里查看。",
-                             "✓ Wrote under:\n{}\nUse Open folder above to view in {}.")),
-            work_dir.string(),
-            mac ? say(zh, "访达", "Finder") : say(zh, "文件管理器", "the file manager"));
+    if (step.succeeded()) {
+        const std::string wrote = fmt::format(
+            "{}\n{}", say(zh, "✓ 已写入当前目录：", "✓ Wrote under:"), work_dir.string());
+        if (!in_window) return wrote;
+        const bool mac = platform::host_system() == "macOS";
+        return wrote + fmt::format(fmt::runtime(say(zh, "\n点上面「打开目录」可在{}里查看。",
+                                                    "\nUse 「打开目录」 above to view in {}.")),
+                                   mac ? say(zh, "访达", "Finder")
+                                       : say(zh, "文件管理器", "the file manager"));
+    }
     return fmt::format(
         fmt::runtime(say(zh, "写入未成功（exit {}）。工作目录仍是：\n{}",
                          "Write did not succeed (exit {}). Working directory is still:\n{}")),
@@ -128,7 +131,8 @@ Result<LoopResult> speak(app::AppRuntime& runtime, ProgressSink& progress, const
     LoopResult result = run_loop(loop, progress);
     if (task.confirmed && !result.steps.empty() &&
         effect_of(task.confirmed->command) != Effect::Looks) {
-        const std::string line = confirmed_line(zh, result.steps.front(), *work_dir);
+        const std::string line =
+            confirmed_line(zh, result.steps.front(), *work_dir, task.in_window);
         result.reply = core::trim(result.reply).empty() ? line : line + "\n\n" + result.reply;
     }
     return result;

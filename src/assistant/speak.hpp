@@ -15,6 +15,7 @@ struct SpeakTask {
     bool zh = true;
     MeAuthMode mode = MeAuthMode::Ask;
     StopSwitch stop;
+    bool in_window = true;
 };
 
 // Fails only when there is no working directory. All other failures are told in the reply.

@@ -218,7 +218,8 @@ Result<MeView> turn(app::AppRuntime& runtime, ProgressSink& progress, Turn turn,
                          .confirmed = question.confirmed,
                          .zh = zh,
                          .mode = settings.mode,
-                         .stop = stop};
+                         .stop = stop,
+                         .in_window = settings.terminal.empty()};
     const auto spoken = speak(runtime, progress, task);
     const auto filed = change_chat_of(config_dir, question, [&](MeChat& chat, const MeMessage&) {
         chat.pending = spoken ? spoken->pending : question.confirmed;

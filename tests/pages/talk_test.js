@@ -167,10 +167,14 @@ test('a nod is for the command on this screen, and a project for this terminal',
     assert.equal(await page.getByLabel('在哪里干活').inputValue(), 'project/default');
 });
 
-test('a stopped gateway stays off', async (t) => {
-    const { page, say } = await talkWith(t, ['在。', '在的。']);
+test('he knows the pages by their names, and a stopped gateway stays off', async (t) => {
+    const { vendor, page, say } = await talkWith(t, ['在。', '在的。']);
     await say('在吗');
     await page.getByText('在。', { exact: true }).waitFor();
+    const places = await readFile(new URL('../../web/src/places.ts', import.meta.url), 'utf8');
+    for (const [, title] of places.matchAll(/title: "(.*?)"/g))
+        assert.ok(vendor.requests[0].body.messages[0].content.includes(title), title);
+
     await page.getByText('运行中').waitFor();
     await page.getByRole('switch', { name: '网关' }).click();
     await page.getByText('已停止').waitFor();

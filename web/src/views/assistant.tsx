@@ -245,7 +245,7 @@ function Place({ now }: { now: MeView }) {
             </select>
             <Button
                 icon="folder"
-                label={`打开 ${now.work_dir}`}
+                label={`打开目录 ${now.work_dir}`}
                 act={() => invoke("me_open_dir")}
             />
             <Notes />
