@@ -20,6 +20,6 @@ void ravo::fuzz(std::string_view input) {
             policy::classify_http({status, body, header, false}, core::Clock::system()));
 
     const std::string text = core::to_utf8(body);
-    require(core::is_utf8(policy::classify_http_error(500, text)), "a hint that is no UTF-8", text);
+    require(core::is_utf8(policy::explain_refusal(500, text)), "a hint that is no UTF-8", text);
     protocol::messages_error_body(text);
 }
