@@ -7,11 +7,13 @@
 #include <atomic>
 #include <cstdio>
 #include <cstdlib>
+#include <future>
 #include <thread>
 
 #include "app/settings_follower.hpp"
 #include "app/start_up.hpp"
 #include "core/log.hpp"
+#include "desktop/confirm.hpp"
 #include "desktop/failure_dialog.hpp"
 #include "desktop/gtk_shell.hpp"
 #include "desktop/main_thread.hpp"
@@ -23,6 +25,8 @@
 #include "windowing/single_instance.hpp"
 #include "windowing/window_size.hpp"
 
+#include <X11/Xlib.h>  // last, because it defines macros such as None
+
 namespace ravo::desktop {
 namespace {
 
@@ -32,15 +36,19 @@ namespace log = core::log;
 
 constexpr auto kCleanUpWithin = 3s, kEndWithin = 6s;
 
-// Ends the program, even when a part of it hangs. For this it uses a detached thread, for which
-// nothing waits.
-void end_main_loop() {
+// Ends the program soon, even when a part of it hangs. For this it uses a detached thread, for
+// which nothing waits.
+void limit_end() {
     std::thread([] {
         std::this_thread::sleep_for(kEndWithin);
         log::warning("quit fallback: app.exit did not terminate within 6s, forcing exit");
         std::this_thread::sleep_for(100ms);  // so that the line above reaches the log
         std::_Exit(0);
     }).detach();
+}
+
+void end_main_loop() {
+    limit_end();
     gtk_main_quit();
 }
 
@@ -97,11 +105,19 @@ public:
                 return G_SOURCE_REMOVE;
             },
             nullptr);
-        runtime_.loops().start([&runtime = runtime_]() -> net::Task<void> {
-            const auto cleaned = co_await app::apply_quit_behavior(runtime);
+        runtime_.loops().start([this]() -> net::Task<void> {
+            const auto cleaned = co_await app::apply_quit_behavior(runtime_);
             if (!cleaned) log::warning("quit cleanup failed", {{"error", cleaned.error().message}});
+            cleaned_.set_value();
             on_main_thread(end_main_loop);
         });
+    }
+    // Cleans up in the same way, but without the main loop.
+    void quit_without_main_loop() {
+        leave_main_thread();
+        quit();
+        cleaned_.get_future().wait_for(kCleanUpWithin);
+        limit_end();
     }
 
 private:
@@ -133,7 +149,7 @@ private:
     static gboolean close_requested(GtkWidget*, GdkEvent*, void* data) {
         auto& self = *static_cast<Desktop*>(data);
         if (!self.runtime_.config_store->config()->close_to_tray) {
-            self.quit();
+            act_when_confirmed(self.context_, "退出", [&self] { self.quit(); });
         } else if (self.tray_.is_shown()) {
             self.shell_.emit("ravo://close-to-tray");
             self.shell_.find(Window::Main)->hide();
@@ -152,6 +168,7 @@ private:
     windowing::WindowSize size_;
     bool saving_ = false;
     std::atomic<bool> quitting_ = false;
+    std::promise<void> cleaned_;
 };
 
 // Tests use other ports, to run several programs on one machine.
@@ -178,7 +195,7 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
     std::shared_ptr<app::AppRuntime> runtime = std::move(*loaded);
     const std::shared_ptr<settings::ConfigStore> config_store = runtime->config_store;
     const auto& paths = config_store->paths();
-    const auto sink = platform::init_logging(paths.log_file, environment);
+    auto sink = platform::init_logging(paths.log_file, environment);
     if (!sink) return fatal("failed to initialize logging", sink.error());
     const auto pruning = platform::keep_logs_pruned(
         paths.log_file, [config_store] { return config_store->config()->log_retention_days; });
@@ -209,15 +226,33 @@ int run_program(int argc, char** argv, const core::Environment& environment) {
                 return G_SOURCE_CONTINUE;
             },
             &shell);
+    const auto leave = [&] {
+        leave_main_thread();
+        core::FileLock::end_waits();
+        desktop.leave_runtime();
+        // Running work may still ask for windows, so the runtime is destroyed before them.
+        runtime.reset();
+        // A second start may be waiting for the end of this program. It continues now.
+        instance.reset();
+    };
+    // When the user logs out, the display often ends before the program. Nothing may use GTK then,
+    // so the program ends without destroying its windows.
+    static const std::function<void()> end_without_display = [&] {
+        if (runtime) {
+            desktop.quit_without_main_loop();
+            leave();
+        }
+        sink->reset();
+        std::_Exit(0);
+    };
+    XSetIOErrorHandler([](Display*) {
+        end_without_display();
+        return 0;
+    });
+
     start_up(desktop.context());
     gtk_main();
-    leave_main_thread();
-    core::FileLock::end_waits();
-    desktop.leave_runtime();
-    // Running work may still ask for windows, so the runtime is destroyed before them.
-    runtime.reset();
-    // A second start may be waiting for the end of this program. It continues now.
-    instance.reset();
+    leave();
     return 0;
 }
 

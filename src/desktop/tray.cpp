@@ -5,6 +5,7 @@
 #include "app/takeovers.hpp"
 #include "core/by_id.hpp"
 #include "core/log.hpp"
+#include "desktop/confirm.hpp"
 #include "desktop/failure_dialog.hpp"
 #include "desktop/glib.hpp"
 #include "desktop/main_thread.hpp"
@@ -146,14 +147,17 @@ void open_menu(const Context& context, const State& state, GtkStatusIcon* icon, 
     menu.separator();
     menu.entry("打开主窗口", [&shell] { shell.activate_window(Window::Main); });
     menu.entry("启动网关", start_gateway, !state.running);
-    menu.entry("停止网关", stop_gateway, state.running);
+    const auto stop = [context] { run(context, stop_gateway); };
+    menu.entry(
+        "停止网关", [=] { act_when_confirmed(context, "停止", stop); }, state.running);
     menu.separator();
     menu.entry("开启 Claude/Codex 接管", install_clients);
     menu.entry("关闭 Claude/Codex 接管", uninstall_clients);
     menu.entry("打开配置目录", open_config_dir);
     menu.entry("刷新状态", nothing);
     menu.separator();
-    menu.entry("退出", [&shell] { shell.request_quit(); });
+    const auto quit = [&shell] { shell.request_quit(); };
+    menu.entry("退出", [=] { act_when_confirmed(context, "退出", quit); });
     menu.open(icon, button, time);
 }
 
