@@ -1,8 +1,8 @@
 // All files are read, replaced and locked through these functions.
 //
 // Other programs never see a replaced file half written or missing, even when this program is
-// killed while it writes. A symbolic link stays a link. Only their owner can read files that hold
-// keys.
+// killed while it writes. A symbolic link stays a link, and a replaced file keeps its owner, access
+// list and extended attributes. Only their owner can read files that hold keys.
 #pragma once
 
 #include <sys/types.h>
