@@ -41,10 +41,11 @@ protected:
         return fs::exists(home / name) ? Text(core::read_text(home / name)) : Text();
     }
     void put(const std::string& name, const Text& text) const {
-        if (text)
-            core::write_text(home / name, *text);
-        else
-            fs::remove(home / name);
+        fs::remove(home / name);
+        if (!text) return;
+        core::write_text(home / name, *text);
+        // An editor could be about to fill a file that was just emptied.
+        fs::last_write_time(home / name, fs::file_time_type::clock::now() - std::chrono::hours(1));
     }
     void edit(const std::string& name, const std::string& from, const std::string& to) const {
         std::string text = text_of(name).value_or("");
@@ -113,6 +114,13 @@ TEST_F(CodexConfig, AReleaseRestoresUnchangedFiles) {
          "model_provider = 'ravo'\n[model_providers.ravo]\n# far away\nbase_url = "
          "'https://r.example'\n",
          {}},
+        {"a provider on this machine, which version 1.1.7 could have written",
+         "model_provider = 'ravo'\nmodel = 'mine'\n[model_providers.ravo]\nname = 'Mine'\nbase_url "
+         "= "
+         "'http://localhost:1234/v1'\nwire_api = 'responses'\n",
+         {}},
+        {"a company that wants its users to log in", "forced_login_method = 'chatgpt'\n",
+         R"({"tokens":{}})"},
         {"providers in braces", "model_providers = { a = { base_url = 'x' } } # one line\n", {}},
     };
     for (const auto& c : cases) {
@@ -198,6 +206,33 @@ TEST_F(CodexConfig, WhatCantBeReadStaysOnRecord) {
     EXPECT_EQ(apply().substr(0, 12), "无法创建");
     EXPECT_EQ(release(), "无法读取 " + (home / "config.toml").string());
     EXPECT_FALSE(status(gateway, user).configured);
+}
+
+TEST_F(CodexConfig, WithoutTheRecordTheBackupTellsWhatWasBefore) {
+    const std::string own =
+        "model = 'o3'\nmodel_provider = 'ravo'\n\n[model_providers.ravo]\nname = 'Mine'\n"
+        "base_url = 'http://localhost:1234/v1'\n";
+    const std::string login = R"({"OPENAI_API_KEY" : "sk-mine"})";
+    const auto lose_record = [&] { fs::remove(home / "ravo-takeover-state.json"); };
+    put("config.toml", own);
+    put("auth.json", login);
+    ASSERT_EQ(apply(), "");
+    lose_record();
+    ASSERT_EQ(release(), "");
+    EXPECT_EQ(text_of("config.toml"), own);
+    EXPECT_EQ(text_of("auth.json"), login);
+
+    const json::value before = config();
+    ASSERT_EQ(apply(), "");
+    edit("config.toml", "model = ", "# edited\nmodel = ");
+    lose_record();
+    gateway.port += 1;
+    ASSERT_EQ(apply(), "");
+    lose_record();
+    ASSERT_EQ(release(), "");
+    EXPECT_EQ(config(), before);
+    EXPECT_THAT(*text_of("config.toml"), testing::StartsWith("# edited\n"));
+    EXPECT_EQ(text_of("auth.json"), login);
 }
 
 TEST_F(CodexConfig, ATakeoverWithoutARecordIsUndoneByWhatItWrote) {

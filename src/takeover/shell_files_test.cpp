@@ -276,6 +276,8 @@ TEST_F(ShellFilesTest, AnyTextComesBack) {
         for (auto count = random() % 30; count > 0; --count)
             text += pieces[random() % std::size(pieces)];
         write_text(file, text);
+        // An editor could be about to fill a file that was just emptied.
+        fs::last_write_time(file, fs::file_time_type::clock::now() - std::chrono::hours(1));
         ASSERT_TRUE(take({{"OURS", "1"}}, {"KEY"}));
         ASSERT_TRUE(take({{"KEY", "2"}}));
         const std::string meanwhile = read_text(file);
