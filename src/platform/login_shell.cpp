@@ -3,6 +3,8 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <cstdlib>
+
 #include "core/files.hpp"
 #include "core/text.hpp"
 #include "platform/spawn.hpp"
@@ -65,6 +67,22 @@ std::filesystem::path login_file_path(const core::Environment& environment,
     std::error_code ignored;
     return std::filesystem::equivalent(file, start_up_file, ignored) ? std::filesystem::path()
                                                                      : file;
+}
+
+std::size_t last_line_read(const core::Environment& environment,
+                           const std::filesystem::path& start_up_file) {
+    using namespace std::chrono_literals;
+    const std::string shell = environment.get("SHELL").value_or(""), file = start_up_file.string();
+    // The shell prints the place of each command that it runs. Zsh fills in the first form of the
+    // place, and bash the second one.
+    const std::string trace =
+        "PS4='+ %x:%I $BASH_SOURCE:$LINENO '; set -x; . " + shell_quoted(file);
+    const char* no_files = shell.ends_with("/zsh") ? "-f" : "--norc";
+    const auto traced = run_hidden({shell, {no_files, "-ic", trace}, environment}, 5s);
+    const std::string place = " " + file + ":";
+    const auto last = traced ? traced->error_output.rfind(place) : std::string::npos;
+    if (last == std::string::npos) return 0;
+    return std::strtoul(traced->error_output.c_str() + last + place.size(), nullptr, 10);
 }
 
 std::string shell_quoted(std::string_view text) {

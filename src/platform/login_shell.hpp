@@ -27,6 +27,11 @@ std::filesystem::path shell_rc_path(const core::Environment& environment,
 std::filesystem::path login_file_path(const core::Environment& environment,
                                       const std::filesystem::path& home);
 
+// Returns the number of the last line that the user's shell runs in its start-up file, or 0 when
+// the shell can't tell. This runs the file.
+std::size_t last_line_read(const core::Environment& environment,
+                           const std::filesystem::path& start_up_file);
+
 // Quotes a text, so that POSIX shells read it as one word.
 std::string shell_quoted(std::string_view text);
 
