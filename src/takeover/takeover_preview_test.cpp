@@ -32,6 +32,7 @@ TEST_F(Preview, NamesWhatATakeoverWrites) {
     EXPECT_THAT(claude.env_names, ElementsAre("ANTHROPIC_AUTH_TOKEN", "ANTHROPIC_BASE_URL"));
     EXPECT_THAT(claude.env_cleared,
                 testing::IsSupersetOf({"ANTHROPIC_API_KEY", "CLAUDE_CODE_API_KEY"}));
+    EXPECT_THAT(claude.env_files, ElementsAre("~/.bashrc", "~/.profile"));
     EXPECT_THAT(claude.warnings,
                 ElementsAre("技能目录尚不存在，接入时会创建 " + (home / ".claude/skills").string(),
                             "你在 " + (home / ".bashrc").string() +
