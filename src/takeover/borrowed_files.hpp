@@ -37,6 +37,8 @@ struct BorrowedFile {
     // edited after the takeover, and for files without a record (`replaced` is null).
     core::Result<FileText> (*give_back)(const std::string& now, const Replaced* replaced,
                                         const Situation& situation);
+    // Whether only a takeover can have written this text.
+    bool (*is_taken_over)(const std::string& text, const Situation& situation);
 };
 
 struct BorrowedFiles {
@@ -52,9 +54,8 @@ core::Result<void> take_over(const BorrowedFiles& files, const Situation& situat
 core::Result<void> give_back(const BorrowedFiles& files, const Situation& situation);
 // Returns what a takeover adds beside these files: its record, and a folder with copies.
 std::vector<std::filesystem::path> files_beside(const BorrowedFiles& files);
-// Whether there is a record of a takeover beside these files. Also returns true when the record is
-// lost: an editor may have saved the text of a takeover once more after its release.
-bool are_taken_over(const BorrowedFiles& files, const Situation& situation);
+// Whether there is a record of a takeover beside these files.
+bool is_on_record(const BorrowedFiles& files);
 
 // One change of a file. Takeovers and releases consist of such steps.
 struct FileStep {

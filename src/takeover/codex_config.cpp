@@ -197,6 +197,11 @@ Result<std::string> config_with_takeover(const FileText& text, const Situation& 
     return config.text();
 }
 
+// No other program writes this member.
+bool config_is_taken_over(const std::string& text, const Situation&) {
+    return core::find(open_or_empty(text).find(kProvider), "capabilities") != nullptr;
+}
+
 Result<json::object> open_login(const FileText& text) {
     auto login = core::parse_foreign_json(text.value_or("{}"));
     if (!login)
@@ -237,6 +242,11 @@ Result<FileText> auth_without_takeover(const std::string& text, const Replaced* 
     if (by_key) copy_member(login, before, "auth_mode");
     if (login.empty()) return FileText();
     return FileText(core::write_foreign_json(login));
+}
+
+bool auth_is_taken_over(const std::string& text, const Situation& situation) {
+    const auto own = auth_without_takeover(text, nullptr, situation);
+    return own && *own != text;
 }
 
 Result<std::string> auth_with_takeover(const FileText& text, const Situation& situation) {
@@ -284,12 +294,13 @@ Result<fs::path> home_dir(const User& user) {
 Result<BorrowedFiles> borrowed_files(const User& user) {
     const auto home = home_dir(user);
     if (!home) return home.error();
-    return BorrowedFiles{
-        "Codex",
-        *home,
-        {{"config.toml", core::Access::AsBefore, config_with_takeover, config_without_takeover},
-         {"auth.json", core::Access::OwnerOnly, auth_with_takeover, auth_without_takeover}},
-        note_web_search};
+    return BorrowedFiles{"Codex",
+                         *home,
+                         {{"config.toml", core::Access::AsBefore, config_with_takeover,
+                           config_without_takeover, config_is_taken_over},
+                          {"auth.json", core::Access::OwnerOnly, auth_with_takeover,
+                           auth_without_takeover, auth_is_taken_over}},
+                         note_web_search};
 }
 
 Result<void> check(const Situation& situation) {
@@ -308,14 +319,17 @@ Result<void> clear(const Situation& situation) {
     const auto files = borrowed_files(situation.user);
     if (!files) return files.error();
     const auto text = core::read_file(files->folder / "config.toml");
-    if (text && !are_taken_over(*files, situation) && is_legacy_takeover(open_or_empty(*text)))
+    if (text && !is_on_record(*files) && is_legacy_takeover(open_or_empty(*text)))
         core::log::warning("检测到 1.1.7 遗留 Codex 接管态，按已知写入值清理残留字段");
     return give_back(*files, situation);
 }
 
 bool is_taken_over(const Situation& situation) {
     const auto files = borrowed_files(situation.user);
-    return files && are_taken_over(*files, situation);
+    if (!files || is_on_record(*files)) return files.has_value();
+    // An editor may have saved the text of a takeover once more after its release.
+    const auto text = core::read_file(files->folder / "config.toml");
+    return text && config_is_taken_over(*text, situation);
 }
 
 const std::vector<std::string>& written_keys() {

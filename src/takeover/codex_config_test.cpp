@@ -218,6 +218,7 @@ TEST_F(CodexConfig, WithoutTheRecordTheBackupTellsWhatWasBefore) {
     put("auth.json", login);
     ASSERT_EQ(apply(), "");
     lose_record();
+    core::write_text(home / "ravo-backup/config-9999999999999.toml.aB3xY9.tmp", "");  // killed
     ASSERT_EQ(release(), "");
     EXPECT_EQ(text_of("config.toml"), own);
     EXPECT_EQ(text_of("auth.json"), login);
@@ -233,6 +234,18 @@ TEST_F(CodexConfig, WithoutTheRecordTheBackupTellsWhatWasBefore) {
     EXPECT_EQ(config(), before);
     EXPECT_THAT(*text_of("config.toml"), testing::StartsWith("# edited\n"));
     EXPECT_EQ(text_of("auth.json"), login);
+}
+
+TEST_F(CodexConfig, WhatAnEditorSavesOnceMoreAfterTheReleaseIsStillATakeover) {
+    put("config.toml", "model = 'o3'\n");
+    ASSERT_EQ(apply(), "");
+    const Text taken_over = text_of("config.toml");
+    ASSERT_EQ(release(), "");
+    EXPECT_FALSE(is_taken_over(situation()));
+    put("config.toml", taken_over);
+    EXPECT_TRUE(is_taken_over(situation()));
+    ASSERT_EQ(release(), "");
+    EXPECT_THAT(*text_of("config.toml"), testing::Not(testing::HasSubstr("127.0.0.1")));
 }
 
 TEST_F(CodexConfig, ATakeoverWithoutARecordIsUndoneByWhatItWrote) {
