@@ -156,7 +156,7 @@ Result<std::vector<FileStep>> plan_takeover(const BorrowedFiles& files,
         auto before = text_without_takeover(now, situation);
         if (!before) return before.error();
         if (values_on_record) {
-            const auto text = now.file.take_over(now.replaced->before, situation);
+            const auto text = now.file.take_over(now.replaced->after, situation);
             values_on_record = text && *text == now.replaced->after;
         }
         if (!now.replaced && now.text) {
