@@ -86,6 +86,30 @@ bool is_foreign_provider(const json::value* provider, const settings::AppConfig&
             !core::contains_any(*base_url, {"127.0.0.1", "localhost", settings.client_host()}));
 }
 
+Result<FileText> config_without_takeover(const std::string& text, const Replaced* replaced,
+                                         const Situation& situation);
+
+// Our table is the last one in the file. So when another program adds lines at the end, they seem
+// to belong to it. Returns the text without the takeover and with these lines, or nothing when
+// there are none.
+std::optional<std::string> with_added_lines(const std::string& text, const Replaced& replaced,
+                                            const Situation& situation) {
+    const std::string& after = replaced.after;
+    const std::string table =
+        after.substr(std::min(after.rfind("\n[model_providers.ravo]"), after.size()));
+    const auto end = text.rfind(table) + table.size();
+    if (table.empty() || end < table.size() || end == text.size()) return std::nullopt;
+    const std::string without_lines = text.substr(0, end);
+    const auto own = without_lines == after
+                         ? Result<FileText>(replaced.before)
+                         : config_without_takeover(without_lines, &replaced, situation);
+    if (!own) return std::nullopt;
+    std::string whole = own->value_or("");
+    if (!whole.empty() && !whole.ends_with('\n')) whole += '\n';
+    whole += text.substr(end);
+    return TomlEdit::open(whole) ? std::optional(whole) : std::nullopt;
+}
+
 // Returns the text of config.toml without the takeover's values. Later edits stay.
 Result<FileText> config_without_takeover(const std::string& text, const Replaced* replaced,
                                          const Situation& situation) {
@@ -96,6 +120,8 @@ Result<FileText> config_without_takeover(const std::string& text, const Replaced
     const Written ours = written_values(settings);
     const bool foreign = is_foreign_provider(config.find(kProvider), settings);
     if (foreign && !replaced) return FileText(text);
+    if (replaced)
+        if (auto whole = with_added_lines(text, *replaced, situation)) return FileText(*whole);
     const bool legacy = !replaced && is_legacy_takeover(config);
 
     const TomlEdit before = open_or_empty(replaced ? replaced->before : FileText());

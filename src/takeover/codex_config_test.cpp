@@ -161,6 +161,19 @@ TEST_F(CodexConfig, AnEditedFileGetsItsEarlierValuesBack) {
               "  \"tokens\": 7.10\n}");
 }
 
+TEST_F(CodexConfig, LinesThatAreAddedAtTheEndStay) {
+    const std::string own = "model = \"o3\"\n", added = "# note\nsandbox = 1\n";
+    for (const std::string first : {"", "edited = true\n"}) {
+        put("config.toml", own);
+        ASSERT_EQ(apply(), "");
+        put("config.toml", first + *text_of("config.toml") + added);
+        ASSERT_EQ(apply(), "");
+        put("config.toml", *text_of("config.toml") + "more = 1\n");
+        ASSERT_EQ(release(), "");
+        EXPECT_EQ(*text_of("config.toml"), first + own + added + "more = 1\n");
+    }
+}
+
 TEST_F(CodexConfig, BrokenFilesStayAsTheyAre) {
     const struct {
         Text config, auth;
