@@ -86,23 +86,26 @@ bool is_foreign_provider(const json::value* provider, const settings::AppConfig&
             !core::contains_any(*base_url, {"127.0.0.1", "localhost", settings.client_host()}));
 }
 
+Result<std::string> config_with_takeover(const FileText& text, const Situation& situation);
 Result<FileText> config_without_takeover(const std::string& text, const Replaced* replaced,
                                          const Situation& situation);
 
 // Our table is the last one in the file. So when another program adds lines at the end, they seem
 // to belong to it. Returns the text without the takeover and with these lines, or nothing when
 // there are none.
-std::optional<std::string> with_added_lines(const std::string& text, const Replaced& replaced,
+std::optional<std::string> with_added_lines(const std::string& text, const Replaced* replaced,
                                             const Situation& situation) {
-    const std::string& after = replaced.after;
-    const std::string table =
-        after.substr(std::min(after.rfind("\n[model_providers.ravo]"), after.size()));
-    const auto end = text.rfind(table) + table.size();
-    if (table.empty() || end < table.size() || end == text.size()) return std::nullopt;
+    const auto after = replaced ? Result<std::string>(replaced->after)
+                                : config_with_takeover(FileText(), situation);
+    const auto start = after ? after->rfind("\n[model_providers.ravo]") : std::string::npos;
+    if (start == std::string::npos) return std::nullopt;
+    const std::string table = after->substr(start);
+    const auto place = text.rfind(table), end = place + table.size();
+    if (place == std::string::npos || end == text.size()) return std::nullopt;
     const std::string without_lines = text.substr(0, end);
-    const auto own = without_lines == after
-                         ? Result<FileText>(replaced.before)
-                         : config_without_takeover(without_lines, &replaced, situation);
+    const auto own = replaced && without_lines == *after
+                         ? Result<FileText>(replaced->before)
+                         : config_without_takeover(without_lines, replaced, situation);
     if (!own) return std::nullopt;
     std::string whole = own->value_or("");
     if (!whole.empty() && !whole.ends_with('\n')) whole += '\n';
@@ -120,8 +123,7 @@ Result<FileText> config_without_takeover(const std::string& text, const Replaced
     const Written ours = written_values(settings);
     const bool foreign = is_foreign_provider(config.find(kProvider), settings);
     if (foreign && !replaced) return FileText(text);
-    if (replaced)
-        if (auto whole = with_added_lines(text, *replaced, situation)) return FileText(*whole);
+    if (auto whole = with_added_lines(text, replaced, situation)) return FileText(*whole);
     const bool legacy = !replaced && is_legacy_takeover(config);
 
     const TomlEdit before = open_or_empty(replaced ? replaced->before : FileText());
