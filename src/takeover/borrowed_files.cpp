@@ -142,19 +142,14 @@ Result<std::vector<FileStep>> plan_takeover(const BorrowedFiles& files,
     auto folder = look_into(files, situation);
     if (!folder) return folder.error();
 
-    std::vector<std::string> texts;
-    for (const auto& now : folder->files) {
-        auto text = now.file.take_over(now.text, situation);
-        if (!text) return text.error();
-        texts.push_back(std::move(*text));
-    }
     Plan plan;
     json::object record;
     bool values_on_record = folder->is_recorded;
-    for (std::size_t i = 0; i < texts.size(); ++i) {
-        Present& now = folder->files[i];
+    for (auto& now : folder->files) {
         auto before = text_without_takeover(now, situation);
         if (!before) return before.error();
+        auto after = now.file.take_over(*before, situation);
+        if (!after) return after.error();
         if (values_on_record) {
             const auto text = now.file.take_over(now.replaced->after, situation);
             values_on_record = text && *text == now.replaced->after;
@@ -168,8 +163,8 @@ Result<std::vector<FileStep>> plan_takeover(const BorrowedFiles& files,
             plan.change(copy, *there, now.text);
         }
         record[now.name("_before")] = core::to_value(*before);
-        record[now.name("_after")] = texts[i];
-        now.replaced = Replaced{std::move(*before), std::move(texts[i])};
+        record[now.name("_after")] = *after;
+        now.replaced = Replaced{std::move(*before), std::move(*after)};
     }
     if (files.complete_record) files.complete_record(record);
 
