@@ -31,15 +31,17 @@ void ask(const std::string& question, const std::string& yes, Act act) {
 
 }  // namespace
 
-void act_when_confirmed(const commands::Context& context, const std::string& yes, Act act) {
-    context.runtime.loops().start([&runtime = context.runtime, yes, act]() -> net::Task<void> {
-        const auto answering = co_await runtime.config_of_answering_gateway();
-        const auto traffic = co_await app::live_traffic(runtime, answering);
-        on_main_thread([count = traffic.active_requests, yes, act] {
-            if (count == 0) return act();
-            ask(fmt::format("{} 个请求还没答完，现在{}就断了。", count, yes), yes, act);
+void act_when_confirmed(const commands::Context& context, const std::string& yes,
+                        const std::string& loss, Act act) {
+    context.runtime.loops().start(
+        [&runtime = context.runtime, yes, loss, act]() -> net::Task<void> {
+            const auto answering = co_await runtime.config_of_answering_gateway();
+            const auto traffic = co_await app::live_traffic(runtime, answering);
+            on_main_thread([count = traffic.active_requests, yes, loss, act] {
+                if (count == 0) return act();
+                ask(fmt::format("{} 个请求还没答完。{}", count, loss), yes, act);
+            });
         });
-    });
 }
 
 }  // namespace ravo::desktop

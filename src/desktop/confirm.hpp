@@ -1,4 +1,4 @@
-// Asks the user before an action that breaks off answers, as the pages do.
+// Asks the user before an action that is bad for requests on their way, as the pages do.
 #pragma once
 
 #include <functional>
@@ -8,9 +8,11 @@
 
 namespace ravo::desktop {
 
+inline constexpr const char* kQuitBreaksThem = "现在退出，它们就断了。";
+
 // Calls `act` on the main thread. While requests still wait for the rest of their answers, the user
-// must press the button `yes` first, which is named after the action.
+// must press the button `yes` first. `loss` tells what the action costs.
 void act_when_confirmed(const commands::Context& context, const std::string& yes,
-                        std::function<void()> act);
+                        const std::string& loss, std::function<void()> act);
 
 }  // namespace ravo::desktop

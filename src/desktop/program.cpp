@@ -149,7 +149,7 @@ private:
     static gboolean close_requested(GtkWidget*, GdkEvent*, void* data) {
         auto& self = *static_cast<Desktop*>(data);
         if (!self.runtime_.config_store->config()->close_to_tray) {
-            act_when_confirmed(self.context_, "退出", [&self] { self.quit(); });
+            act_when_confirmed(self.context_, "退出", kQuitBreaksThem, [&self] { self.quit(); });
         } else if (self.tray_.is_shown()) {
             self.shell_.emit("ravo://close-to-tray");
             self.shell_.find(Window::Main)->hide();

@@ -149,7 +149,8 @@ void open_menu(const Context& context, const State& state, GtkStatusIcon* icon, 
     menu.entry("启动网关", start_gateway, !state.running);
     const auto stop = [context] { run(context, stop_gateway); };
     menu.entry(
-        "停止网关", [=] { act_when_confirmed(context, "停止", stop); }, state.running);
+        "停止网关", [=] { act_when_confirmed(context, "停止", "停了以后，新的没人接。", stop); },
+        state.running);
     menu.separator();
     menu.entry("开启 Claude/Codex 接管", install_clients);
     menu.entry("关闭 Claude/Codex 接管", uninstall_clients);
@@ -157,7 +158,7 @@ void open_menu(const Context& context, const State& state, GtkStatusIcon* icon, 
     menu.entry("刷新状态", nothing);
     menu.separator();
     const auto quit = [&shell] { shell.request_quit(); };
-    menu.entry("退出", [=] { act_when_confirmed(context, "退出", quit); });
+    menu.entry("退出", [=] { act_when_confirmed(context, "退出", kQuitBreaksThem, quit); });
     menu.open(icon, button, time);
 }
 
