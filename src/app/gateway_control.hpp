@@ -22,8 +22,8 @@ net::Task<core::Result<void>> ensure_gateway_for_takeover(AppRuntime& runtime, b
 net::Task<bool> is_gateway_switched_off(AppRuntime& runtime);
 
 // Stops the gateway of this program, and all gateway processes on the same settings.
-net::Task<void> stop_gateway_core(AppRuntime& runtime);
-// Stops the same gateways as stop_gateway_core, and fails when one still answers. The gateway of
+net::Task<void> stop_own_gateways(AppRuntime& runtime);
+// Stops the same gateways as stop_own_gateways, and fails when one still answers. The gateway of
 // the window program can only be stopped there.
 net::Task<core::Result<void>> stop_gateway(AppRuntime& runtime);
 

@@ -133,7 +133,7 @@ TEST_F(GatewayControl, StoppingWinsOverAStartThatIsUnderWay) {
     first.answers({net::Answer::silence()});  // makes the start take a while
     std::jthread starting([&] { (void)runtime.wait(app::ensure_gateway_running(runtime)); });
     ASSERT_TRUE(net::eventually([&] { return runtime.gateway_wanted.load(); }));
-    runtime.wait(app::stop_gateway_core(runtime));
+    runtime.wait(app::stop_own_gateways(runtime));
     starting.join();
     EXPECT_FALSE(runtime.gateway().is_running());
 }

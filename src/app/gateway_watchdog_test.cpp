@@ -57,7 +57,7 @@ TEST_F(GatewayWatchdog, BringsBackWhatTheUserWants) {
     look_once();
     EXPECT_TRUE(runs());
 
-    runtime.wait(app::stop_gateway_core(runtime));
+    runtime.wait(app::stop_own_gateways(runtime));
     look_once();
     EXPECT_FALSE(runs()) << "the user stopped it";
 }

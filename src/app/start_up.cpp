@@ -100,7 +100,7 @@ net::Task<void> maybe_autostart_gateway(AppRuntime& runtime) {
 net::Task<Result<void>> apply_quit_behavior(AppRuntime& runtime) {
     const auto cleared = co_await clear_takeover_writes(runtime);
     if (!cleared) warn_of("takeovers not given back", cleared.error());
-    co_await stop_gateway_core(runtime);
+    co_await stop_own_gateways(runtime);
     co_return Result<void>();
 }
 

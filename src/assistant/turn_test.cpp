@@ -148,7 +148,7 @@ TEST_F(TurnTest, AConversationKeepsItsMark) {
 
 TEST_F(TurnTest, AGatewayThatTheUserStoppedStaysOff) {
     say("一");
-    runtime.wait(app::stop_gateway_core(runtime));
+    runtime.wait(app::stop_own_gateways(runtime));
     const auto refused = turn(runtime, *this, Send{"二", {}}, {});
     EXPECT_THAT(refused.error().message, testing::StartsWith("gateway_switched_off:"));
     EXPECT_THAT(texts(me_status(folder()).value()), ElementsAre("一", "听到一"));

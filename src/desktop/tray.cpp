@@ -47,7 +47,7 @@ net::Task<Result<void>> start_gateway(Context context) {
     co_return Result<void>();
 }
 net::Task<Result<void>> stop_gateway(Context context) {
-    co_await app::stop_gateway_core(context.runtime);
+    co_await app::stop_own_gateways(context.runtime);
     co_return Result<void>();
 }
 net::Task<Result<void>> install_clients(Context context) {

@@ -266,40 +266,37 @@ core::Result<ConfigPreset> import_preset(const fs::path& directory, const AppCon
 
 }  // namespace
 
-core::Result<Presets> list_config_presets_core(const fs::path& directory) {
+core::Result<Presets> list_config_presets(const fs::path& directory) {
     const auto presets = all_presets(directory);
     return logged("list_config_presets", presets,
                   core::log::Field("count", presets ? presets->size() : 0));
 }
 
-core::Result<ConfigPreset> save_config_preset_core(const fs::path& directory, const AppConfig& now,
-                                                   std::string_view name,
-                                                   const core::Clock& clock) {
+core::Result<ConfigPreset> save_config_preset(const fs::path& directory, const AppConfig& now,
+                                              std::string_view name, const core::Clock& clock) {
     const auto saved = save_preset(directory, now, name, clock);
     return logged("save_config_preset", saved,
                   core::log::Field("preset_name", saved ? saved->name : std::string_view()));
 }
 
-core::Result<ConfigPreset> apply_config_preset_core(const fs::path& directory, std::string_view id,
-                                                    const EditConfig& edit_config) {
+core::Result<ConfigPreset> apply_config_preset(const fs::path& directory, std::string_view id,
+                                               const EditConfig& edit_config) {
     const core::log::Field preset("preset_id", id);
     return logged("apply_config_preset", apply_preset(directory, id, edit_config), preset, preset);
 }
 
-core::Result<void> delete_config_preset_core(const fs::path& directory, std::string_view id) {
+core::Result<void> delete_config_preset(const fs::path& directory, std::string_view id) {
     const core::log::Field preset("preset_id", id);
     return logged("delete_config_preset", delete_preset(directory, id), preset, preset);
 }
 
-core::Result<std::string> export_config_preset_core(const fs::path& directory,
-                                                    std::string_view id) {
+core::Result<std::string> export_config_preset(const fs::path& directory, std::string_view id) {
     const core::log::Field preset("preset_id", id);
     return logged("export_config_preset", export_preset(directory, id), preset, preset);
 }
 
-core::Result<ConfigPreset> import_config_preset_core(const fs::path& directory,
-                                                     const AppConfig& now, std::string_view text,
-                                                     const core::Clock& clock) {
+core::Result<ConfigPreset> import_config_preset(const fs::path& directory, const AppConfig& now,
+                                                std::string_view text, const core::Clock& clock) {
     const auto imported = import_preset(directory, now, text, clock);
     return logged("import_config_preset", imported,
                   core::log::Field("preset_name", imported ? imported->name : std::string_view()));

@@ -54,29 +54,27 @@ struct ConfigPreset {
 };
 
 // Returns all presets, the built-in ones first.
-core::Result<std::vector<ConfigPreset>> list_config_presets_core(
-    const std::filesystem::path& directory);
+core::Result<std::vector<ConfigPreset>> list_config_presets(const std::filesystem::path& directory);
 // Saves the current settings as a preset. Replaces the user's own preset with the same name.
-core::Result<ConfigPreset> save_config_preset_core(const std::filesystem::path& directory,
-                                                   const AppConfig& now, std::string_view name,
-                                                   const core::Clock& clock);
+core::Result<ConfigPreset> save_config_preset(const std::filesystem::path& directory,
+                                              const AppConfig& now, std::string_view name,
+                                              const core::Clock& clock);
 // Applies the settings of a preset. `edit_config` is the function of ConfigStore, or one that calls
 // it and does more.
 using EditConfig = std::function<core::Result<ConfigSnapshot>(
     const std::function<core::Result<void>(AppConfig&)>&)>;
-core::Result<ConfigPreset> apply_config_preset_core(const std::filesystem::path& directory,
-                                                    std::string_view id,
-                                                    const EditConfig& edit_config);
-core::Result<void> delete_config_preset_core(const std::filesystem::path& directory,
-                                             std::string_view id);
+core::Result<ConfigPreset> apply_config_preset(const std::filesystem::path& directory,
+                                               std::string_view id, const EditConfig& edit_config);
+core::Result<void> delete_config_preset(const std::filesystem::path& directory,
+                                        std::string_view id);
 
 // Returns a preset as text, for another machine or a colleague. Fails when the text seems to
 // contain a secret.
-core::Result<std::string> export_config_preset_core(const std::filesystem::path& directory,
-                                                    std::string_view id);
+core::Result<std::string> export_config_preset(const std::filesystem::path& directory,
+                                               std::string_view id);
 // Saves a preset from such a text. Leaves its provider out if `now` doesn't have it.
-core::Result<ConfigPreset> import_config_preset_core(const std::filesystem::path& directory,
-                                                     const AppConfig& now, std::string_view text,
-                                                     const core::Clock& clock);
+core::Result<ConfigPreset> import_config_preset(const std::filesystem::path& directory,
+                                                const AppConfig& now, std::string_view text,
+                                                const core::Clock& clock);
 
 }  // namespace ravo::settings

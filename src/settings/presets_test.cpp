@@ -15,22 +15,22 @@ protected:
     ConfigStore store{AppPaths(dir.path()), FreeRoutes(core::Environment())};
 
     std::string names() const {
-        const auto presets = list_config_presets_core(dir.path());
+        const auto presets = list_config_presets(dir.path());
         if (!presets) return presets.error().message;
         std::vector<std::string> names;
         for (const auto& preset : *presets) names.push_back(preset.name);
         return core::join(names, ",");
     }
     std::string save(std::string_view name) {
-        const auto saved = save_config_preset_core(dir.path(), *store.config(), name, clock);
+        const auto saved = save_config_preset(dir.path(), *store.config(), name, clock);
         return saved ? saved->id : saved.error().message;
     }
     std::string import(std::string_view text) {
-        const auto imported = import_config_preset_core(dir.path(), *store.config(), text, clock);
+        const auto imported = import_config_preset(dir.path(), *store.config(), text, clock);
         return imported ? imported->name : imported.error().message;
     }
     std::string apply(std::string_view id) {
-        const auto applied = apply_config_preset_core(
+        const auto applied = apply_config_preset(
             dir.path(), id, [&](const auto& change) { return store.edit_config(change); });
         return applied ? applied->name : applied.error().message;
     }
@@ -61,9 +61,9 @@ TEST_F(PresetsTest, KeepTheSettingsOfTheMoment) {
     EXPECT_EQ(apply(id), "预设指定的模型渠道不存在：" + *config->active_provider_id);
     EXPECT_EQ(save("NIGHT"), id);
     EXPECT_EQ(names(), "稳定工作,省钱省流,极速响应,Night,day");
-    EXPECT_TRUE(delete_config_preset_core(dir.path(), id));
-    EXPECT_EQ(delete_config_preset_core(dir.path(), id).error().message, "未找到配置预设：" + id);
-    EXPECT_EQ(delete_config_preset_core(dir.path(), "builtin-save").error().message,
+    EXPECT_TRUE(delete_config_preset(dir.path(), id));
+    EXPECT_EQ(delete_config_preset(dir.path(), id).error().message, "未找到配置预设：" + id);
+    EXPECT_EQ(delete_config_preset(dir.path(), "builtin-save").error().message,
               "内置预设不可删除：builtin-save");
     EXPECT_EQ(apply(id), "未找到配置预设：" + id);
 }
@@ -78,7 +78,7 @@ TEST_F(PresetsTest, NamesAreChecked) {
 }
 
 TEST_F(PresetsTest, TravelAsText) {
-    const auto text = export_config_preset_core(dir.path(), "builtin-work");
+    const auto text = export_config_preset(dir.path(), "builtin-work");
     ASSERT_TRUE(text) << text.error().message;
     EXPECT_TRUE(core::contains(*text, "\n  \"builtin\": true,\n"));
     EXPECT_EQ(import(*text), "稳定工作");
@@ -88,18 +88,18 @@ TEST_F(PresetsTest, TravelAsText) {
         config.active_provider_id = config.providers[0].id;
     });
     const std::string provider = *store.config()->active_provider_id;
-    const auto mine = export_config_preset_core(dir.path(), save("Mine"));
+    const auto mine = export_config_preset(dir.path(), save("Mine"));
     EXPECT_TRUE(core::contains(mine.value(), provider));
     const auto imported_provider = [&](const char* name) {
         EXPECT_EQ(import(core::replace_all(*mine, "Mine", name)), name);
-        const auto presets = list_config_presets_core(dir.path());
+        const auto presets = list_config_presets(dir.path());
         return presets.value().back().settings.active_provider_id;
     };
     EXPECT_EQ(imported_provider("Again"), provider);
     (void)store.edit_config([](AppConfig& config) { config.providers.clear(); });
     EXPECT_EQ(imported_provider("A colleague's"), std::nullopt);
     const std::string secret = save("My SECRET");
-    EXPECT_EQ(export_config_preset_core(dir.path(), secret).error().message,
+    EXPECT_EQ(export_config_preset(dir.path(), secret).error().message,
               "导出内容疑似含敏感字段（secret），已拒绝导出");
 
     const std::string unreadable = "预设 JSON 格式错误或缺少必填字段（name / settings）";
@@ -129,7 +129,7 @@ TEST_F(PresetsTest, AFileWrittenByHandIsReadWithCareAndNeverLost) {
                                R"(,{"id":"custom-1","name":"z","builtin":false,)" + settings + "]");
     EXPECT_EQ(names(), "稳定工作,省钱省流,极速响应,y");
     const core::LogCapture log;
-    EXPECT_TRUE(delete_config_preset_core(dir.path(), "custom-1"));
+    EXPECT_TRUE(delete_config_preset(dir.path(), "custom-1"));
     EXPECT_TRUE(log.has("unreadable file set aside path=" + file.string() + ".invalid-"));
 
     core::write_text(file, "[");
