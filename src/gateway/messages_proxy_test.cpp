@@ -74,6 +74,8 @@ TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
     const std::string events =
         "event: message_start\n"
         R"(data: {"type":"message_start","message":{"model":"up-a","usage":{"input_tokens":100}}})"
+        "\n\nevent: content_block_delta\n"
+        R"(data: {"type":"content_block_delta","delta":{"type":"text_delta","text":"Hi"}})"
         "\n\nevent: message_delta\n"
         R"(data: {"type":"message_delta","usage":{"output_tokens":5}})"
         "\n\nevent: message_delta\n"

@@ -94,14 +94,6 @@ TEST_F(Routing, AStreamWithoutAWordOfTheModelIsNoAnswer) {
             });
             EXPECT_EQ(health.consecutive_failures, 1u) << path;
         }
-    // A model may have nothing to add to the results of its tools.
-    first.answers({Answer::events(
-        {role, "data: {\"choices\":[{\"delta\":{},\"finish_reason\":\"stop\"}]}\n\n"})});
-    for (const char* path : {"/v1/chat/completions", "/v1/messages", "/v1/responses"}) {
-        asked();
-        gateway.post(path, R"({"model":"m","messages":[],"input":"hi","stream":true})");
-        EXPECT_EQ(asked(), Asked(1, 0)) << path;
-    }
 }
 
 // OpenRouter writes an error and a finish reason into the same event.

@@ -1,16 +1,26 @@
-// Finds out where the answer begins in an event stream of any protocol.
+// Finds out what an event or a whole answer says, in any protocol.
 //
-// Before that, the upstream has said nothing of use, and another upstream can still take its place.
+// Until the first word of an answer, the upstream has said nothing of use, and another upstream can
+// still take its place.
 #pragma once
 
 #include <string_view>
 
+#include "core/json.hpp"
+
 namespace ravo::protocol {
 
-enum class FirstWord { NotYet, Answer, Error };
+// What counts more comes later.
+enum class FirstWord {
+    NotYet,
+    End,      // the answer ends as usual
+    Thought,  // the model thinks
+    Answer,   // a text, a call, or an end that tells the client something, such as a reached limit
+    Error
+};
 
-// Judges the data of one event, when no event before it said anything. A finish reason counts as an
-// answer, because models may have nothing to add to the results of their tools.
+// Judges the data of one event, or a whole answer.
+FirstWord first_word_in(const json::value& answer);
 FirstWord first_word_in(std::string_view data);
 
 }  // namespace ravo::protocol

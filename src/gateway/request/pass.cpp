@@ -32,8 +32,8 @@ core::SteadyTime PassRecord::note(const policy::FailureClass& failure, protocol:
     }
     // The user chose the first upstream, so the client learns of its failure, not of later ones.
     // Only a fault of the request itself is more important.
-    if (!is_over_ && reason != NoticeKind::ContextTooLong && (quota_seen_ || unavailable_seen_))
-        reason = {};
+    const bool may_answer_soon = quota_seen_ || unavailable_seen_ || empty_answers_ > 0;
+    if (!is_over_ && reason != NoticeKind::ContextTooLong && may_answer_soon) reason = {};
     // When the conversation is too long, an agent must always learn this.
     if (reason_ && reason != NoticeKind::ContextTooLong) return ready;
     reason_ = reason;
@@ -42,7 +42,11 @@ core::SteadyTime PassRecord::note(const policy::FailureClass& failure, protocol:
 }
 
 core::SteadyTime PassRecord::note_retryable(const policy::Retryable& failure) {
-    (failure.reason == policy::RetryReason::Quota ? quota_seen_ : unavailable_seen_) = true;
+    constexpr int kMostEmptyAnswers = 3;  // each of them may cost money
+    quota_seen_ |= failure.reason == policy::RetryReason::Quota;
+    unavailable_seen_ |= failure.reason == policy::RetryReason::Unavailable;
+    if (failure.reason == policy::RetryReason::EmptyAnswer && ++empty_answers_ >= kMostEmptyAnswers)
+        return kNever;
     if (budget_.covers(failure)) {
         const auto ready = clock_.steady() + budget_.pause(failure.retry_after);
         if (failure.is_named) last_named_ = std::max(last_named_, ready);
@@ -68,16 +72,19 @@ bool PassRecord::leaves_out(core::SteadyTime time) {
 }
 
 policy::Notice PassRecord::notice() const {
-    if (reason_) return *reason_;
     const bool exhausted = quota_seen_ || (free_seen_ && switch_seen_ && !unavailable_seen_);
-    const auto kind = !exhausted   ? NoticeKind::UpstreamDown
-                      : free_seen_ ? NoticeKind::FreeExhausted
-                                   : NoticeKind::Quota;
-    return {kind, retry_wanted_ ? std::nullopt : until_};
+    const bool only_empty = empty_answers_ > 0 && !unavailable_seen_;
+    policy::Notice notice = reason_                   ? *reason_
+                            : exhausted && free_seen_ ? NoticeKind::FreeExhausted
+                            : exhausted               ? NoticeKind::Quota
+                            : only_empty              ? NoticeKind::EmptyAnswer
+                                                      : NoticeKind::UpstreamDown;
+    if (!reason_ && !retry_wanted_) notice.until = until_;
+    return notice;
 }
 
 net::Task<bool> PassRecord::wait_for_next(int pass, const net::Sleep& sleep,
-                                          std::string_view request_id) const {
+                                          std::string_view request_id) {
     if (is_over_ || !retry_wanted_ || pass + 1 >= policy::kMostPasses) co_return false;
     const auto now = clock_.steady();
     const nanoseconds backoff = 2s * std::max(pass, 1), named = last_named_ - now;
@@ -86,6 +93,9 @@ net::Task<bool> PassRecord::wait_for_next(int pass, const net::Sleep& sleep,
     auto granted =
         budget_.admit(std::max({backoff, first_ready_ - now, is_last ? named : nanoseconds(0)}));
     if (!granted && named > 0s) granted = budget_.admit(named);
+    // A vendor may lose a request, and say nothing until the time is over. Clients that have no
+    // other model ask again then.
+    if (!granted && pass == 0 && !has_switched_ && budget_.allows_others()) granted = backoff;
     if (!granted) co_return false;
     core::log::info("上游失败，同一次请求内等待后重试",
                     {{"request_id", request_id},

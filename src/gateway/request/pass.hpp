@@ -26,6 +26,7 @@ public:
 
     void begin_pass();
     void note_free_route() { free_seen_ = true; }
+    void note_switch() { has_switched_ = true; }
     // Returns when the upstream may be asked again for this request, or kNever.
     core::SteadyTime note(const policy::FailureClass& failure, protocol::Refusal refusal = {});
     static constexpr core::SteadyTime kNever = core::SteadyTime::max();
@@ -41,8 +42,7 @@ public:
 
     // Call this at the end of a pass. Waits as long as the failures and the budget say. Returns
     // whether another pass may begin.
-    net::Task<bool> wait_for_next(int pass, const net::Sleep& sleep,
-                                  std::string_view request_id) const;
+    net::Task<bool> wait_for_next(int pass, const net::Sleep& sleep, std::string_view request_id);
 
 private:
     core::SteadyTime note_retryable(const policy::Retryable& failure);
@@ -58,10 +58,12 @@ private:
     core::SteadyTime last_named_{};  // the latest such time that an upstream has named
     bool is_over_ = false;
     bool is_doubted_ = false;  // an upstream says that the request is at fault
+    bool has_switched_ = false;
     bool free_seen_ = false;
     bool quota_seen_ = false;
     bool unavailable_seen_ = false;
     bool switch_seen_ = false;
+    int empty_answers_ = 0;
     std::optional<policy::NoticeKind> reason_;  // the first reason that waiting can't change
     std::optional<core::UtcTime> until_;        // the earliest time that an upstream has named
     protocol::Refusal refusal_;

@@ -29,14 +29,14 @@ struct UpstreamCall {
 };
 
 struct UpstreamAnswer {
-    int status = 0;     // 0: no answer
-    std::string error;  // the body of an error, or why there is no answer
+    int status = 0;       // 0: no answer
+    std::string error{};  // the body of an error, or why there is no answer
     policy::FailureClass why_none = policy::kNoAnswer;  // what it means when there is no answer
-    std::string retry_after;
-    net::Response response;  // the body of a successful answer has not been read yet
-    bool is_events = false;  // the body is an event stream, under any content type
-    ReportPtr report;        // gets the answer's tokens while it is read
-    std::string_view mode;   // from CallTexts
+    std::string retry_after{};
+    net::Response response{};  // the body of a successful answer has not been read yet
+    bool is_events = false;    // the body is an event stream, under any content type
+    ReportPtr report{};        // gets the answer's tokens while it is read
+    std::string_view mode{};   // from CallTexts
 
     bool ok() const;  // whether the status means success, and there is no error
     bool has_no_endpoint() const { return status == 404 || status == 405; }

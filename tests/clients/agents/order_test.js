@@ -1,5 +1,5 @@
-// Tests an active vendor that refuses the key, wants money or is stricter than others. An agent
-// must not notice this, because the next vendor can answer.
+// Tests an active vendor that refuses the key, wants money, is stricter than others or says nothing.
+// An agent must not notice this, because the next vendor can answer.
 
 import assert from 'node:assert/strict';
 import { test } from 'node:test';
@@ -17,6 +17,7 @@ const refusals = [
     { status: 400, error: 'API key not valid. Please pass a valid API key.' },
     { status: 400, error: 'Model Not Exist' },
     { status: 400, error: 'Output data may contain inappropriate content.' },
+    { text: '' },
 ];
 
 const clients = {
