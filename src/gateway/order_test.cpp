@@ -362,7 +362,7 @@ TEST_F(Order, AnEmptyAnswerIsNone) {
     gateway.set([](auto& config) { config.failover_enabled = false; });
     for (const char* path : kPaths) {
         first.answers({whole(R"({"content":""})")});
-        EXPECT_THAT(ask_as_agent(path, true), HasSubstr("模型的回答是空的"));
+        EXPECT_THAT(ask_as_agent(path, true), HasSubstr("模型的回答是空的，已自动重试，仍失败"));
         EXPECT_EQ(asked(), Asked(3, 0)) << path;
         first.answers({whole(R"({"content":""})"), {200, kAnswer}});
         EXPECT_THAT(ask_as_agent(path, true), HasSubstr("Hello"));
@@ -532,7 +532,7 @@ TEST_F(Order, NoUpstreamIsAskedAgainWhenTheTimeIsOver) {
     EXPECT_EQ(asked(), Asked(3, 3));
     // A vendor may lose a request. If no other model can take it, the vendor is asked once more.
     gateway.set([](auto& config) { config.failover_enabled = false; });
-    EXPECT_THAT(ask(kPaths[0]), HasSubstr("上游暂时不可用"));
+    EXPECT_THAT(ask(kPaths[0]), HasSubstr("上游暂时不可用，已自动重试，仍失败"));
     EXPECT_EQ(asked(), Asked(2, 0));
     gateway.clock.advance(10min);
     // An answer must reach the client even if it comes when the time is over.

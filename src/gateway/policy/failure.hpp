@@ -34,6 +34,8 @@ struct Notice {
 
     NoticeKind kind;
     std::optional<core::UtcTime> until;  // when the upstream will answer again
+    bool has_retried = false;            // an upstream was asked again after a pause
+    bool has_switched = false;           // several upstreams were asked
 };
 
 struct Retryable {

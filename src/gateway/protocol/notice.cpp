@@ -110,16 +110,30 @@ std::string words_until(policy::NoticeKind kind, core::UtcTime until) {
                        core::local_minute(std::chrono::ceil<std::chrono::minutes>(until)));
 }
 
+// Returns what the gateway has done before it gave up, often nothing.
+std::string what_was_tried(const policy::Notice& notice) {
+    const bool is_quota = notice.kind == policy::NoticeKind::Quota;
+    const std::string_view tried = notice.has_retried && is_quota              ? "等待并重试"
+                                   : notice.has_retried && notice.has_switched ? "重试并切换"
+                                   : notice.has_retried                        ? "重试"
+                                                                               : "切换";
+    if (!notice.has_retried && !notice.has_switched) return {};
+    return fmt::format("，已自动{}，仍失败", tried);
+}
+
 }  // namespace
 
 std::string words_of(const policy::Notice& notice) {
     if (notice.until) return words_until(notice.kind, *notice.until);
     switch (notice.kind) {
         case policy::NoticeKind::Quota:
-            return "模型额度不足，已自动等待并重试，仍失败。请到 RAVO "
-                   "切换模型，或等额度恢复后再发一句继续。";
+            return "模型额度不足" + what_was_tried(notice) +
+                   "。请到 RAVO 切换模型，或等额度恢复后再发一句继续。";
         case policy::NoticeKind::FreeExhausted:
-            return "免费路由已自动换过并重试，暂时都不可用。可以在 RAVO 里改选一条，或稍后再试。";
+            if (notice.has_retried)
+                return "免费路由已自动换过并重试，暂时都不可用。可以在 RAVO "
+                       "里改选一条，或稍后再试。";
+            return "免费路由暂时都不可用。可以在 RAVO 里改选一条，或稍后再试。";
         case policy::NoticeKind::ContextTooLong:
             return "这次请求的上下文过长，上游拒绝了。请缩短对话或新开一轮后再继续。";
         case policy::NoticeKind::Auth:
@@ -133,11 +147,12 @@ std::string words_of(const policy::Notice& notice) {
         case policy::NoticeKind::NoModel:
             return "还没有模型能答。请到 RAVO 添加或启用一个模型，再发一句继续。";
         case policy::NoticeKind::EmptyAnswer:
-            return "模型的回答是空的。请再发一句继续，或到 RAVO 切换模型。";
+            return "模型的回答是空的" + what_was_tried(notice) +
+                   "。请再发一句继续，或到 RAVO 切换模型。";
         case policy::NoticeKind::UpstreamDown:
             break;
     }
-    return "上游暂时不可用，已自动重试并切换，仍失败。请稍后再发一句继续，或到 RAVO 切换模型。";
+    return "上游暂时不可用" + what_was_tried(notice) + "。请稍后再发一句继续，或到 RAVO 切换模型。";
 }
 
 net::Response notice_response(ClientProtocol protocol, std::string_view model,

@@ -121,5 +121,28 @@ data: [DONE]
 )");
 }
 
+TEST(Notice, TellsOnlyWhatWasTried) {
+    using policy::NoticeKind;
+    const struct {
+        NoticeKind kind;
+        bool has_retried, has_switched;
+        std::string_view words;
+    } cases[] = {
+        {NoticeKind::UpstreamDown, false, false, "上游暂时不可用。请稍后"},
+        {NoticeKind::UpstreamDown, true, false, "上游暂时不可用，已自动重试，仍失败。"},
+        {NoticeKind::UpstreamDown, false, true, "上游暂时不可用，已自动切换，仍失败。"},
+        {NoticeKind::UpstreamDown, true, true, "上游暂时不可用，已自动重试并切换，仍失败。"},
+        {NoticeKind::Quota, false, false, "模型额度不足。请到"},
+        {NoticeKind::Quota, true, true, "模型额度不足，已自动等待并重试，仍失败。"},
+        {NoticeKind::FreeExhausted, false, true, "免费路由暂时都不可用。"},
+    };
+    for (const auto& c : cases) {
+        policy::Notice notice = c.kind;
+        notice.has_retried = c.has_retried;
+        notice.has_switched = c.has_switched;
+        EXPECT_TRUE(words_of(notice).starts_with(c.words)) << words_of(notice);
+    }
+}
+
 }  // namespace
 }  // namespace ravo::protocol

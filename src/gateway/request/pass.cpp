@@ -80,6 +80,8 @@ policy::Notice PassRecord::notice() const {
                             : only_empty              ? NoticeKind::EmptyAnswer
                                                       : NoticeKind::UpstreamDown;
     if (!reason_ && !retry_wanted_) notice.until = until_;
+    notice.has_retried = has_retried_;
+    notice.has_switched = has_switched_;
     return notice;
 }
 
@@ -101,6 +103,7 @@ net::Task<bool> PassRecord::wait_for_next(int pass, const net::Sleep& sleep,
                     {{"request_id", request_id},
                      {"wait_ms", duration_cast<milliseconds>(*granted).count()},
                      {"pass", pass}});
+    has_retried_ = true;
     co_await sleep(*granted);
     co_return true;
 }

@@ -58,6 +58,7 @@ private:
     core::SteadyTime last_named_{};  // the latest such time that an upstream has named
     bool is_over_ = false;
     bool is_doubted_ = false;  // an upstream says that the request is at fault
+    bool has_retried_ = false;
     bool has_switched_ = false;
     bool free_seen_ = false;
     bool quota_seen_ = false;
