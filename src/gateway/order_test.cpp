@@ -534,6 +534,10 @@ TEST_F(Order, NoUpstreamIsAskedAgainWhenTheTimeIsOver) {
     gateway.set([](auto& config) { config.failover_enabled = false; });
     EXPECT_THAT(ask(kPaths[0]), HasSubstr("上游暂时不可用，已自动重试，仍失败"));
     EXPECT_EQ(asked(), Asked(2, 0));
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 0; });
+    EXPECT_THAT(ask(kPaths[0]), HasSubstr("上游暂时不可用。"));
+    EXPECT_EQ(asked(), Asked(1, 0));
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms.reset(); });
     gateway.clock.advance(10min);
     // An answer must reach the client even if it comes when the time is over.
     gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = true; });

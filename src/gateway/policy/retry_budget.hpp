@@ -37,6 +37,11 @@ public:
     // user has set forbids this. A vendor may be silent for longer than the usual limit, and other
     // upstreams may still answer.
     bool allows_others() const { return is_left() || !limits_.is_chosen; }
+    // Returns whether the only upstream may be asked once more although the time is over, because
+    // it may have lost the request. The user can forbid this by a limit, which may be 0.
+    bool allows_second_try() const {
+        return !limits_.is_chosen && limits_.total > std::chrono::nanoseconds(0);
+    }
     // Returns false when the upstream names a time that is longer than all pauses together. Then
     // waiting is useless.
     bool covers(const Retryable& failure) const;

@@ -95,9 +95,7 @@ net::Task<bool> PassRecord::wait_for_next(int pass, const net::Sleep& sleep,
     auto granted =
         budget_.admit(std::max({backoff, first_ready_ - now, is_last ? named : nanoseconds(0)}));
     if (!granted && named > 0s) granted = budget_.admit(named);
-    // A vendor may lose a request, and say nothing until the time is over. Clients that have no
-    // other model ask again then.
-    if (!granted && pass == 0 && !has_switched_ && budget_.allows_others()) granted = backoff;
+    if (!granted && pass == 0 && !has_switched_ && budget_.allows_second_try()) granted = backoff;
     if (!granted) co_return false;
     core::log::info("上游失败，同一次请求内等待后重试",
                     {{"request_id", request_id},
