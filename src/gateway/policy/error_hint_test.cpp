@@ -74,6 +74,7 @@ TEST(ErrorHint, SaysInBriefWhyAnUpstreamDoesNotAnswer) {
         {"SSL certificate problem: self-signed certificate", 0, "证书不受信任"},
         {"Empty reply from server", 0, "没有回音"},
         {"上游的回答不完整", 0, "答到一半断了"},
+        {"上游的回答是空的", 0, "回答是空的"},
         {"", 0, "答到一半断了"},
     };
     for (const auto& c : cases) {
