@@ -56,7 +56,7 @@ std::string_view without_origin(std::string_view target) {
 }
 
 // Returns whether the path contains "..". An upstream could then leave the folder that the path
-// begins with.
+// begins with. Some servers ignore what follows a ";", and libcurl what follows a "#".
 bool leads_upwards(std::string_view path) {
     if (path.find_first_of(".%") == path.npos) return false;
     std::string plain = core::ascii_lower(path);
@@ -64,7 +64,9 @@ bool leads_upwards(std::string_view path) {
     for (const char* slash : {"%2f", "%5c", "\\"})
         plain = core::replace_all(std::move(plain), slash, "/");
     const auto parts = core::split(plain, '/');
-    return std::find(parts.begin(), parts.end(), "..") != parts.end();
+    return std::ranges::any_of(parts, [](std::string_view part) {
+        return part.substr(0, part.find_first_of(";#")) == "..";
+    });
 }
 
 // Returns whether the header says how the answer is sent. The server writes these headers itself.

@@ -170,6 +170,9 @@ TEST_F(NetServer, SpeaksHttp) {
          closing + "content-length: 22\r\nconnection: close\r\n\r\nmalformed request body"},
         {"a path that leads elsewhere", "GET /v1/files/%2e.%2Fadmin" + last + "\r\n",
          closing + "content-length: 11\r\nconnection: close\r\n\r\nbad target\n"},
+        {"a path that leads elsewhere on some servers",
+         "GET /v1/models/..;a=b/files" + last + "\r\n",
+         closing + "content-length: 11\r\nconnection: close\r\n\r\nbad target\n"},
         {"an endless head", "GET / HTTP/1.1\r\nx: " + std::string(70'000, 'x'),
          "HTTP/1.1 431 Request Header Fields Too Large\r\ncontent-type: text/plain\r\n"
          "content-length: 22\r\nconnection: close\r\n\r\nheader limit exceeded\n"},
