@@ -68,8 +68,9 @@ net::Task<net::Response> notify_endpoint(GatewayState& state, net::Request reque
     if (!core::contains(type, "json"))
         co_return net::text_response(415, "text/plain; charset=utf-8",
                                      "Expected request with `Content-Type: application/json`");
-    const auto text = co_await net::read_all(*request.body);
-    const auto message = text ? core::parse_json(*text) : core::Result<json::value>(text.error());
+    constexpr std::size_t kLongestMessage = 1024 * 1024;
+    const std::string text = co_await net::read_beginning(*request.body, kLongestMessage);
+    const auto message = core::parse_json(text);
     if (!message)
         co_return net::text_response(400, "text/plain; charset=utf-8",
                                      "Failed to parse the request body as JSON");

@@ -29,29 +29,54 @@ using protocol::ClientProtocol;
 constexpr std::string_view kMessagesPath = "v1/messages";
 constexpr std::string_view kResponsesPath = "v1/responses";
 
-// Counts a request as long as its answer is being made or sent.
-class InFlight {
+// A part of a sum, as long as the answer to a request is being made or sent.
+class Share {
 public:
-    explicit InFlight(std::atomic<std::uint64_t>& count) : count_(&count) { ++count; }
-    InFlight(InFlight&& other) noexcept : count_(std::exchange(other.count_, nullptr)) {}
-    InFlight& operator=(InFlight&&) = delete;
-    ~InFlight() {
-        if (count_) --*count_;
+    explicit Share(std::atomic<std::uint64_t>& sum) : sum_(sum) {}
+    Share(Share&& other) noexcept : sum_(other.sum_), part_(std::exchange(other.part_, 0)) {}
+    Share& operator=(Share&&) = delete;
+    ~Share() { sum_ -= part_; }
+    // Returns the new sum.
+    std::uint64_t add(std::uint64_t more) {
+        part_ += more;
+        return sum_ += more;
     }
 
 private:
-    std::atomic<std::uint64_t>* count_;
+    std::atomic<std::uint64_t>& sum_;
+    std::uint64_t part_ = 0;
 };
 
 class CountedBody : public net::Body {
 public:
-    CountedBody(net::BodyPtr body, InFlight in_flight)
-        : in_flight_(std::move(in_flight)), body_(std::move(body)) {}
+    CountedBody(net::BodyPtr body, Share in_flight, Share held)
+        : in_flight_(std::move(in_flight)), held_(std::move(held)), body_(std::move(body)) {}
     net::Task<core::Result<std::string>> next() override { return body_->next(); }
 
 private:
-    InFlight in_flight_;  // released after the body, which ends the upstream call
+    Share in_flight_, held_;  // released after the body, which ends the upstream call
     net::BodyPtr body_;
+};
+
+// The body of a request. Colleagues could fill the memory of the owner's machine with long ones.
+class IncomingBody : public net::Body {
+public:
+    IncomingBody(const net::Request& request, const Admission& admission, Share& held)
+        : request_(request), admission_(admission), held_(held) {}
+    net::Task<core::Result<std::string>> next() override {
+        auto piece = co_await request_.body->next();
+        const bool fits = !piece || held_.add(piece->size()) <= kMostHeldBytes;
+        if (fits || !is_colleague(admission_, request_)) co_return piece;
+        core::Error error{"请求太长，或者同时来的太多，网关放不下"};
+        error.code = std::make_error_code(std::errc::not_enough_memory);
+        co_return error;
+    }
+    std::optional<std::uint64_t> length() const override { return request_.body->length(); }
+
+private:
+    const net::Request& request_;
+    const Admission& admission_;
+    Share& held_;
 };
 
 // What a client wants. Only a conversation can end in a notice.
@@ -235,16 +260,20 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
     log::info(
         for_messages ? "inbound anthropic messages request" : "inbound openai-compatible request",
         {{"request_id", request_id}, {"client", client}, {"path", path}});
-    InFlight in_flight(state.active_requests);
+    Share in_flight(state.active_requests), held(state.held_bytes);
+    in_flight.add(1);
     const auto started = state.clock.steady();
 
-    auto text = co_await net::read_all(*request.body);
+    IncomingBody incoming(request, admission, held);
+    auto text = co_await net::read_all(incoming);
     if (!text) {
         const std::string& error = text.error().message;
         log::error(
             for_messages ? "读取 Anthropic 请求体失败" : "inbound request failed",
             {{"request_id", request_id}, {"client", client}, {"path", path}, {"error", error}});
         count_unserved(state, admission.client, path, started);
+        if (text.error().is(std::errc::not_enough_memory))
+            co_return error_for(protocol, 413, error);
         co_return for_messages ? protocol::messages_error(400, "请求体读取失败")
                                : protocol::json_error(502, error);
     }
@@ -272,7 +301,8 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
     prepare(proxied);
     auto answer = errand.is_conversation ? converse(std::move(proxied)) : relay(proxied);
     auto response = co_await answer;
-    response.body = std::make_unique<CountedBody>(std::move(response.body), std::move(in_flight));
+    response.body = std::make_unique<CountedBody>(std::move(response.body), std::move(in_flight),
+                                                  std::move(held));
     co_return response;
 }
 

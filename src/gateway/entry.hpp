@@ -14,6 +14,9 @@ inline constexpr std::string_view kRefusedText = "网关 API Key 无效或未提
 inline constexpr std::string_view kOnlyQuestionsText =
     "这里只能向模型提问，别的请求要用网关自己的密钥";
 
+// When the requests in progress are longer than this together, no more is read from colleagues.
+inline constexpr std::uint64_t kMostHeldBytes = 512 * 1024 * 1024;
+
 // Takes OpenAI-compatible requests with any path.
 net::Task<net::Response> enter_openai(GatewayState& state, net::Request request);
 // Takes requests for Anthropic Messages.

@@ -147,6 +147,11 @@ TEST_F(Entry, AColleaguesKeyOnlyAsksModels) {
         EXPECT_EQ(status(method, path, "annas-key"), 403) << method << path;
     EXPECT_EQ(upstream.requests().size(), passed);
     EXPECT_EQ(status("DELETE", "/v1/files/7", "the-key"), 200) << "the owner's programs";
+
+    gateway.state->held_bytes += kMostHeldBytes;  // as if others had sent them
+    EXPECT_EQ(status("POST", "/v1/embeddings", "annas-key"), 413);
+    EXPECT_EQ(status("POST", "/v1/embeddings", "the-key"), 200);
+    EXPECT_TRUE(net::eventually([&] { return gateway.state->held_bytes == kMostHeldBytes; }));
 }
 
 TEST_F(Entry, StrangersDontCountAsClients) {

@@ -73,6 +73,7 @@ public:
     policy::ProviderHealth health;
     core::Guarded<std::optional<ProxyHit>> last_hit;
     std::atomic<std::uint64_t> active_requests{0};
+    std::atomic<std::uint64_t> held_bytes{0};  // of the bodies of these requests
     core::Guarded<std::map<const Wait*, policy::WaitingClientView>> waits;  // shown on pages
     core::Sparingly refusals;  // limits how often the log mentions refused clients
 
