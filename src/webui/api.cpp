@@ -170,6 +170,11 @@ public:
         if (!caller) {
             if (may_wait) wrong_logins_.note(address, now);
             core::log::warning("console login refused", {{"address", address}});
+            if (sender == Sender::Remote && key == settings::default_gateway_client_api_key() &&
+                key == core::trim(gateway_settings()->gateway_client_api_key))
+                return text_response(403,
+                                     "RAVO 自带的密钥谁都知道，只在运行它的那台电脑上管用。"
+                                     "在那台电脑的「接管 → 访问密钥」里换一把，这里就能用了。");
             net::Response refusal = json_response(401, R"({"error":"invalid key"})");
             if (sender == Sender::OtherUser) refusal.headers.add("x-ravo-caller", kOtherUser);
             return refusal;

@@ -1,13 +1,8 @@
 // Says why the user may only look, and what to do instead.
-import { anyModel } from "../data";
+import { anyModel, config } from "../data";
 import { caller, isColleague, logout, useOwnersLogin } from "../invoke";
+import { useFresh } from "../latest";
 import { Notice } from "./Notice";
-
-const { hostname, port } = location;
-const here = `127.0.0.1:${port}`;
-const elsewhere =
-    "这些是运行 RAVO 那台电脑上的 Agent，只能在那台电脑上改。" +
-    `没有屏幕就用 ssh -L ${port}:${here} ${hostname}，再打开 http://${here}。`;
 
 export const WhoMayChange = () =>
     isColleague ? (
@@ -21,6 +16,22 @@ export const WhoMayChange = () =>
         >
             把这个地址和你的密钥填进你的程序，模型名填 {anyModel.value}。这里只能看。
         </Notice>
+    ) : caller === "other-user" ? (
+        <Notice quiet>{useOwnersLogin}</Notice>
     ) : (
-        <Notice quiet>{caller === "other-user" ? useOwnersLogin : elsewhere}</Notice>
+        <ForManager />
     );
+
+function ForManager() {
+    useFresh(config);
+    // Behind a proxy, the page's address may have no port.
+    const port = location.port || config.value?.webui_port;
+    if (!port) return null;
+    const here = `127.0.0.1:${port}`;
+    return (
+        <Notice quiet>
+            这些是运行 RAVO 那台电脑上的 Agent，只能在那台电脑上改。没有屏幕就用 ssh -L {port}:{here}{" "}
+            {location.hostname}，再打开 http://{here}。
+        </Notice>
+    );
+}
