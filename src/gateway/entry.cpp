@@ -104,9 +104,10 @@ bool asks_model(std::string_view method, std::string_view path) {
         "images/edits",     "images/generations",   "images/variations",
         "messages",         "moderations",          "rerank",
         "responses"};
-    if (path.starts_with("v1/")) path.remove_prefix(3);
+    // Clients put an address and a path together, so these may come twice: "v1//v1/messages".
+    while (path.starts_with("v1/") || path.starts_with('/')) path.remove_prefix(path.find('/') + 1);
     if (method == "POST") return std::ranges::find(kQuestions, path) != std::end(kQuestions);
-    return method == "GET" && path.starts_with("models/");
+    return method == "GET" && (path == "models" || path.starts_with("models/"));
 }
 
 bool has_been_here(const GatewayState& state, const net::Headers& headers) {

@@ -12,7 +12,7 @@ namespace ravo::gateway {
 
 inline constexpr std::string_view kRefusedText = "网关 API Key 无效或未提供";
 inline constexpr std::string_view kOnlyQuestionsText =
-    "这里只能向模型提问，别的请求要用网关自己的密钥";
+    "这里只能向模型提问，比如 /v1/chat/completions；别的请求要用网关自己的密钥";
 
 // When the requests in progress are longer than this together, no more is read from colleagues.
 inline constexpr std::uint64_t kMostHeldBytes = 512 * 1024 * 1024;

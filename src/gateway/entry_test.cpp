@@ -127,10 +127,11 @@ TEST_F(Entry, AColleaguesKeyOnlyAsksModels) {
         return net::ask(gateway.port(), method, path, {{"x-api-key", key}}, R"({"model":"m"})")
             .status();
     };
-    for (const char* path : {"/v1/embeddings", "/v1/images/generations", "/v1/audio/speech?a=b"})
+    for (const char* path : {"/v1/embeddings", "/v1/images/generations", "/v1/audio/speech?a=b",
+                             "/v1//embeddings", "/v1/v1/embeddings"})
         EXPECT_EQ(status("POST", path, "annas-key"), 200) << path;
-    EXPECT_EQ(status("GET", "/v1/models/org/name", "annas-key"), 200);
-    EXPECT_EQ(status("GET", "/v1/models", "annas-key"), 200);
+    for (const char* path : {"/v1/models/org/name", "/v1/models", "/models"})
+        EXPECT_EQ(status("GET", path, "annas-key"), 200) << path;
     const auto passed = upstream.requests().size();
     const struct {
         const char *method, *path;
@@ -140,6 +141,7 @@ TEST_F(Entry, AColleaguesKeyOnlyAsksModels) {
         {"POST", "/v1/batches"},
         {"POST", "/v1/fine_tuning/jobs"},
         {"POST", "/v1/batches#/chat/completions"},
+        {"POST", "/v1//v1/batches"},
         {"DELETE", "/v1/models/ft:mine"},
         {"GET", "/v1/_ravo/traffic"},
     };
