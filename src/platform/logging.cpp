@@ -210,6 +210,7 @@ private:
     static constexpr std::size_t kMostWaiting = 16 * 1024 * 1024;
     static constexpr auto kGatherFor = std::chrono::milliseconds(50);
     static constexpr std::size_t kMostAtOnce = 500;
+    static constexpr off_t kLongestFile = 1024 * 1024 * 1024;
 
     // Waking a sleeping thread takes time, and a request would pay for it. So after each event the
     // writer checks for new ones by itself for a while, before it sleeps.
@@ -242,7 +243,7 @@ private:
     }
 
     void write_out(std::span<const Event> events) {
-        if (was_removed()) file_ = {};
+        if (status_of_file().st_nlink == 0) file_ = {};
         std::string file, console;
         for (const auto& event : events) {
             const auto time = std::chrono::floor<std::chrono::seconds>(event.time);
@@ -270,19 +271,29 @@ private:
             console += "\n";
             if (int(event.level) < lowest_on_terminal_) console.resize(before);
         }
+        // Clients cause most events, and must not fill the disk.
+        if (status_of_file().st_size >= kLongestFile)
+            file = std::exchange(is_full_, true)
+                       ? ""
+                       : fmt::format(R"({{"timestamp":"{}Z","level":"warning","target":"ravo",)"
+                                     R"("fields":{{"message":"log is full until tomorrow"}}}})"
+                                     "\n",
+                                     second_.utc);
         // Both programs may write to this file, so each write consists of whole lines.
         write_all(*file_, file);
         terminal_.write(console);
     }
 
-    // Returns whether the file was deleted, for example by a user who tidies up.
-    bool was_removed() const {
+    // The number of links is 0 when the file was deleted, for example by a user who tidies up.
+    struct stat status_of_file() const {
         struct stat file {};
-        return ::fstat(*file_, &file) == 0 && file.st_nlink == 0;
+        ::fstat(*file_, &file);
+        return file;
     }
 
     void open_file_of(std::chrono::sys_days day) {
         day_ = day;
+        is_full_ = false;
         file_ = core::Descriptor(::open((log_file_.string() + "." + core::utc_day(day)).c_str(),
                                         O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600));
     }
@@ -302,6 +313,7 @@ private:
     // Only the writer's thread uses these.
     core::Descriptor file_;
     std::chrono::sys_days day_;
+    bool is_full_ = false;
     Second second_{{}};
     Terminal terminal_;
 

@@ -2,7 +2,8 @@
 //
 // A separate thread writes them, so no request ever waits for a disk. When the disk is too slow for
 // long, new events are lost, and a line in the log says how many. A terminal that is too slow loses
-// lines, too. Long texts are cut. In addresses, the login in front of "@" is removed.
+// lines, too. A file ends at 1 GB. Long texts are cut. In addresses, the login in front of "@" is
+// removed.
 #pragma once
 
 #include <cstdint>

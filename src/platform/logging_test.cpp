@@ -75,6 +75,20 @@ TEST_F(Logging, ARemovedFileIsMadeAnew) {
     EXPECT_THAT(newest_text(), HasSubstr("after"));
 }
 
+TEST_F(Logging, AFullFileGrowsNoMore) {
+    const std::string today = log_file.string() + "." + core::utc_day(core::Clock::system().utc());
+    constexpr std::uintmax_t kFull = 1024 * 1024 * 1024;
+    core::write_text(today, "");
+    std::filesystem::resize_file(today, kFull);
+    for (int i = 0; i < 3; ++i) {
+        const auto logging = init_logging(log_file, {}).value();
+        core::log::info("the first portion", {{"long", std::string(1000, 'x')}});
+    }
+    const auto size = std::filesystem::file_size(today);
+    EXPECT_GT(size, kFull) << "the file says why it ends";
+    EXPECT_LT(size, kFull + 1000);
+}
+
 TEST_F(Logging, ListensToTheWishedLevel) {
     {
         const auto logging = init_logging(log_file, {{"RAVO_LOG_LEVEL", "debug"}}).value();
