@@ -207,15 +207,15 @@ std::optional<net::Response> refuse(GatewayState& state, const net::Request& req
                                     const std::string& path, const std::string& id) {
     const Client& client = admission.client;
     const auto log_denied = [&](std::string_view reason) {
+        const auto left_out = state.refusals.tell(state.clock.steady());
+        if (!left_out) return;
         log::warning(
             "inbound request denied",
             {{"request_id", id}, {"client", client.name}, {"path", path}, {"reason", reason}});
+        if (*left_out > 0) log::warning("others were denied before", {{"count", *left_out}});
     };
     if (!admission.admitted) {
-        if (const auto left_out = state.refusals.tell(state.clock.steady())) {
-            log_denied("invalid gateway api key");
-            if (*left_out > 0) log::warning("others were denied before", {{"count", *left_out}});
-        }
+        log_denied("invalid gateway api key");
         // The owner sees that a program of this machine has a wrong key, but no strangers.
         if (client.local) count_unserved(state, client, path);
         return error_for(protocol, 401, kRefusedText);
