@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "core/addresses.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "platform/login_shell.hpp"
@@ -225,6 +226,8 @@ ClientsEnvStatus status(const Situation& situation) {
     status.listen_url = situation.config.listen_url();
     status.claude = claude_status(situation);
     status.codex = codex_status(situation);
+    for (auto* client : {&status.claude, &status.codex})
+        for (auto& [name, value] : client->variables) core::remove_logins(value);
     status.has_issues = !status.claude.issues.empty() || !status.codex.issues.empty();
     return status;
 }

@@ -69,6 +69,12 @@ TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
     EXPECT_FALSE(fs::exists(home / ".bashrc.ravo-backup"));
 }
 
+TEST_F(ClientEnvironmentTest, AddressesAreShownWithoutTheirPasswords) {
+    put_shell_file("export ANTHROPIC_BASE_URL=https://me:secret@vendor.example\n");
+    EXPECT_EQ(status(situation).claude.variables.at("ANTHROPIC_BASE_URL"),
+              "https://vendor.example");
+}
+
 TEST_F(ClientEnvironmentTest, CodexIsSetUpAndGivenBack) {
     situation.config.active_takeover_ids = {"Codex"};
     situation.config.codex_takeover_enabled = true;
