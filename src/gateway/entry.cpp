@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/log.hpp"
+#include "core/share.hpp"
 #include "core/text.hpp"
 #include "gateway/chat_proxy.hpp"
 #include "gateway/messages_proxy.hpp"
@@ -29,39 +30,22 @@ using protocol::ClientProtocol;
 constexpr std::string_view kMessagesPath = "v1/messages";
 constexpr std::string_view kResponsesPath = "v1/responses";
 
-// A part of a sum, as long as the answer to a request is being made or sent.
-class Share {
-public:
-    explicit Share(std::atomic<std::uint64_t>& sum) : sum_(sum) {}
-    Share(Share&& other) noexcept : sum_(other.sum_), part_(std::exchange(other.part_, 0)) {}
-    Share& operator=(Share&&) = delete;
-    ~Share() { sum_ -= part_; }
-    // Returns the new sum.
-    std::uint64_t add(std::uint64_t more) {
-        part_ += more;
-        return sum_ += more;
-    }
-
-private:
-    std::atomic<std::uint64_t>& sum_;
-    std::uint64_t part_ = 0;
-};
-
+// Counts a request and its length as long as its answer is being made or sent.
 class CountedBody : public net::Body {
 public:
-    CountedBody(net::BodyPtr body, Share in_flight, Share held)
+    CountedBody(net::BodyPtr body, core::Share in_flight, core::Share held)
         : in_flight_(std::move(in_flight)), held_(std::move(held)), body_(std::move(body)) {}
     net::Task<core::Result<std::string>> next() override { return body_->next(); }
 
 private:
-    Share in_flight_, held_;  // released after the body, which ends the upstream call
+    core::Share in_flight_, held_;  // released after the body, which ends the upstream call
     net::BodyPtr body_;
 };
 
 // The body of a request. Colleagues could fill the memory of the owner's machine with long ones.
 class IncomingBody : public net::Body {
 public:
-    IncomingBody(const net::Request& request, const Admission& admission, Share& held)
+    IncomingBody(const net::Request& request, const Admission& admission, core::Share& held)
         : request_(request), admission_(admission), held_(held) {}
     net::Task<core::Result<std::string>> next() override {
         auto piece = co_await request_.body->next();
@@ -76,7 +60,7 @@ public:
 private:
     const net::Request& request_;
     const Admission& admission_;
-    Share& held_;
+    core::Share& held_;
 };
 
 // What a client wants. Only a conversation can end in a notice.
@@ -261,7 +245,7 @@ net::Task<net::Response> enter(GatewayState& state, net::Request request, Errand
     log::info(
         for_messages ? "inbound anthropic messages request" : "inbound openai-compatible request",
         {{"request_id", request_id}, {"client", client}, {"path", path}});
-    Share in_flight(state.active_requests), held(state.held_bytes);
+    core::Share in_flight(state.active_requests), held(state.held_bytes);
     in_flight.add(1);
     const auto started = state.clock.steady();
 

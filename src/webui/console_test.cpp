@@ -292,6 +292,48 @@ TEST_F(ConsoleTest, GuessingAKeyIsSlowForOthersOnly) {
     EXPECT_TRUE(log.has("192.168.1.9"));
 }
 
+// Sends a long text. Before its end, another request with such a body is made, and so on.
+class LongBody : public net::Body {
+public:
+    using Ask = std::function<net::Task<int>(net::BodyPtr)>;
+    LongBody(int others, Ask ask, int& worst) : others_(others), ask_(ask), worst_(worst) {}
+    net::Task<core::Result<std::string>> next() override {
+        if (std::exchange(begins_, false)) co_return std::string(1024 * 1024, ' ');
+        if (others_ > 0) {
+            auto status = ask_(std::make_unique<LongBody>(others_ - 1, ask_, worst_));
+            worst_ = std::max(worst_, co_await status);
+            others_ = 0;
+        }
+        co_return std::string();
+    }
+
+private:
+    int others_;
+    const Ask ask_;
+    int& worst_;
+    bool begins_ = true;
+};
+
+TEST_F(ConsoleTest, OnlyTheOwnerMayFillTheMemory) {
+    const auto worst_of = [&](const net::Peer& peer) {
+        int worst = 0;
+        const LongBody::Ask ask = [&](net::BodyPtr body) -> net::Task<int> {
+            net::Request request;
+            request.method = "POST";
+            request.path = "/api/login";
+            request.headers = {{"content-type", "application/json"}};
+            request.peer = peer;
+            request.body = std::move(body);
+            const net::Response response = co_await handler(std::move(request));
+            co_return response.status;
+        };
+        runtime.wait(ask(std::make_unique<LongBody>(70, ask, worst)));
+        return worst;
+    };
+    EXPECT_EQ(worst_of(kOtherUser), 503);
+    EXPECT_EQ(worst_of(kHere), 400) << "no JSON";
+}
+
 TEST_F(ConsoleTest, EndsConnectionsOfOthersOnceTheyAreShutOut) {
     const auto status = [&] {
         return ask("/api/health", "", {}, net::Peer{"192.168.1.9", false}).status;
