@@ -69,6 +69,14 @@ TEST_F(ClientEnvironmentTest, ClaudeIsSetUpAndGivenBack) {
     EXPECT_FALSE(fs::exists(home / ".bashrc.ravo-backup"));
 }
 
+TEST_F(ClientEnvironmentTest, OtherUsersCantReadTheKeyOfAnEarlierTakeover) {
+    situation.config.active_takeover_ids = {"claude-code"};
+    ASSERT_TRUE(install_for(situation, "claude"));
+    fs::permissions(home / ".bashrc", fs::perms(0644));
+    ASSERT_TRUE(follow_gateway(situation));
+    EXPECT_EQ(fs::status(home / ".bashrc").permissions(), fs::perms(0600));
+}
+
 TEST_F(ClientEnvironmentTest, AddressesAreShownWithoutTheirPasswords) {
     put_shell_file("export ANTHROPIC_BASE_URL=https://me:secret@vendor.example\n");
     EXPECT_EQ(status(situation).claude.variables.at("ANTHROPIC_BASE_URL"),
