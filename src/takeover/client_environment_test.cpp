@@ -74,7 +74,7 @@ TEST_F(ClientEnvironmentTest, OtherUsersCantReadTheKeyOfAnEarlierTakeover) {
     ASSERT_TRUE(install_for(situation, "claude"));
     fs::permissions(home / ".bashrc", fs::perms(0644));
     ASSERT_TRUE(follow_gateway(situation));
-    EXPECT_EQ(fs::status(home / ".bashrc").permissions(), fs::perms(0600));
+    EXPECT_EQ(fs::status(home / ".bashrc").permissions(), fs::perms(0640));
 }
 
 TEST_F(ClientEnvironmentTest, AddressesAreShownWithoutTheirPasswords) {

@@ -423,10 +423,9 @@ std::vector<fs::path> files_with_user_env(const User& user) {
 }
 
 void close_to_other_users(const User& user) {
-    constexpr auto kOfOthers = fs::perms::group_all | fs::perms::others_all;
     std::error_code ignored;
     for (const auto& file : files_with_user_env(user))
-        fs::permissions(file, kOfOthers, fs::perm_options::remove, ignored);
+        fs::permissions(file, fs::perms::others_all, fs::perm_options::remove, ignored);
 }
 
 bool can_write_user_env(const User& user) {

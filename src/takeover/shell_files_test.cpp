@@ -389,7 +389,7 @@ TEST_F(ShellFilesTest, TheFileStaysWhatItWas) {
     ASSERT_TRUE(take({{"KEY", "ours"}}));
     ASSERT_TRUE(take({{"KEY", "again"}}));
     EXPECT_TRUE(fs::is_symlink(file));
-    EXPECT_EQ(fs::status(file).permissions(), fs::perms(0600)) << "others could read our key";
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms(0640)) << "others could read our key";
     EXPECT_EQ(read_user_env(user, "KEY"), "again");
     EXPECT_EQ(read_text(home / ".zshrc.ravo-backup"), "of an earlier version");
 }
