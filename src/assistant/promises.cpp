@@ -39,9 +39,17 @@ std::size_t find_making(std::string_view plan) {
                       {"创建", "新建", "写", "生成", "保存", "creat", "writ", "generat", "sav"});
 }
 
+// Returns the place of the first word that announces a text and no work, as in "我先说说怎么安装".
+std::size_t find_telling(std::string_view plan) {
+    return find_first(plan, {"建议", "推荐", "解释", "介绍", "说", "讲", "总结", "汇报", "explain",
+                             "summar", "sum up", "recap", "show you", "tell you"});
+}
+
 // Whether the plan needs a command, for example to read a file.
 bool is_work(std::string_view plan) {
-    std::string_view words = plan;  // in English, the verb comes first
+    const std::string_view clause = plan.substr(0, plan.find("，"));
+    if (core::contains(clause, "了")) return false;  // "我给你写了三个版本" tells what is done
+    std::string_view words = plan;                   // in English, the verb comes first
     while (take_beginning(
         words, {"\n", " ", "- ", "1. ", "now ", "just ", "first ", "quickly ", "then ", "also ",
                 "go ahead and ", "start by ", "begin by ", "take a "})) {
@@ -52,16 +60,12 @@ bool is_work(std::string_view plan) {
                     "delet", "remov",   "updat", "edit",   "fix",  "list ",  "listing", "build",
                     "fetch", "inspect", "scan",  "explor", "mov",  "renam",  "copy",    "set up"}))
         return true;
-    const std::string_view clause = plan.substr(0, plan.find("，"));
     const std::size_t work = std::min(
         find_first(clause, {"创建", "新建", "写", "生成", "保存"}),
         find_first(clause, {"看看", "看一", "看下", "查看", "查一", "查查", "查询", "检查", "读取",
                             "读一", "搜索", "搜一", "修改", "改一", "改成", "改掉", "删",   "安装",
                             "下载", "运行", "执行", "跑一", "打开", "启动", "搭建"}));
-    // "我先说说怎么安装" only announces an explanation. "我给你写了三个版本" tells what is already
-    // done.
-    return work < find_first(clause, {"建议", "推荐", "解释", "介绍", "说", "讲"}) &&
-           !core::contains(clause, "了");
+    return work < find_telling(clause);
 }
 
 // Returns the names of files in a text. "Node.js" is a product and "example.com" a website, so they
@@ -92,18 +96,23 @@ std::vector<std::string> file_names(std::string_view text) {
 
 bool is_offer(std::string_view sentence) {
     return sentence.ends_with("?") || sentence.ends_with("？") ||
-           core::contains_any(sentence, {"如果", "的话", "告诉我", " if ", " once ", " when you"});
+           core::contains_any(sentence,
+                              {"如果", "的话", "告诉我", "需要时", " if ", " once ", " when you"});
 }
 
 // Returns the part of a plan that is still to be done. After "I'll do this:", that is the list
-// below. After "I'll write a poem: ...", nothing is left, because the poem is already there.
+// below. After "I'll write a poem: ..." or "Let me sum up: ...", nothing is left, because the text
+// is already there.
 std::string_view behind_colon(std::string_view plan) {
     const std::size_t colon = find_first(plan, {":", "："});
     if (colon == std::string_view::npos) return plan;
     const std::size_t line = plan.find('\n', colon);
     const bool is_list =
         line != std::string_view::npos && core::trim(plan.substr(colon, line - colon)).size() < 4;
-    return is_list && !is_work(plan.substr(0, colon)) ? plan.substr(line) : "";
+    const std::string_view above = plan.substr(0, colon);
+    const bool is_told = is_work(above) || core::contains(above, "了") ||
+                         find_telling(above) != std::string_view::npos;
+    return is_list && !is_told ? plan.substr(line) : "";
 }
 
 }  // namespace

@@ -253,7 +253,12 @@ private:
     }
 
     void give_up(std::string_view reply) {
-        const auto demo = asks_for_file_ ? detect_mini_demo(request_) : std::nullopt;
+        // The built-in page never stands beside one that the model has written.
+        const bool has_written = std::ranges::any_of(steps_, [](const MeStep& step) {
+            return step.succeeded() && effect_of(step.command) != Effect::Looks;
+        });
+        const auto demo =
+            asks_for_file_ && !has_written ? detect_mini_demo(request_) : std::nullopt;
         if (!demo)
             return end(ended_early(
                 reply, say("我没组织好这一步。你换种说法，或者把这件事交给 Claude Code 或 Codex。",

@@ -164,6 +164,14 @@ TEST_F(StepLoop, AnnouncedWorkAndMissingFilesAreAskedFor) {
     // After a command has run, the model's claim is believed.
     const std::string claim = "✅ 已创建 index.html", plan = "I'll create the file now.";
     EXPECT_EQ(turn("写", {bash("ls"), claim}).reply, claim);
+    for (const char* told : {"让我总结一下：\n\n写好了，打开 a.html 就能玩。",
+                             "我先写了基本的玩法，后面可以再加难度。", "我给你写好了 a.html。",
+                             "现在我来给你总结：\n\n1. 写入 a.html\n2. 检查内容",
+                             "Let me sum up:\n\n1. Create a.html\n2. Open it"}) {
+        task.mode = MeAuthMode::Auto;
+        EXPECT_EQ(turn("写个贪吃蛇", {bash("echo 1 > a.html"), told}).reply, told);
+    }
+    task.mode = MeAuthMode::Ask;
     // After a command, the model gets the full number of nudges again.
     turn("写个页面", {plan, bash("ls"), plan, plan, "好了"});
     EXPECT_EQ(asked.size(), 5u);
