@@ -206,8 +206,7 @@ std::string extract_stream_reasoning_delta(const json::value& event) {
 std::string newest_request(const std::vector<MeMessage>& messages) {
     const auto newest =
         std::find_if(messages.rbegin(), messages.rend(), [](const MeMessage& message) {
-            return message.role == "user" && message.content != kNod &&
-                   message.content != kEnglishNod;
+            return message.role == "user" && intake(message.content) == Intake::Text;
         });
     return newest == messages.rend() ? "" : newest->content;
 }

@@ -26,7 +26,7 @@ std::optional<std::string> reply_text(const json::value& answer, std::string_vie
 std::string extract_stream_delta(const json::value& event);
 std::string extract_stream_reasoning_delta(const json::value& event);
 
-// Returns the user's last message that is more than a nod to a command.
+// Returns the user's last message that is more than a yes or a no.
 std::string newest_request(const std::vector<MeMessage>& messages);
 
 }  // namespace ravo::assistant

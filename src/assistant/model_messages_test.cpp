@@ -111,7 +111,7 @@ TEST(ModelMessages, AnAnswerIsFoundWhereverItStands) {
 TEST(Request, IsWhatTheUserAskedForBeforeTheirNods) {
     EXPECT_EQ(
         newest_request({message("user", "a"), message("assistant", "b"), message("user", "写吧"),
-                        message("assistant", "c"), message("user", "Go ahead")}),
+                        message("assistant", "c"), message("user", "继续")}),
         "a");
     EXPECT_EQ(newest_request({}), "");
 }
