@@ -1,7 +1,7 @@
 // A conversation. The user's texts are on the right, the answers below them in plain text.
 import type { Signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
-import { useLayoutEffect, useRef } from "preact/hooks";
+import { useLayoutEffect, useRef, useState } from "preact/hooks";
 import { destination } from "../destinations";
 import { useAct } from "./act";
 import { Icon } from "./Icon";
@@ -128,20 +128,38 @@ interface PendingProps {
 }
 
 /** A command that waits for the user's decision. Nothing happens before that. */
-export const Pending = ({ command, go, drop }: PendingProps) => (
-    <section class={css.pending}>
-        <h2>等你点头</h2>
-        <pre tabIndex={0}>{command}</pre>
-        <div class={css.buttons}>
-            <button type="button" class="primary" onClick={go}>
-                写吧<kbd>Ctrl ↵</kbd>
-            </button>
-            <button type="button" onClick={drop}>
-                先别写<kbd>Esc</kbd>
-            </button>
-        </div>
-    </section>
-);
+export function Pending({ command, go, drop }: PendingProps) {
+    const shown = useRef<HTMLPreElement>(null);
+    // Whether the command goes on below. Empty lines may hide the rest, and scroll bars may be
+    // invisible.
+    const [goesOn, setGoesOn] = useState(false);
+    const look = () => {
+        const at = shown.current!;
+        setGoesOn(at.scrollHeight - at.scrollTop - at.clientHeight > 4);
+    };
+    useLayoutEffect(() => {
+        const watch = new ResizeObserver(look);
+        watch.observe(shown.current!);
+        return () => watch.disconnect();
+    }, [command]);
+    return (
+        <section class={css.pending}>
+            <h2>等你点头</h2>
+            <pre tabIndex={0} ref={shown} onScroll={look}>
+                {command}
+            </pre>
+            <div class={css.buttons}>
+                <button type="button" class="primary" onClick={go}>
+                    写吧<kbd>Ctrl ↵</kbd>
+                </button>
+                <button type="button" onClick={drop}>
+                    先别写<kbd>Esc</kbd>
+                </button>
+                {goesOn && <small>命令还没完，往下翻</small>}
+            </div>
+        </section>
+    );
+}
 
 /** The text that is typed but not sent. It stays when the view closes. */
 interface Letter {
