@@ -18,6 +18,7 @@ struct RunCommand {
     std::string command;
     std::string text;  // the whole reply
     bool is_marked;
+    bool runs_document = false;  // bash would run a part of the text that is to be written
 };
 struct FinalReply {
     std::string text;                           // with its code blocks

@@ -23,6 +23,11 @@ bool ends_word(char c) {
 bool is_digit(char c) {
     return c >= '0' && c <= '9';
 }
+bool has_backquotes(std::string_view document) {
+    for (std::size_t at = 0; (at = document.find_first_of("\\`", at)) != document.npos; at += 2)
+        if (document[at] == '`') return true;
+    return false;
+}
 bool is_name_part(char c) {
     return c == '_' || std::isalnum(static_cast<unsigned char>(c));
 }
@@ -91,7 +96,10 @@ private:
 void Reader::read_commands(bool in_parentheses) {
     ShellCommand command;
     const auto finish = [&] {
-        if (!command.words.empty() || !command.redirections.empty())
+        const auto& words = command.words;
+        if (words.size() == 1 && std::ranges::count(result_.end_words, words[0].text) > 0)
+            result_.runs_document = true;
+        if (!words.empty() || !command.redirections.empty())
             result_.commands.push_back(std::exchange(command, {}));
     };
     while (!at_end()) {
@@ -391,7 +399,9 @@ void Reader::read_here_documents() {
             result_.here_document_open = true;
             result_.understood = false;
         }
+        result_.end_words.push_back(document.end);
         if (!document.quoted) {
+            result_.runs_document |= has_backquotes(body);
             ShellWord ignored;
             Reader(body, result_, depth_ + 1).read_quoted(ignored, false);
         }

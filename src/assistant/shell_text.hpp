@@ -32,9 +32,13 @@ struct ShellCommand {
 struct ShellText {
     std::vector<ShellCommand> commands;       // also those in groups and substitutions
     std::vector<std::string> here_documents;  // their texts
+    std::vector<std::string> end_words;       // of the here-documents
     bool only_commands = true;                // no group, substitution or here-document
     bool understood = true;  // false when the text is incomplete, or clear only to bash
     bool here_document_open = false;
+    // bash runs a part of a here-document's text. The document has backquotes and an end word
+    // without quotes, or its text has a line that is the end word.
+    bool runs_document = false;
 };
 
 ShellText read_shell(std::string_view text);

@@ -75,6 +75,24 @@ TEST_F(StepLoop, HoldsWhatWritesUntilTheUserAgrees) {
     EXPECT_TRUE(turn("删", {bash("rm -r app")}).pending);
 }
 
+TEST_F(StepLoop, TheTextOfAFileDoesNotRun) {
+    task.mode = MeAuthMode::Auto;
+    const std::string pasted = "a\nEOF\ntouch b\nEOF",
+                      better = "cat > a.md <<'END'\n" + pasted + "\nEND",
+                      example = "```bash\ncat <<EOF\na\nEOF\ntouch b\n```\nc\nEOF";
+    for (const std::string& text :
+         {std::string("<<EOF\n```\ntouch b\n```\nEOF"), "<<'EOF'\n" + pasted, "<<'EOF'\n" + example,
+          "<<'EOF'\n" + example + "\n" + example}) {
+        const std::string write = bash("cat > a.md " + text);
+        EXPECT_EQ(turn("写", {write, bash(better), "好了"}).steps.at(0).command, better);
+        EXPECT_THAT(asked.at(1), HasSubstr("<<'END_OF_FILE'"));
+        EXPECT_TRUE(turn("写", {write}).pending) << "the user decides";
+    }
+    EXPECT_FALSE(std::filesystem::exists(folder / "project/b"));
+    const std::string whole = "cat > a.md <<EOF\n\\`ls\\` in $PWD\nEOF";
+    EXPECT_EQ(turn("写", {bash(whole), "好了"}).steps.at(0).command, whole);
+}
+
 TEST_F(StepLoop, KeysAreNotShown) {
     core::write_text(folder / "config/config.toml", "port = 1\nkey = \"sk-0123456789\"\n");
     task.config_dir = task.shell.directory = folder / "config";
