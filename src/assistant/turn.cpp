@@ -89,16 +89,11 @@ public:
             if (meaning == Intake::No) return (*this)(Dismiss{});
             if (meaning == Intake::Run || (meaning == Intake::Yes && !chat_.pending->only_shown)) {
                 if (is_shown(send)) return (*this)(Confirm{});
-                // The user means another command. The answer shows this one.
-                chat_.pending->terminal = terminal_;
-                return question(false);
+                return other_waits(message);
             }
             if (meaning == Intake::Yes && images->empty() && is_shown(send) &&
-                !is_for_model(message)) {
-                push_message(chat_, "user", message);
-                push_message(chat_, "assistant", std::string(say(zh_, kNotYet, kNotYetEnglish)));
-                return question(false);
-            }
+                !is_for_model(message))
+                return answered(message, say(zh_, kNotYet, kNotYetEnglish));
         }
         if (!has_gateway_) return gateway_is_off();
         drop_pending_with_reason(chat_, say(zh_, kHeldOff, kHeldOffEnglish));
@@ -112,15 +107,14 @@ public:
 
     Result<Question> operator()(Dismiss) {
         drop_pending(chat_);
-        push_message(chat_, "user", std::string(say(zh_, "先别写", "Hold off")));
-        push_message(chat_, "assistant",
-                     std::string(say(zh_, "好，那我先不动。", "All right, I won't touch it.")));
-        return question(false);
+        return answered(say(zh_, "先别写", "Hold off"),
+                        say(zh_, "好，那我先不动。", "All right, I won't touch it."));
     }
 
     Result<Question> operator()(const Confirm& confirm) {
+        const std::string_view nod = say(zh_, kNod, kEnglishNod);
         if (chat_.pending && confirm.command && chat_.pending->command != *confirm.command)
-            return question(false);
+            return other_waits(nod);
         if (chat_.pending && !has_gateway_) return gateway_is_off();
         auto confirmed = std::exchange(chat_.pending, std::nullopt);
         if (!confirmed) {
@@ -129,13 +123,25 @@ public:
                                          "Nothing is waiting for a go-ahead.")));
             return question(false);
         }
-        push_message(chat_, "user", std::string(say(zh_, kNod, kEnglishNod)));
+        push_message(chat_, "user", std::string(nod));
         Question result = question(true);
         result.confirmed = std::move(confirmed);
         return result;
     }
 
 private:
+    // Answers without the model.
+    Question answered(std::string_view message, std::string_view answer) {
+        push_message(chat_, "user", std::string(message));
+        push_message(chat_, "assistant", std::string(answer));
+        return question(false);
+    }
+    // The user agrees to a command that waits no more. From now on, the screen shows the other one.
+    Question other_waits(std::string_view message) {
+        chat_.pending->terminal = terminal_;
+        return answered(message, say(zh_, "现在等你点头的是另一条命令，请先看看。",
+                                     "Another command is waiting now. Please read it first."));
+    }
     // Nothing is stored, so the user can say the same again when the gateway runs. A page that
     // reads the code can offer to start it.
     core::Error gateway_is_off() const {

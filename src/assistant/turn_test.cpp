@@ -99,7 +99,9 @@ TEST_F(TurnTest, AYesIsForTheCommandOnTheUsersScreen) {
     say_at("1", "写 a.txt");
     for (const char* shown : {"", "touch b.txt"})
         EXPECT_EQ(say_in_window("好的", shown).pending->command, "touch a.txt");
-    EXPECT_EQ(say_at("2", "好的").pending->command, "touch a.txt") << "now it has been shown there";
+    const MeView shown = say_at("2", "好的");
+    EXPECT_EQ(shown.pending->command, "touch a.txt");
+    EXPECT_EQ(texts(shown).back(), "现在等你点头的是另一条命令，请先看看。");
     EXPECT_FALSE(core::is_entry(file));
     say_at("2", "好的");
     EXPECT_TRUE(core::is_entry(file));
@@ -177,7 +179,10 @@ TEST_F(TurnTest, ADroppedCommandStaysReadable) {
     const std::string explained = write + "\n这样就写好了一行。";
     model.replies(explained);
     EXPECT_EQ(say("怎么写一行？").pending->command, "echo hi > a.txt");
-    EXPECT_EQ(texts(say("不用"))[6], explained);
+    EXPECT_EQ(texts(say("好的")).back(), "这条命令还没有执行。要执行它，就说「执行」。");
+    const auto after = texts(say("不用"));
+    EXPECT_EQ(after[6], explained);
+    EXPECT_EQ(after[8], "这条命令还没有执行。要执行它，就说「执行」。");
 }
 
 TEST_F(TurnTest, AnAnswerIsFiledWhereItsQuestionStands) {
