@@ -64,15 +64,18 @@ void copy_attributes(const fs::path& old, const struct stat& status, const Descr
     const Descriptor from(::open(old.c_str(), O_RDONLY | O_CLOEXEC));
     if (from) ::fcopyfile(*from, *file, nullptr, COPYFILE_ACL | COPYFILE_XATTR);
 #else
-    // The folder may have given the new file a list that the old one doesn't have.
-    ::fremovexattr(*file, "system.posix_acl_access");
     std::string names(XATTR_LIST_MAX, '\0'), value(XATTR_SIZE_MAX, '\0');
-    names.resize(std::max<ssize_t>(::listxattr(old.c_str(), names.data(), names.size()), 0));
-    for (std::size_t at = 0; at < names.size(); at = names.find('\0', at) + 1) {
-        const char* name = names.c_str() + at;
+    const auto copy = [&](const char* name) {
         const ssize_t size = ::getxattr(old.c_str(), name, value.data(), value.size());
-        if (size >= 0) ::fsetxattr(*file, name, value.data(), size, 0);
-    }
+        return size >= 0 && ::fsetxattr(*file, name, value.data(), size, 0) == 0;
+    };
+    constexpr std::string_view kAccessList = "system.posix_acl_access";
+    names.resize(std::max<ssize_t>(::listxattr(old.c_str(), names.data(), names.size()), 0));
+    for (std::size_t at = 0; at < names.size(); at = names.find('\0', at) + 1)
+        if (names.c_str() + at != kAccessList) copy(names.c_str() + at);
+    // The list comes last, because a read-only file accepts no attributes. The folder may have
+    // given the new file a list that the old one doesn't have.
+    if (!copy(kAccessList.data())) ::fremovexattr(*file, kAccessList.data());
 #endif
 }
 

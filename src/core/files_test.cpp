@@ -88,16 +88,18 @@ TEST(ReplaceFile, KeepsTheAccessListAndAttributes) {
     };
     write_text(file, "old");
     write_text(other, "old");
-    if (!put(file, "user.note", "mine") || !put(file, "system.posix_acl_access", list) ||
+    if (!put(file, "system.posix_acl_access", list) || !put(file, "user.note", "mine") ||
         !put(dir.path(), "system.posix_acl_default", list))
         GTEST_SKIP() << "the file system has no attributes";
+    fs::permissions(file, fs::perms::owner_write, fs::perm_options::remove);
+    const std::string list_before = get(file, "system.posix_acl_access");
     for (const char* text : {"new", "newer"}) {
         ASSERT_TRUE(replace_if_unchanged(file, read_text(file), text, Access::AsBefore).value());
         EXPECT_EQ(get(file, "user.note"), "mine");
-        EXPECT_EQ(get(file, "system.posix_acl_access"), list);
+        EXPECT_EQ(get(file, "system.posix_acl_access"), list_before);
     }
     ASSERT_TRUE(replace_file(file, "key"));
-    EXPECT_EQ(mode_of(file), 0600u) << "the list gives no rights any more";
+    EXPECT_EQ(mode_of(file), 0400u) << "the list gives no rights any more";
     ASSERT_TRUE(replace_file(other, "new", Access::AsBefore));
     EXPECT_EQ(get(other, "system.posix_acl_access"), "none")
         << "the folder's list is for new files";
