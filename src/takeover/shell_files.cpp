@@ -398,7 +398,13 @@ core::Result<void> write_user_env(User& user, const TerminalNeeds& needs,
     StartUpFile file = file_of_shell(user);
     const auto lines = file.lines_for(needs);
     if (!lines.empty()) close_to_other_users(user);
-    if (auto written = write_lines(file, user, lines, earlier); !written) return written;
+    if (auto written = write_lines(file, user, lines, earlier); !written) {
+        if (can_write_user_env(user)) return written;
+        const char* advice =
+            needs.variables.empty() ? "" : "；请运行 ravo-cli env print，自己设置它列出的变量";
+        return core::wrap(fmt::format("{} 无法写入{}", file.path().string(), advice),
+                          written.error());
+    }
     const fs::path login_path = platform::login_file_path(user.environment, user.home);
     if (StartUpFile login(login_path); !login_path.empty())
         try_to_write_lines(login, user,
