@@ -12,8 +12,11 @@ namespace {
 using Act = std::function<void()>;
 
 void ask(const std::string& question, const std::string& yes, Act act) {
-    GtkWidget* dialog = gtk_message_dialog_new(nullptr, GtkDialogFlags(0), GTK_MESSAGE_QUESTION,
-                                               GTK_BUTTONS_NONE, "%s", question.c_str());
+    static GtkWidget* dialog = nullptr;
+    if (dialog) gtk_widget_destroy(dialog);  // the user is asked again
+    dialog = gtk_message_dialog_new(nullptr, GtkDialogFlags(0), GTK_MESSAGE_QUESTION,
+                                    GTK_BUTTONS_NONE, "%s", question.c_str());
+    g_signal_connect(dialog, "destroy", G_CALLBACK(gtk_widget_destroyed), &dialog);
     gtk_window_set_title(GTK_WINDOW(dialog), "RAVO");
     gtk_window_set_position(GTK_WINDOW(dialog), GTK_WIN_POS_CENTER);
     gtk_dialog_add_buttons(GTK_DIALOG(dialog), yes.c_str(), GTK_RESPONSE_YES, "等等",
