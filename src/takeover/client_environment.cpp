@@ -197,7 +197,7 @@ ClientEnvStatus codex_status(const Situation& situation) {
 // Turns the user's own lines into comments if they lead to the gateway and no takeover needs them.
 // Such lines may come from "env print". This includes lines with the gateway's key: without the
 // address, the key would be sent to the vendor.
-void put_users_lines_out_of_force(Situation& situation) {
+void comment_out_users_lines(Situation& situation) {
     const TerminalNeeds needs = needs_of(living_takeovers(situation.config_dir, situation.user));
     std::vector<std::string> names = client_variables(situation.config);
     std::erase_if(names, [&](const auto& name) { return needs.variables.contains(name); });
@@ -211,7 +211,7 @@ void put_users_lines_out_of_force(Situation& situation) {
         return leads_here(name, value) ||
                (value == key && std::ranges::find(names, name) != names.end());
     };
-    if (const auto done = put_out_of_force(situation.user, unwanted); !done)
+    if (const auto done = comment_out(situation.user, unwanted); !done)
         core::log::warning("start-up file not repaired", {{"error", done.error().chain()}});
 }
 
@@ -332,7 +332,7 @@ void repair(Situation& situation) {
     if (!situation.config.is_taken_over(kClaude)) (void)uninstall_for(situation, "claude");
     if (!openai_takeover_active(situation)) (void)uninstall_for(situation, "codex");
     (void)clean_up(situation);
-    put_users_lines_out_of_force(situation);
+    comment_out_users_lines(situation);
 }
 
 void clear_active_env_writes(Situation& situation) {

@@ -322,8 +322,8 @@ TEST_F(ClientEnvironmentTest, TheLineThatEndsAStartUpFileEarlyIsNamed) {
 
 // The user has pasted lines from "env print". The line with the gateway's key must not stay:
 // without the address, the key would be sent to the vendor.
-TEST_F(ClientEnvironmentTest, RepairPutsOutOfForceWhatStatusComplainsOf) {
-    const std::string off = ": # out of force since \"ravo-cli env repair\": ";
+TEST_F(ClientEnvironmentTest, RepairCommentsOutWhatStatusComplainsOf) {
+    const std::string off = ": # switched off by \"ravo-cli env repair\": ";
     const std::string pasted[] = {"export ANTHROPIC_BASE_URL=http://127.0.0.1:8787\n",
                                   "export ANTHROPIC_AUTH_TOKEN=client-key-123\n",
                                   "export OPENAI_BASE_URL=\"http://localhost:8787/v1\"\n"};

@@ -344,13 +344,13 @@ TEST_F(ShellFilesTest, EveryShellOfTheUserGetsTheValues) {
     EXPECT_EQ(read_text(home / "zsh/.zshrc"), "# zsh\n");
 }
 
-TEST_F(ShellFilesTest, TheUsersLinesAreOutOfForceWhereTheyStand) {
+TEST_F(ShellFilesTest, UnwantedLinesOfTheUserBecomeComments) {
     use_shell("bash");
     write_text(file, "if true; then\n  export KEY=here\nfi\nexport KEY=here OTHER=1\n");
-    ASSERT_TRUE(put_out_of_force(
-        user, [](const auto&, const std::string& value) { return value == "here"; }));
+    ASSERT_TRUE(
+        comment_out(user, [](const auto&, const std::string& value) { return value == "here"; }));
     EXPECT_EQ(read_text(file),
-              "if true; then\n: # out of force since \"ravo-cli env repair\":   export KEY=here\n"
+              "if true; then\n: # switched off by \"ravo-cli env repair\":   export KEY=here\n"
               "fi\nexport KEY=here OTHER=1\n");
 }
 
