@@ -52,6 +52,14 @@ std::string codex_model(const std::string& selected, const User& user) {
                                                      : std::string(kModelPrefix) + selected;
 }
 
+// Returns CODEX_HOME, or ".codex" in the user's home directory.
+Result<fs::path> home_dir(const User& user) {
+    if (const auto named = user.environment.get("CODEX_HOME"); named && !named->empty())
+        return fs::path(*named);
+    if (user.home.empty()) return Error{"无法解析用户目录"};
+    return user.home / ".codex";
+}
+
 Result<TomlEdit> open_config(const std::string& text, const User& user) {
     auto config = TomlEdit::open(text);
     if (config) return config;
@@ -226,7 +234,7 @@ Result<std::string> config_with_takeover(const FileText& text, const Situation& 
     return config.text();
 }
 
-// No other program writes this member.
+// Only a takeover writes the member "capabilities".
 bool config_is_taken_over(const std::string& text, const Situation&) {
     return core::find(open_or_empty(text).find(kProvider), "capabilities") != nullptr;
 }
@@ -312,13 +320,6 @@ std::optional<std::string> base_url_in(const TomlEdit& config) {
 }
 
 }  // namespace
-
-Result<fs::path> home_dir(const User& user) {
-    if (const auto named = user.environment.get("CODEX_HOME"); named && !named->empty())
-        return fs::path(*named);
-    if (user.home.empty()) return Error{"无法解析用户目录"};
-    return user.home / ".codex";
-}
 
 Result<BorrowedFiles> borrowed_files(const User& user) {
     const auto home = home_dir(user);

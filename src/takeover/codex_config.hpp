@@ -14,9 +14,6 @@ struct TakeoverPreview;
 
 namespace ravo::takeover::codex {
 
-// Returns CODEX_HOME, or ".codex" in the user's home directory.
-core::Result<std::filesystem::path> home_dir(const User& user);
-
 // Fails when a takeover could not change the files. Invalid files are never changed.
 core::Result<void> check(const Situation& situation);
 core::Result<void> apply(const Situation& situation);

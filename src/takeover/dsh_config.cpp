@@ -156,6 +156,21 @@ Result<bool> render_file(const fs::path& path, const std::optional<json::value>&
     return done ? Result<bool>(true) : done.error();
 }
 
+// Returns the path of each profile's `cordis.patch.yml`, sorted. The files may not exist yet.
+std::vector<fs::path> list_patch_files(const fs::path& home) {
+    std::vector<fs::path> files;
+    std::error_code error, ignored;
+    for (fs::directory_iterator entry(home / "profiles", error), end; !error && entry != end;
+         entry.increment(error)) {
+        const fs::path& profile = entry->path();
+        if (!profile.filename().string().starts_with('.') &&
+            fs::is_regular_file(profile / "package.json", ignored))
+            files.push_back(profile / "cordis.patch.yml");
+    }
+    std::sort(files.begin(), files.end());
+    return files;
+}
+
 // Changes the files of all profiles. After a failure, the function goes on and returns the first
 // failure.
 Result<std::size_t> render_all(const fs::path& home, const std::optional<json::value>& provider,
@@ -215,20 +230,6 @@ fs::path locate_dsh_home(const User& user) {
     const std::string named = user.environment.get("DSH_HOME").value_or("");
     const std::string_view home = core::trim(named);
     return home.empty() ? user.home / ".dsh" : fs::path(home);
-}
-
-std::vector<fs::path> list_patch_files(const fs::path& home) {
-    std::vector<fs::path> files;
-    std::error_code error, ignored;
-    for (fs::directory_iterator entry(home / "profiles", error), end; !error && entry != end;
-         entry.increment(error)) {
-        const fs::path& profile = entry->path();
-        if (!profile.filename().string().starts_with('.') &&
-            fs::is_regular_file(profile / "package.json", ignored))
-            files.push_back(profile / "cordis.patch.yml");
-    }
-    std::sort(files.begin(), files.end());
-    return files;
 }
 
 Result<std::size_t> sync_all(const fs::path& home, const std::vector<RavoModelSpec>& models,

@@ -23,8 +23,6 @@ bool is_taken_over(const Situation& situation);
 
 // Returns DSH_HOME, or ".dsh" in the user's home directory.
 std::filesystem::path locate_dsh_home(const User& user);
-// Returns the path of each profile's `cordis.patch.yml`, sorted. The files may not exist yet.
-std::vector<std::filesystem::path> list_patch_files(const std::filesystem::path& home);
 
 // Both functions return the number of files that they wrote.
 core::Result<std::size_t> sync_all(const std::filesystem::path& home,

@@ -17,7 +17,7 @@ namespace ravo::takeover {
 std::vector<std::filesystem::path> inject_targets_for_profile(const TakeoverProfile& profile,
                                                               const User& user);
 
-// Whether the skill in this folder is unchanged.
+// Whether this folder holds our skill, and the user hasn't changed it.
 bool is_ravo_skill(const std::filesystem::path& skill);
 
 // Adds the skill to these skill folders. Returns the new folders "ravo".

@@ -33,6 +33,14 @@ fs::path plain(const fs::path& path) {
     return plain;
 }
 
+// Adds a folder to the end of the list if it exists and is not in the list yet.
+void add_folder(std::vector<fs::path>& folders, const std::optional<fs::path>& folder) {
+    std::error_code error;
+    if (!folder || !fs::is_directory(*folder, error)) return;
+    const fs::path added = plain(*folder);
+    if (std::ranges::find(folders, added) == folders.end()) folders.push_back(added);
+}
+
 // Returns the agent's entry in the table of agents, or null. A profile that the user added may also
 // be for a known agent.
 const AgentAdapter* known_agent(const TakeoverProfile& profile) {
@@ -107,13 +115,6 @@ std::size_t count_profile_plugins(const TakeoverProfile& profile, const User& us
     if (!folder) return 0;
     const auto plugins = plugins_in(*folder);
     return plugins ? plugins->size() : 0;
-}
-
-void add_folder(std::vector<fs::path>& folders, const std::optional<fs::path>& folder) {
-    std::error_code error;
-    if (!folder || !fs::is_directory(*folder, error)) return;
-    const fs::path added = plain(*folder);
-    if (std::ranges::find(folders, added) == folders.end()) folders.push_back(added);
 }
 
 }  // namespace ravo::takeover

@@ -5,7 +5,6 @@
 #pragma once
 
 #include <filesystem>
-#include <optional>
 #include <vector>
 
 #include "takeover/profiles.hpp"
@@ -27,9 +26,5 @@ std::vector<std::filesystem::path> collect_skill_dirs(const TakeoverProfile& pro
 std::size_t count_skills_in_dir(const std::filesystem::path& folder);
 // Returns the number of Claude Code's plug-ins, or 0 if the agent doesn't use the same protocol.
 std::size_t count_profile_plugins(const TakeoverProfile& profile, const User& user);
-
-// Adds a folder to the end of the list if it exists and is not in the list yet.
-void add_folder(std::vector<std::filesystem::path>& folders,
-                const std::optional<std::filesystem::path>& folder);
 
 }  // namespace ravo::takeover

@@ -107,6 +107,20 @@ Result<void> give_back(Situation& situation, std::string_view id) {
     return written;
 }
 
+// Whether a value looks as if a takeover wrote it. Such a value is the gateway's key, or contains
+// an address that the gateway may have used. Other addresses on this machine belong to other
+// programs.
+bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value) {
+    if (value.empty()) return false;
+    if (value == client_api_key_for_config(config) ||
+        value == settings::default_gateway_client_api_key())
+        return true;
+    return std::ranges::any_of(config.port_candidates(), [&, at = config](auto port) mutable {
+        at.port = port;
+        return leads_to_gateway(at, value);
+    });
+}
+
 }  // namespace
 
 Result<AgentFilesLock> lock_agent_files(const fs::path& config_dir, const fs::path& home) {
@@ -252,17 +266,6 @@ bool leads_to_gateway(const settings::AppConfig& config, std::string_view value)
         [&](const std::string& host) {
             return mentions_address(value, fmt::format("{}:{}", host, config.port));
         });
-}
-
-bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value) {
-    if (value.empty()) return false;
-    if (value == client_api_key_for_config(config) ||
-        value == settings::default_gateway_client_api_key())
-        return true;
-    return std::ranges::any_of(config.port_candidates(), [&, at = config](auto port) mutable {
-        at.port = port;
-        return leads_to_gateway(at, value);
-    });
 }
 
 }  // namespace ravo::takeover

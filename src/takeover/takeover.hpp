@@ -69,9 +69,5 @@ void refresh_record(const Situation& situation, std::string_view id);
 KnownValue written_by_earlier_versions(const Situation& situation);
 // Whether a value contains the gateway's address from the settings.
 bool leads_to_gateway(const settings::AppConfig& config, std::string_view value);
-// Whether a value looks as if a takeover wrote it. Such a value is the gateway's key, or contains
-// an address that the gateway may have used. Other addresses on this machine belong to other
-// programs.
-bool should_clear_takeover_env(const settings::AppConfig& config, std::string_view value);
 
 }  // namespace ravo::takeover
