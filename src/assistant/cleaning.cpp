@@ -168,6 +168,13 @@ std::string trimmed(std::string text) {
     return std::string(core::trim(text));
 }
 
+bool is_safety_line(std::string_view line) {
+    const std::string lower = core::ascii_lower(core::trim(line));
+    const auto begins = [&](std::string_view label) { return lower.starts_with(label); };
+    return begins("user safety:") || begins("response safety:") || begins("safety category:") ||
+           begins("safety categories:");
+}
+
 }  // namespace
 
 std::string strip_thinking_blocks(std::string_view text) {
@@ -196,13 +203,6 @@ std::string without_claims(std::string_view text) {
 std::string ended_early(std::string_view answer, std::string_view reason) {
     const std::string cleaned = clean_final_reply(answer);
     return cleaned + (cleaned.empty() ? "" : "\n\n— ") + std::string(reason);
-}
-
-bool is_safety_line(std::string_view line) {
-    const std::string lower = core::ascii_lower(core::trim(line));
-    const auto begins = [&](std::string_view label) { return lower.starts_with(label); };
-    return begins("user safety:") || begins("response safety:") || begins("safety category:") ||
-           begins("safety categories:");
 }
 
 bool is_safety_only_reply(std::string_view text) {

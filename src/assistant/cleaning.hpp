@@ -19,7 +19,6 @@ std::string without_claims(std::string_view text);
 // Returns the part of an answer that has arrived, and below it the reason why the rest is missing.
 std::string ended_early(std::string_view answer, std::string_view reason);
 
-bool is_safety_line(std::string_view line);
 bool is_safety_only_reply(std::string_view text);
 
 }  // namespace ravo::assistant

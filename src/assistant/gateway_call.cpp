@@ -135,24 +135,7 @@ void tell_fallback(const ModelCall& call) {
                                "Streaming unavailable, using a single response"));
 }
 
-}  // namespace
-
-core::Error stopped() {
-    Error error{"me_stopped"};
-    error.code = std::make_error_code(std::errc::operation_canceled);
-    return error;
-}
-
-bool was_stopped(const Error& error) {
-    return error.is(std::errc::operation_canceled);
-}
-
-Error no_sign_of_life() {
-    Error error{"太久没有回音"};
-    error.code = std::make_error_code(std::errc::timed_out);
-    return error;
-}
-
+// Returns the text of an answer that is not streamed.
 Task<Result<std::string>> complete_via_gateway(const ModelCall& call, json::array messages) {
     auto response = co_await send(call, messages, false);
     if (!response) co_return response.error();
@@ -169,6 +152,24 @@ Task<Result<std::string>> complete_via_gateway(const ModelCall& call, json::arra
     if (!reply)
         co_return Error{fmt::format("模型没有返回文本：{}", core::first_characters(*text, 240))};
     co_return answered(std::move(*reply));
+}
+
+}  // namespace
+
+core::Error stopped() {
+    Error error{"me_stopped"};
+    error.code = std::make_error_code(std::errc::operation_canceled);
+    return error;
+}
+
+bool was_stopped(const Error& error) {
+    return error.is(std::errc::operation_canceled);
+}
+
+Error no_sign_of_life() {
+    Error error{"太久没有回音"};
+    error.code = std::make_error_code(std::errc::timed_out);
+    return error;
 }
 
 Task<Result<std::string>> stream_via_gateway(const ModelCall& call, json::array messages) {

@@ -29,7 +29,5 @@ struct ModelCall {
 // streaming. When the user stops the call, returns the text that has arrived.
 net::Task<core::Result<std::string>> stream_via_gateway(const ModelCall& call,
                                                         json::array messages);
-net::Task<core::Result<std::string>> complete_via_gateway(const ModelCall& call,
-                                                          json::array messages);
 
 }  // namespace ravo::assistant

@@ -28,6 +28,11 @@ std::vector<std::string> project_names(const fs::path& root) {
     return names;
 }
 
+fs::path resolve_work_dir(const fs::path& config_dir, const MePlace& place) {
+    if (place.is_config()) return config_dir;
+    return projects_root(config_dir) / project_name_or("default", place.project);
+}
+
 core::Result<void> switch_place(const fs::path& config_dir, MeSession& session, MePlace target,
                                 bool zh) {
     if (target.mode == session.place.mode &&
@@ -58,11 +63,6 @@ bool is_zh(std::string_view language) {
 
 fs::path projects_root(const fs::path& config_dir) {
     return config_dir / "projects";
-}
-
-fs::path resolve_work_dir(const fs::path& config_dir, const MePlace& place) {
-    if (place.is_config()) return config_dir;
-    return projects_root(config_dir) / project_name_or("default", place.project);
 }
 
 core::Result<fs::path> ensure_work_dir(const fs::path& config_dir, const MePlace& place) {

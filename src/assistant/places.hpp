@@ -39,8 +39,6 @@ inline std::string_view say(bool zh, std::string_view chinese, std::string_view 
 }
 
 std::filesystem::path projects_root(const std::filesystem::path& config_dir);
-std::filesystem::path resolve_work_dir(const std::filesystem::path& config_dir,
-                                       const MePlace& place);
 // Returns the folder of the place. Creates the folder if it is missing.
 core::Result<std::filesystem::path> ensure_work_dir(const std::filesystem::path& config_dir,
                                                     const MePlace& place);
