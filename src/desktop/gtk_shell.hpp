@@ -42,7 +42,7 @@ private:
     core::Result<void> change(windowing::Window window, std::function<void(PageWindow&)> work);
     // Lets the mascot step aside whenever the main window or the monitors have changed.
     void watch_for_mascot(GtkWidget* main);
-    // Does it a moment later, because a window that is being dragged changes many times.
+    // Waits a moment first, because a window that is being dragged changes many times.
     void let_mascot_step_aside();
 
     const commands::Context context_;

@@ -54,6 +54,28 @@ Result<void> open_overlay(Shell& shell, const OverlayConfig& settings, Point pla
     return {};
 }
 
+// Opens, changes or closes the mascot's window as `settings` say. Then puts the real place into
+// `settings`, because the wanted one may be outside all monitors.
+Result<void> apply_overlay(Shell& shell, OverlayConfig& settings) {
+    const bool open = shell.is_open(Window::Overlay);
+    if (!settings.enabled) {
+        if (!open) return {};
+        if (auto closed = shell.close(Window::Overlay); !closed)
+            return failed("关闭精灵窗口失败", closed.error());
+        return {};
+    }
+    const auto monitors = monitors_of(shell);
+    if (!monitors) return monitors.error();
+    const Point place = overlay_place(*monitors, settings).at;
+    const bool moved = place != Point{settings.x, settings.y};
+    const auto applied =
+        open ? adapt_overlay(shell, settings, place, moved) : open_overlay(shell, settings, place);
+    if (!applied) return applied;
+    settings.x = place.x;
+    settings.y = place.y;
+    return {};
+}
+
 // Changes a copy of the stored settings, applies it to the window, and then stores it.
 template <class Change>
 Result<void> change_overlay(app::AppRuntime& runtime, Shell& shell, const Change& change) {
@@ -83,26 +105,6 @@ Result<settings::ConfigSnapshot> store_place(app::AppRuntime& runtime, Point pla
 }
 
 }  // namespace
-
-Result<void> apply_overlay(Shell& shell, OverlayConfig& settings) {
-    const bool open = shell.is_open(Window::Overlay);
-    if (!settings.enabled) {
-        if (!open) return {};
-        if (auto closed = shell.close(Window::Overlay); !closed)
-            return failed("关闭精灵窗口失败", closed.error());
-        return {};
-    }
-    const auto monitors = monitors_of(shell);
-    if (!monitors) return monitors.error();
-    const Point place = overlay_place(*monitors, settings).at;
-    const bool moved = place != Point{settings.x, settings.y};
-    const auto applied =
-        open ? adapt_overlay(shell, settings, place, moved) : open_overlay(shell, settings, place);
-    if (!applied) return applied;
-    settings.x = place.x;
-    settings.y = place.y;
-    return {};
-}
 
 Result<void> restore_overlay(app::AppRuntime& runtime, Shell& shell) {
     OverlayConfig settings = get_overlay_config(runtime);

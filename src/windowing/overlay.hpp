@@ -8,9 +8,6 @@
 
 namespace ravo::windowing {
 
-// Opens, changes or closes the mascot's window as `settings` say. Then puts the real place into
-// `settings`, because the wanted one may be outside all monitors.
-core::Result<void> apply_overlay(Shell& shell, settings::OverlayConfig& settings);
 // Call this at the start of the program. It opens the mascot's window if the settings say so.
 core::Result<void> restore_overlay(app::AppRuntime& runtime, Shell& shell);
 

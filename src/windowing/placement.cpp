@@ -14,6 +14,11 @@ std::int32_t scaled(double length, double scale) {
     return static_cast<std::int32_t>(std::clamp(length * scale, 0.0, kMost));
 }
 
+// Returns `lowest` when the scale is smaller or not a number.
+double scale_at_least(double scale, double lowest) {
+    return scale >= lowest ? scale : lowest;
+}
+
 double scale_of(const Monitor& monitor) {
     return scale_at_least(monitor.scale, 1);
 }
@@ -85,10 +90,6 @@ Frame drawn_part(const Frame& overlay) {
 }
 
 }  // namespace
-
-double scale_at_least(double scale, double lowest) {
-    return scale >= lowest ? scale : lowest;
-}
 
 Frame overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
                     Visible least) {

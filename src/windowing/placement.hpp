@@ -32,12 +32,10 @@ struct Monitor {
 };
 using Monitors = std::vector<Monitor>;
 
-// Returns `lowest` when the scale is smaller or not a number.
-double scale_at_least(double scale, double lowest);
-
-// Returns the place from the settings if enough of the mascot is visible there. Otherwise returns
-// the lower right corner of the primary monitor.
+// How much of the mascot must be visible.
 enum class Visible { All, Middle };
+// Returns the place from the settings if the mascot is visible there. Otherwise returns the lower
+// right corner of the primary monitor.
 Frame overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
                     Visible least = Visible::All);
 
