@@ -70,7 +70,8 @@ core::Result<void> Gateway::follow_settings() {
     const std::string host = wanted_address_->first;
     const std::uint16_t port = listener_ ? listener_->port() : 0;
     auto opened = open_listener();
-    // The old listener may have ended for nothing. Only a shared gateway must not come back.
+    // For another host, the old listener is closed before the new one opens. When that fails, the
+    // old one comes back, unless other machines could reach it.
     if (!opened && !listener_ && port != 0 && settings::is_loopback_bind_host(host))
         if (auto before = net::Server::listen(loops_, host, port, routes(state)))
             use_listener(std::move(*before));

@@ -24,7 +24,7 @@ TEST(ModelRegistry, RemembersWhatTheUserSwitchedOff) {
     EXPECT_EQ(ids(entries_for_provider(registry, "p", {"c", "none", "b", "c"})), "p::c p::b(off) ");
 }
 
-TEST(ModelRegistry, ProbesAreStoredWhateverTheyMeasured) {
+TEST(ModelRegistry, AProbeWithAnInfiniteSpeedCanBeStored) {
     const core::TempDir dir;
     const core::LogCapture log;
     core::SharedStore<ModelRegistryFile> store(dir.path());

@@ -10,7 +10,7 @@
 
 namespace ravo::protocol {
 
-// What counts more comes later.
+// What an event says. The weight grows from the first word to the last.
 enum class FirstWord {
     NotYet,
     End,      // the answer ends as usual

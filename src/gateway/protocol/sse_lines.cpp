@@ -1,6 +1,5 @@
 #include "gateway/protocol/sse_lines.hpp"
 
-#include <algorithm>
 #include <utility>
 
 #include "core/text.hpp"

@@ -116,7 +116,7 @@ json::array replayed_items(std::mt19937& random, int turns) {
     return items;
 }
 
-TEST(ToolHistory, StrictUpstreamsTakeWhateverClientsReplay) {
+TEST(ToolHistory, StrictUpstreamsTakeWhatClientsSendAgain) {
     const auto tools = parsed(R"([{"type":"custom","name":"apply_patch"},
         {"type":"namespace","name":"goals","tools":[{"type":"function","name":"create"}]},
         {"type":"namespace","name":"notes","tools":[{"type":"function","name":"create"}]}])");

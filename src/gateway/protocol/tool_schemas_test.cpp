@@ -9,7 +9,7 @@ namespace {
 
 using core::parsed;
 
-TEST(ToolSchemas, ArePlainWhateverTheyWere) {
+TEST(ToolSchemas, EveryInputBecomesAPlainSchema) {
     const struct {
         const char* name;
         const char* schema;

@@ -19,7 +19,7 @@ std::uint64_t milliseconds_since(const GatewayState& state, core::SteadyTime sta
 }
 
 constexpr std::string_view kHasLeft = "timed out: the client has left";
-// An answer without use costs money. This counts like so much lost time.
+// A useless answer also costs money. That counts as much as this lost time.
 constexpr auto kPrice = 1min;
 
 // Returns whether a provider still has the key and address that it had in the settings `then`. If
