@@ -44,7 +44,8 @@ union Confirmations {
     std::array<std::uint64_t, 32> all{};
     tcp_info known;
 
-    std::uint64_t bytes() const { return all[15]; }  // that the other side has confirmed
+    // The number that the other side has confirmed. The system calls it tcpi_bytes_acked.
+    std::uint64_t bytes() const { return all[15]; }
 };
 
 void limit_unconfirmed(int socket, std::chrono::milliseconds time) {

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
+#include <utility>
 
 #include "core/text.hpp"
 
@@ -12,30 +13,16 @@ namespace {
 
 constexpr std::uint64_t kMostReserved = 16 * 1024 * 1024;
 
-class Pieces : public Body {
+class TextBody : public Body {
 public:
-    explicit Pieces(std::vector<std::string> pieces) : pieces_(std::move(pieces)) {}
+    explicit TextBody(std::string text) : text_(std::move(text)) {}
 
-    Task<core::Result<std::string>> next() override {
-        while (at_ < pieces_.size())
-            if (auto& piece = pieces_[at_++]; !piece.empty()) co_return std::move(piece);
-        co_return std::string();
-    }
-    std::optional<std::uint64_t> length() const override {
-        std::uint64_t length = 0;
-        for (const auto& piece : pieces_) length += piece.size();
-        return length;
-    }
+    Task<core::Result<std::string>> next() override { co_return std::exchange(text_, {}); }
+    std::optional<std::uint64_t> length() const override { return text_.size(); }
 
 private:
-    std::vector<std::string> pieces_;
-    std::size_t at_ = 0;
+    std::string text_;
 };
-
-// Returns a body that gives these pieces one by one. Used to repeat pieces that were held back.
-BodyPtr pieces_body(std::vector<std::string> pieces) {
-    return std::make_unique<Pieces>(std::move(pieces));
-}
 
 }  // namespace
 
@@ -87,9 +74,7 @@ bool is_ip_address(const std::string& host) {
 }
 
 BodyPtr text_body(std::string text) {
-    std::vector<std::string> pieces;
-    pieces.push_back(std::move(text));
-    return pieces_body(std::move(pieces));
+    return std::make_unique<TextBody>(std::move(text));
 }
 
 Task<core::Result<std::string>> read_all(Body& body) {
