@@ -67,7 +67,7 @@ TEST_F(Me, AdvisesNoOptionThatIsOn) {
                 HasSubstr("--- pending (need confirm) ---\nrm a.txt\n"));
 }
 
-TEST_F(Me, WhoeverInterruptsATurnFindsItInTheChat) {
+TEST_F(Me, AnInterruptedTurnStaysInTheChat) {
     model.answers({net::Answer::silence()});
     const std::string script = "\"$0\" me send hi & until grep -q hi " +
                                (cli.config_dir / "me-chats/project-default.json").string() +

@@ -49,7 +49,7 @@ TEST(Confirmation, OnlyLookingAroundNeedsNoGoAhead) {
     for (const char* command : commands) EXPECT_TRUE(looks(command)) << command;
 }
 
-TEST(Confirmation, WhateverMayDoMoreWaits) {
+TEST(Confirmation, CommandsThatMayDoMoreWait) {
     const char* acts[] = {
         "ls > out.txt",
         "cat f 2>&1",

@@ -18,7 +18,7 @@ std::string with_mark(std::string_view text, std::string_view mark) {
 }
 
 std::string without_mark(std::string text, std::string_view mark) {
-    // With a mere "run" in its place, the rest of "run-3f9a2c-3f9a2c" would be the mark again.
+    // If "run" took its place, "run-3f9a2c-3f9a2c" would become the mark.
     return core::replace_all(std::move(text), mark, "(run)");
 }
 

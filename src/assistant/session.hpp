@@ -1,8 +1,8 @@
 // The assistant's chats, and the places where it works now.
 //
 // A place is the configuration directory or a named project. Each place has its own chat. The
-// window and each terminal choose their place alone. All programs use the same files, so a session
-// object is used for one operation only: load, change, save.
+// window and each terminal are in a place of their own. All programs use the same files, so a
+// session object is used for one operation only: load, change, save.
 #pragma once
 
 #include <cstdint>

@@ -35,8 +35,8 @@ void tell_how_to_browse(const std::string& address) {
     print("  登录密码：gateway_client_api_key（见配置文件）");
 }
 
-// The console of `serve --webui` is open as long as the program runs, whatever the settings say. It
-// only follows them to the network and back.
+// The console of `serve --webui` is open as long as the program runs, even when it is off in the
+// settings. It only follows them to the network and back.
 class OpenConsole : public app::ConsoleListener {
 public:
     OpenConsole(const commands::Context& context, std::uint16_t port)

@@ -102,7 +102,7 @@ TEST(Spawn, AStoppedCommandLeavesNothingBehind) {
 }
 
 // A program that has left the session of its command keeps the output open.
-TEST(Spawn, NobodyWaitsForWhatHasLeft) {
+TEST(Spawn, DoesNotWaitForProgramsThatHaveLeft) {
     const core::TempDir directory;
     const auto left = directory / "left";
     Command command = shell("echo begun; setsid sh -c 'echo $$ > new; mv new left; sleep 30' &");

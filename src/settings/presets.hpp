@@ -72,7 +72,7 @@ core::Result<void> delete_config_preset(const std::filesystem::path& directory,
 // contain a secret.
 core::Result<std::string> export_config_preset(const std::filesystem::path& directory,
                                                std::string_view id);
-// Saves a preset from such a text. Leaves its provider out if `now` doesn't have it.
+// Saves a preset from an exported text. Leaves its provider out if `now` doesn't have it.
 core::Result<ConfigPreset> import_config_preset(const std::filesystem::path& directory,
                                                 const AppConfig& now, std::string_view text,
                                                 const core::Clock& clock);

@@ -2,7 +2,6 @@
 // mounts several skills at once into agents or folders.
 #pragma once
 
-#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>

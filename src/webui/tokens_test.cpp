@@ -29,7 +29,7 @@ TEST(Tokens, HoldForHalfADayAndUntilKeyOrAddressChange) {
     EXPECT_FALSE(tokens.verify(token, "key", "127.0.0.1"));
 }
 
-TEST(Tokens, AreSealedWithASecretThatNobodyElseHas) {
+TEST(Tokens, AreSealedWithASecretOfTheirFolder) {
     const core::TempDir one, other;
     const std::string token = Tokens(one.path()).issue("key", "host");
     EXPECT_FALSE(Tokens(other.path()).verify(token, "key", "host"));
