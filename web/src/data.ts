@@ -18,7 +18,7 @@ export const lanShare = new Latest("get_lan_share_info");
 export const localAccess = new Latest("get_local_access_info");
 /** With this name, the gateway chooses the model. */
 export const anyModel = computed(() => localAccess.value?.entries[0]?.modelId);
-/** Returns an address of the gateway for another machine. What led to this page leads there, too. */
+/** Returns an address of the gateway as this browser reaches it: with the host of this page. */
 const fromHere = (url: string) =>
     caller ? url.replace(/\/\/[^:/]+/, `//${location.hostname}`) : url;
 /** The gateway's address for programs of this user. */
