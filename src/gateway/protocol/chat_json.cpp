@@ -43,6 +43,10 @@ std::optional<std::string_view> finish_reason(const json::value* choice) {
     return reason == "" || reason == "null" ? std::nullopt : reason;
 }
 
+std::string text_of(const json::value* holder, std::string_view member) {
+    return std::string(as_text(find(holder, member)).value_or(""));
+}
+
 std::string content_value_to_text(const json::value* content) {
     std::string text(as_text(content).value_or(""));
     if (const auto* parts = core::as_array(content))
@@ -53,7 +57,7 @@ std::string content_value_to_text(const json::value* content) {
 
 std::string said_text(const json::value* message) {
     const std::string text = content_value_to_text(find(message, "content"));
-    return text.empty() ? std::string(as_text(find(message, "refusal")).value_or("")) : text;
+    return text.empty() ? text_of(message, "refusal") : text;
 }
 
 std::string_view reasoning_text(const json::value* message) {

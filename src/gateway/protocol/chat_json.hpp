@@ -24,6 +24,9 @@ const json::value* delta_of(const json::value* choice, bool nothing_yet);
 // Returns nothing while the answer goes on. Some upstreams write "" or "null" until its end.
 std::optional<std::string_view> finish_reason(const json::value* choice);
 
+// Returns the text of a member, or an empty text when there is none.
+std::string text_of(const json::value* holder, std::string_view member);
+
 // Returns a text, or the joined texts of a list. Returns an empty text for any other value.
 std::string content_value_to_text(const json::value* content);
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
 #include "gateway/protocol/pictures.hpp"
 
 namespace ravo::protocol {
@@ -79,8 +80,7 @@ void convert_assistant_blocks(const json::array& blocks, bool keep_thoughts,
 }
 
 std::string source_url(const json::value* source) {
-    if (as_text(find(source, "type")) == "url")
-        return std::string(as_text(find(source, "url")).value_or(""));
+    if (as_text(find(source, "type")) == "url") return text_of(source, "url");
     const auto media_type = as_text(find(source, "media_type"));
     const auto data = as_text(find(source, "data"));
     if (as_text(find(source, "type")) != "base64" || !media_type || !data) return "";

@@ -10,7 +10,6 @@
 namespace ravo::protocol {
 namespace {
 
-using core::as_text;
 using core::find;
 
 std::string block_start(std::uint32_t index, json::object block) {

@@ -11,12 +11,7 @@ namespace ravo::protocol {
 namespace {
 
 using core::as_array;
-using core::as_text;
 using core::find;
-
-std::string text_of(const json::value& from, std::string_view member) {
-    return std::string(as_text(find(&from, member)).value_or(""));
-}
 
 // Turns a call of any tool into a call of a function, and its result into the result of one. Other
 // items stay the same.
@@ -24,7 +19,7 @@ json::value with_function(const json::value& item, const ChatToolMeta& tools) {
     constexpr std::string_view kConverted[] = {"function_call", "custom_tool_call",
                                                "local_shell_call", "tool_search_call",
                                                "tool_search_output"};
-    const std::string type = text_of(item, "type");
+    const std::string type = text_of(&item, "type");
     if (type == "custom_tool_call_output") {
         json::value result = item;
         result.get_object()["type"] = "function_call_output";
@@ -35,14 +30,14 @@ json::value with_function(const json::value& item, const ChatToolMeta& tools) {
     if (!message) return item;
     const json::value* calls = find(&*message, "tool_calls");
     if (!calls)
-        return json::object{{"call_id", text_of(*message, "tool_call_id")},
-                            {"output", text_of(*message, "content")},
+        return json::object{{"call_id", text_of(&*message, "tool_call_id")},
+                            {"output", text_of(&*message, "content")},
                             {"type", "function_call_output"}};
     const json::value& call = calls->get_array().front();
     const json::value& function = *find(&call, "function");
-    const ToolName name{text_of(function, "name"), text_of(function, "namespace")};
-    return json::object{{"arguments", text_of(function, "arguments")},
-                        {"call_id", text_of(call, "id")},
+    const ToolName name{text_of(&function, "name"), text_of(&function, "namespace")};
+    return json::object{{"arguments", text_of(&function, "arguments")},
+                        {"call_id", text_of(&call, "id")},
                         {"name", upstream_tool_name(name, tools)},
                         {"type", "function_call"}};
 }
@@ -60,7 +55,7 @@ ChatToolMeta declare_only_functions(RequestEdit& request) {
         json::array items;
         if (const auto* list = as_array(input))
             for (const auto& item : *list)
-                if (text_of(item, "type") != "additional_tools")
+                if (text_of(&item, "type") != "additional_tools")
                     items.push_back(with_function(item, tools));
         if (!items.empty()) request.set("input", std::move(items));
     }
@@ -103,18 +98,18 @@ std::string ClientCalls::feed(std::string_view bytes) {
 }
 
 void ClientCalls::restore(json::value& item, bool has_begun) const {
-    const std::string name = text_of(item, "name");
-    if (text_of(item, "type") != "function_call") return;
+    const std::string name = text_of(&item, "name");
+    if (text_of(&item, "type") != "function_call") return;
     const bool is_own = restore_tool_name(name, tools_) == ToolName{name, ""};
     if (is_own && tool_kind(name, tools_) == ToolKind::Function) return;
     StreamedToolCall call;
-    call.id = text_of(item, "call_id");
+    call.id = text_of(&item, "call_id");
     call.name = name;
-    call.arguments = text_of(item, "arguments");
+    call.arguments = text_of(&item, "arguments");
     const ResponseIds ids("");
     json::object own =
         has_begun ? tool_item_shell(call, tools_, ids, 0) : tool_item(call, tools_, ids, 0);
-    own["id"] = text_of(item, "id");
+    own["id"] = text_of(&item, "id");
     item = std::move(own);
 }
 
@@ -125,24 +120,24 @@ void ClientCalls::restore_all(json::value& answer) const {
 
 // Returns false when the client must not get this event.
 bool ClientCalls::restore_event(json::value& event) {
-    const std::string type = text_of(event, "type");
+    const std::string type = text_of(&event, "type");
     const std::uint64_t place = core::as_count(find(&event, "output_index")).value_or(0);
     if (json::value* response = find(&event, "response")) restore_all(*response);
     if (json::value* item = find(&event, "item")) {
         const bool has_begun = type == "response.output_item.added";
-        if (has_begun) names_[place] = text_of(*item, "name");
+        if (has_begun) names_[place] = text_of(item, "name");
         restore(*item, has_begun);
     }
     if (!type.starts_with("response.function_call_arguments.")) return true;
     const ToolKind kind = tool_kind(names_[place], tools_);
     if (kind == ToolKind::Function) return true;
     if (kind == ToolKind::Search || !type.ends_with(".done")) return false;
-    json::value item = json::object{{"arguments", text_of(event, "arguments")},
+    json::value item = json::object{{"arguments", text_of(&event, "arguments")},
                                     {"name", names_[place]},
                                     {"type", "function_call"}};
     restore(item);
     core::erase_member(event.get_object(), "arguments");
-    event.get_object()["input"] = text_of(item, "input");
+    event.get_object()["input"] = text_of(&item, "input");
     event.get_object()["type"] = "response.custom_tool_call_input.done";
     return true;
 }

@@ -7,6 +7,7 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -191,8 +192,7 @@ void attach_results(json::array& messages) {
     std::map<std::string, std::deque<std::size_t>, std::less<>> results;  // by the id of their call
     for (std::size_t i = 0; i < messages.size(); ++i)
         if (has_role(messages[i], "tool"))
-            results[std::string(as_text(find(&messages[i], "tool_call_id")).value_or(""))]
-                .push_back(i);
+            results[text_of(&messages[i], "tool_call_id")].push_back(i);
 
     CallIds ids;
     std::size_t added = 0, orphans = 0;

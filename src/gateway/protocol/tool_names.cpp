@@ -6,6 +6,7 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
+#include "gateway/protocol/chat_json.hpp"
 
 namespace ravo::protocol {
 namespace {
@@ -237,7 +238,7 @@ std::string CallIds::take(const std::string& id) {
 CallIds call_ids_in(const json::value& request) {
     CallIds ids;
     const auto take = [&](const json::value& call, const char* member) {
-        ids.take(std::string(as_text(find(&call, member)).value_or("")));
+        ids.take(text_of(&call, member));
     };
     for (const char* place : {"messages", "input"}) {
         const auto* messages = as_array(find(&request, place));

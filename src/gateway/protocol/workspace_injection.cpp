@@ -12,7 +12,6 @@ using core::as_array;
 using core::as_text;
 using core::find;
 using core::trim;
-using settings::DocHabit;
 using settings::WorkspaceRules;
 
 constexpr std::string_view kBlankLine = "\n\n";
