@@ -47,6 +47,19 @@ AppConfig first_config(const core::Environment& environment) {
     return config;
 }
 
+// Brings providers, the active provider and the workspace rules into the form that the program
+// expects. Calling it twice changes nothing more.
+void normalize_config(AppConfig& config) {
+    core::complete_ids(config.providers);
+    for (auto& provider : config.providers)
+        provider.base_url = resolve_provider_base_url(provider.base_url, provider.protocol,
+                                                      provider.auto_adapt_base_url);
+    if (!config.active_provider_id)
+        if (const auto* first = first_usable(config.providers))
+            config.active_provider_id = first->id;
+    config.workspace_rules.normalize();
+}
+
 }  // namespace
 
 core::Result<std::shared_ptr<ConfigStore>> ConfigStore::load_or_init_config(
@@ -155,17 +168,6 @@ core::Result<AppConfig> load_config_file(const fs::path& file) {
     if (!config) return core::wrap("配置文件格式错误", core::wrap(file.string(), config.error()));
     normalize_config(*config);
     return config;
-}
-
-void normalize_config(AppConfig& config) {
-    core::complete_ids(config.providers);
-    for (auto& provider : config.providers)
-        provider.base_url = resolve_provider_base_url(provider.base_url, provider.protocol,
-                                                      provider.auto_adapt_base_url);
-    if (!config.active_provider_id)
-        if (const auto* first = first_usable(config.providers))
-            config.active_provider_id = first->id;
-    config.workspace_rules.normalize();
 }
 
 core::Result<std::optional<core::FileLock>> lock_config_dir(const fs::path& directory) {
