@@ -51,6 +51,13 @@ private:
     std::optional<net::Job<Reply>> work_;  // empty when there is a reply
 };
 
+// Returns a successful response with an event stream or a JSON document as its body.
+net::Response answer(AnswerForm form, net::BodyPtr body) {
+    return {200,
+            {{"content-type", std::string(content_type(form))}, {"cache-control", "no-cache"}},
+            std::move(body)};
+}
+
 }  // namespace
 
 void EarlyWords::say(std::string words) {
@@ -69,12 +76,6 @@ net::Task<> EarlyWords::wait(net::Task<> pause) {
     net::Job<> silence(std::move(pause));
     silence.when_done([this] { over_.open(); });
     co_await over_;
-}
-
-net::Response answer(AnswerForm form, net::BodyPtr body) {
-    return {200,
-            {{"content-type", std::string(content_type(form))}, {"cache-control", "no-cache"}},
-            std::move(body)};
 }
 
 net::Task<net::Response> answer_in_time(net::Task<Reply> work, AnswerForm form,

@@ -23,9 +23,6 @@ constexpr std::string_view content_type(AnswerForm form) {
     return form == AnswerForm::Stream ? "text/event-stream; charset=utf-8" : "application/json";
 }
 
-// Returns a successful response with an event stream or a JSON document as its body.
-net::Response answer(AnswerForm form, net::BodyPtr body);
-
 // The result of the work on a client's request.
 struct Reply {
     explicit Reply(net::BodyPtr body) : body(std::move(body)) {}
