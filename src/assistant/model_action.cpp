@@ -84,8 +84,8 @@ std::optional<FoundCommand> find_command(std::string_view text, std::string_view
 // Whether bash would run a part of the text that the command writes into a file.
 bool runs_document(const FoundCommand& found) {
     const ShellText shell = read_shell(found.command);
-    // When the text has the end word of its document, a fence in the rest of the text may close the
-    // block. Then the real end of the document stands behind the block.
+    // A line of the text may be the end word. What follows it would run. A fence there even closes
+    // the code block, and then the real end of the text stands behind the block.
     return shell.runs_document || std::ranges::any_of(shell.end_words, [&](const auto& end) {
                int open = 0;
                for (const std::string_view line : core::split(found.behind, '\n')) {
