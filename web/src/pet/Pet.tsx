@@ -147,14 +147,16 @@ export function Pet() {
                 invoke("pet_open_menu");
             }}
         >
-            {/* A second line begins behind a comma. */}
-            {says.value && <p role="status">{says.value.replaceAll(" ", "\u00a0")}</p>}
+            {says.value && <p role="status">{withBreaks(says.value)}</p>}
             <div class={css.lion} style={{ opacity: looks.opacity }}>
                 <Mascot state={blinking.value ? "idle blink" : mood.value} width={room(size.value)} />
             </div>
         </div>
     );
 }
+
+/** A second line begins behind a comma. WebKit only breaks there if a space follows. */
+const withBreaks = (text: string) => text.replaceAll(" ", "\u00a0").replaceAll("，", "，\u200b");
 
 // 小ra fills the window below a bubble with one line.
 const room = ({ width, height }: Size) => Math.min((width * 2) / 3, height - 36);
