@@ -8,7 +8,7 @@
 
 namespace ravo::desktop {
 
-inline constexpr const char* kQuitBreaksThem = "现在退出，它们就断了。";
+inline constexpr const char* kQuitBreaksThem = "现在退出就断了。";
 
 // Calls `act` on the main thread. While requests still wait for the rest of their answers, the user
 // must press the button `yes` first. `loss` tells what the action costs.
