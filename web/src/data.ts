@@ -56,29 +56,32 @@ export async function turnGateway(on: boolean) {
     }
 }
 
+/** Returns whether the gateway has a new key. */
 export async function changeSettings(input: Takes<"update_gateway_settings">[0]["input"]) {
     const before = config.value?.gateway_client_api_key;
     const now = await invoke("update_gateway_settings", { input });
-    // When the gateway is opened to the network, it replaces a key that is easy to guess.
-    if (now.gateway_client_api_key !== before) await keepLogin(now.gateway_client_api_key);
+    const changed = now.gateway_client_api_key !== before;
+    if (changed) await keepLogin(now.gateway_client_api_key);
     config.tell(now);
+    return changed;
 }
 
 export async function shareGateway(allowLanAccess: boolean) {
-    await changeSettings({ allowLanAccess });
-    // When the gateway is shared, every client needs a key, and the gateway replaces the built-in
-    // key.
-    if (allowLanAccess) tellAgentsMoved("同事也能用了");
+    // When the gateway is opened to the network, it replaces a key that is easy to guess.
+    const newKey = await changeSettings({ allowLanAccess });
+    if (allowLanAccess) (newKey ? tellAgentsMoved : toast)("同事也能用了");
     gatewayState.ask();
     await lanShare.ask();
 }
 
 /** Copies what a colleague needs. Without the network, that is only the key. */
-export const copyInvitation = ({ name, key }: { name: string; key: string }) =>
-    copyText(
-        [lanShare.value?.copy_text, `API Key: ${key}`].filter(Boolean).join("\n"),
-        `给「${name}」的地址和密钥已复制`,
+export function copyInvitation({ name, key }: { name: string; key: string }) {
+    const addresses = lanShare.value?.copy_text;
+    return copyText(
+        [addresses, `API Key: ${key}`].filter(Boolean).join("\n"),
+        `给「${name}」的${addresses ? "地址和" : ""}密钥已复制`,
     );
+}
 
 /** Shows `text`, and asks to restart open agents: they still use the old address or key. */
 export function tellAgentsMoved(text: string) {
