@@ -79,9 +79,15 @@ function explained(reason: string, startAndRetry: () => unknown): Failure {
             text: "没存上，先改好 config.toml。",
             isOver: () => settingsFile.failure.value === "",
         };
-    // The program uses the field's name in the settings file, and users know another one.
-    return { text: reason.replace(/ ?Model Name ?/g, "模型") };
+    return { text: fieldNames.reduce((told, [own, shown]) => told.replace(own, shown), reason) };
 }
+
+/** The program's errors have names of their own for some fields of the pages. */
+const fieldNames: [own: RegExp, shown: string][] = [
+    [/ ?Model Name ?/g, "模型"],
+    [/^对外模型 ID ?/, "客户端里填的模型名"],
+    [/ provider$/, "服务商"],
+];
 
 /** Collects errors of the actions inside it. <Failed /> shows them. */
 export function Failing({ children }: { children: ComponentChildren }) {
