@@ -87,7 +87,9 @@ async function fill(page, vendor) {
 const surfaces = {
     async window(t, home, options) {
         const address = await start(t, home, 'ravo-window-surface', ['0'], /http:\S+/);
-        return open(t, address, options);
+        const page = await open(t, address, options);
+        await tell(page, 'update_gateway_settings', { input: { allowLanAccess: true } });
+        return page;
     },
     async browser(t, home, options) {
         // The dark page is tested with the size of a phone.
