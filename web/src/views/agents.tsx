@@ -1,7 +1,7 @@
 // 接管 › Agent: which agents ask through the gateway, and which could.
 import type { TakeoverProfileView } from "../commands";
 import { access, drifts, gateway, leftovers, profiles } from "../data";
-import { invoke } from "../invoke";
+import { caller, invoke } from "../invoke";
 import { useFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Confirm } from "../parts/Confirm";
@@ -77,7 +77,9 @@ export function Agents() {
                     )}
                     {others.length > 0 && (
                         <>
-                            <ListHead title={`本机还有 ${others.length}`} />
+                            <ListHead
+                                title={`${caller ? "那台电脑上" : "本机"}还有 ${others.length}`}
+                            />
                             <ul>{others.map(line)}</ul>
                         </>
                     )}
