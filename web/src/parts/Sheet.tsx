@@ -51,8 +51,9 @@ export function Sheet({ title, tabs, back, children, beside, result, main, cance
         if (!isIn(event.target)) return;
         if (event.key === "Escape") close();
         const goes = (event.target as Element).matches("[enterkeyhint=go]") && !event.isComposing;
-        if (event.key === "Enter" && (event.ctrlKey || event.metaKey || goes))
-            sheet.current?.querySelector<HTMLElement>("footer .primary")?.click();
+        if (event.key !== "Enter" || !(event.ctrlKey || event.metaKey || goes)) return;
+        event.preventDefault(); // otherwise, a button that has the focus would be pressed, too
+        sheet.current?.querySelector<HTMLElement>("footer .primary")?.click();
     };
     useLayoutEffect(() => {
         addEventListener("keydown", keys);
