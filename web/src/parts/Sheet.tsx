@@ -16,6 +16,8 @@ interface SheetProps {
     /** The page to go back to, if it isn't the list. */
     back?: string;
     children: ComponentChildren;
+    /** An error that `children` show. The sheet doesn't repeat it. */
+    told?: string;
     /** Stands to the left of the buttons. */
     beside?: ComponentChildren;
     /** The result of the last action. */
@@ -25,7 +27,17 @@ interface SheetProps {
     cancel?: () => void;
 }
 
-export function Sheet({ title, tabs, back, children, beside, result, main, cancel }: SheetProps) {
+export function Sheet({
+    title,
+    tabs,
+    back,
+    children,
+    told,
+    beside,
+    result,
+    main,
+    cancel,
+}: SheetProps) {
     const sheet = useRef<HTMLElement>(null);
     // The page has the focus after a button was pressed and then disabled or removed.
     const isIn = (place: EventTarget | null) =>
@@ -73,7 +85,7 @@ export function Sheet({ title, tabs, back, children, beside, result, main, cance
                     {children}
                 </div>
                 <footer>
-                    <Failed />
+                    <Failed told={told} />
                     {/* Always there: screen readers only read what changes in it. */}
                     <output>{result}</output>
                     {(main || beside) && (

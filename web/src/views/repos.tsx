@@ -23,6 +23,10 @@ const fromSeconds = (text: string) => String(new Date(Number(text) * 1000));
 /** It can be neither removed nor switched off. */
 const isFixed = (repo: SkillRepoView) => repo.id === "anthropics-skills";
 
+/** Git first says what it is about to do. The reason comes after that. */
+const failureOf = ({ last_error }: SkillRepoView) =>
+    last_error?.replace(/Cloning into '.*?'\.{3}\s*/, "");
+
 export function Repos() {
     useFresh(repos);
     const chosen = route.value.item;
@@ -77,10 +81,10 @@ const Line = ({ repo }: { repo: SkillRepoView }) => (
     <Item
         href={path("skills", "repos", repo.id)}
         state={!repo.enabled ? "off" : repo.last_error ? "bad" : "good"}
-        word={!repo.enabled ? "已停用" : (repo.last_error ?? "可用")}
+        word={!repo.enabled ? "已停用" : (failureOf(repo) ?? "可用")}
         name={repo.label}
         time={repo.last_refresh_at ? ago(fromSeconds(repo.last_refresh_at)) : "没取过"}
-        note={repo.last_error ?? `${repo.skill_count} 个技能`}
+        note={failureOf(repo) ?? `${repo.skill_count} 个技能`}
         bad={!!repo.last_error}
     >
         <Switch
@@ -106,14 +110,15 @@ function RepoSheet({ repo }: { repo: SkillRepoView }) {
     return (
         <Sheet
             title={repo.label}
+            told={repo.last_error ?? undefined}
             cancel={draft.drop}
             main={{ text: "保存", act: save, disabled: !draft.changed }}
             beside={
                 <>
                     <Button
                         busyText="正在取…"
-                        act={async () =>
-                            repos.tell(await invoke("store_refresh_repo", { repoId: repo.id }))
+                        act={() =>
+                            invoke("store_refresh_repo", { repoId: repo.id }).finally(repos.ask)
                         }
                     >
                         刷新
@@ -135,7 +140,7 @@ function RepoSheet({ repo }: { repo: SkillRepoView }) {
                 </>
             }
         >
-            {repo.last_error && <Notice bad>{repo.last_error}</Notice>}
+            {repo.last_error && <Notice bad>{failureOf(repo)}</Notice>}
             <Fields>
                 <Field name="分支" size="half">
                     <input spellcheck={false} {...draft.text("branch")} />
