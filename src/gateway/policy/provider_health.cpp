@@ -142,8 +142,9 @@ std::vector<TroubleView> ProviderHealth::troubles(const AppConfig& config,
                                                          : trouble.stand_in_id != active);
         trouble.stops_requests = provider.id == active || was_asked;
     }
-    std::ranges::stable_sort(list, std::greater(), [](const TroubleView& trouble) {
-        return std::tuple(trouble.stand_in.empty(), trouble.times);
+    // Others are only asked because the active provider fails, and they may be asked more often.
+    std::ranges::stable_sort(list, std::greater(), [&](const TroubleView& trouble) {
+        return std::tuple(trouble.stand_in.empty(), trouble.provider_id == active, trouble.times);
     });
     return list;
 }

@@ -62,12 +62,15 @@ TEST_F(ProviderHealthTest, AProviderIsInTroubleUntilItAnswers) {
     clock.advance(1s);
     fails("b");
     EXPECT_EQ(troubles(), "a2 !;b1 !;") << "b stands in no longer";
+    fails("b");
+    fails("b");
+    EXPECT_EQ(troubles(), "a2 !;b3 !;") << "a is the first cause";
     answers("c");
-    EXPECT_EQ(troubles(), "a2 c!;b1 c!;");
+    EXPECT_EQ(troubles(), "a2 c!;b3 c!;");
     clock.advance(2min);
-    EXPECT_EQ(troubles(), "a2 c!;b1 c;") << "b is not asked first";
+    EXPECT_EQ(troubles(), "a2 c!;b3 c;") << "b is not asked first";
     answers("a");
-    EXPECT_EQ(troubles(), "b1 c;");
+    EXPECT_EQ(troubles(), "b3 c;");
 }
 
 TEST_F(ProviderHealthTest, AStandInIsOneAsLongAsItAnswers) {
