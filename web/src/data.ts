@@ -175,6 +175,7 @@ effect(() => {
 
 onEvent("status-changed", () => {
     status.ask();
+    if (profiles.value) profiles.ask();
     if (config.value) config.ask();
 });
 onEvent("overlay-config-changed", overlay.tell);

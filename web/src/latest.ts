@@ -62,10 +62,10 @@ export type Question = Pick<Latest<Name>, "ask" | "askUnlessAsked" | "failure">;
 /** The questions of all visible components. The view shows their errors. */
 export const lookedAt = signal<Question[]>([]);
 
-// Asks all these questions again when the page becomes visible.
-document.addEventListener("visibilitychange", () => {
-    if (!document.hidden) lookedAt.value.forEach((one) => one.askUnlessAsked());
-});
+// Asks all these questions again when the user comes back, for example from a terminal.
+const lookAgain = () => document.hidden || lookedAt.value.forEach((one) => one.askUnlessAsked());
+document.addEventListener("visibilitychange", lookAgain);
+addEventListener("focus", lookAgain);
 
 /** Asks at once and then every `everyMs` while the page is visible. The view shows errors. */
 export function useFresh(question: Question, everyMs?: number) {
