@@ -161,7 +161,7 @@ function Wrong() {
     if (!wrong.value && now && now.preferred_port !== now.listen_port)
         return (
             <Notice way={<a href={path("settings", "gateway")}>换一个端口</a>}>
-                {now.preferred_port} 被别的程序占着，网关在 {now.listen_port} 上。
+                {now.preferred_port} 被别的程序占了，网关换到了 {now.listen_port}。
             </Notice>
         );
     return <Stopped />;
