@@ -45,6 +45,8 @@ export function Pet() {
             if (!status.value || !looks) return;
             const now = performance.now();
             const { seen: next, feeling } = feel(status.value, seen.current, now);
+            // What he said is over.
+            if (seen.current?.told && !next.told) says.value = "";
             seen.current = next;
             const calm = feeling.mood === "idle";
             const stays = mood.value === "happy" || (mood.value === "worried" && calm);
