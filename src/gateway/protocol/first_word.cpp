@@ -60,11 +60,8 @@ FirstWord word_of_choice(const json::value& choice) {
 
 // Returns what the end of an answer says, even if the model said nothing.
 FirstWord word_of_end(std::string_view reason) {
-    constexpr std::string_view kTelling[] = {
-        "length",    "max_tokens", "max_output_tokens", "model_context_window_exceeded",
-        "sensitive", "refusal",    "content_filter"};
     if (reason.empty()) return FirstWord::NotYet;
-    return contains(kTelling, reason) ? FirstWord::Answer : FirstWord::End;
+    return ended_by(reason) == EndedBy::Model ? FirstWord::End : FirstWord::Answer;
 }
 
 }  // namespace

@@ -175,6 +175,7 @@ TEST(MessagesStream, TellsWhyTheMessageEnds) {
     } cases[] = {
         {R"({"content":"a"})", R"("stop")", "end_turn"},
         {R"({"content":"a"})", R"("length")", "max_tokens"},
+        {R"({"content":"a"})", R"("content_filter")", "refusal"},
         {call, R"("tool_calls")", "tool_use"},
         {call, R"("stop")", "tool_use"},
         {call, "null", "tool_use"},

@@ -125,6 +125,7 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
     completed["output"] = std::move(output);
     completed["output_text"] = text;
     completed["status"] = "completed";
+    set_status(completed, finish_reason(choice).value_or(""), !calls.empty());
     completed["usage"] = responses_usage(reported_usage(*chat));
     return core::write_sorted(completed);
 }

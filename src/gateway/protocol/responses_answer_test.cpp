@@ -19,7 +19,7 @@ json::value whole_response(std::string_view answer, const ChatToolMeta& meta = {
 // Returns the output for an answer with this message.
 std::string output_of(const std::string& message, const ChatToolMeta& meta = {}) {
     const auto response = whole_response(
-        R"({"id":"i","choices":[{"finish_reason":"length","message":)" + message + "}]}", meta);
+        R"({"id":"i","choices":[{"finish_reason":"stop","message":)" + message + "}]}", meta);
     EXPECT_EQ(core::as_text(&response.at("status")), "completed");
     return core::write_sorted(response.at("output"));
 }

@@ -45,6 +45,10 @@ json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta,
 json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta,
                              const ResponseIds& ids, std::uint64_t index);
 
+// Marks a response as incomplete when its upstream has ended it for such a reason. With calls, it
+// is complete: the client goes on with their results.
+void set_status(json::object& response, std::string_view finish_reason, bool calls_tool);
+
 json::object responses_usage(const core::TokenUsage& usage);
 
 // Returns the `error` of a failed response.

@@ -45,7 +45,7 @@ std::string ResponsesStream::feed(std::string_view bytes) {
 core::Result<std::string> ResponsesStream::finish() {
     read(data_of_line(lines_.take_rest()));
     report_unreadable();
-    if (!finished_ && !has_finish_reason_) return core::Error{"上游事件流提前结束"};
+    if (!finished_ && finish_reason_.empty()) return core::Error{"上游事件流提前结束"};
     end();
     if (!is_native_) report();
     return take_events();
@@ -101,7 +101,7 @@ void ResponsesStream::pass_on(std::string_view data) {
 }
 
 void ResponsesStream::read_choice(const json::value& choice) {
-    has_finish_reason_ |= finish_reason(&choice).has_value();
+    if (const auto reason = finish_reason(&choice)) finish_reason_ = *reason;
     const auto part = [&](bool nothing_yet) {
         const auto* delta = delta_of(&choice, nothing_yet);
         return delta ? delta : &choice;
@@ -143,10 +143,10 @@ void ResponsesStream::end() {
     if (finished_) return;
     // Relays send [DONE] even if their own upstream broke off. Clients would then run half a call.
     const auto is_cut = [](const Item& item) { return !item.is_closed && item.call.is_cut_off(); };
-    if (!has_finish_reason_ && std::ranges::any_of(items_, is_cut))
+    if (finish_reason_.empty() && std::ranges::any_of(items_, is_cut))
         return fail_whole("上游在工具调用中途中断");
     if (is_too_long()) return fail_whole("上游回复过长");
-    if (!items_.empty() || has_finish_reason_) return complete();
+    if (!items_.empty() || !finish_reason_.empty()) return complete();
     log::warning("上游流式响应为空（无正文/工具/推理），降级为 Responses failed");
     fail_whole("上游返回空流式响应（无正文/工具/推理）");
 }
@@ -173,9 +173,11 @@ void ResponsesStream::complete() {
         run_written_commands();
     tell_items(true);
     json::object response = envelope("completed");
+    set_status(response, finish_reason_, !calls_.empty());
     response["output"] = std::move(output_);
     response["usage"] = usage;
-    send({{"response", std::move(response)}, {"type", "response.completed"}, {"usage", usage}});
+    const std::string type = "response." + std::string(*as_text(&response["status"]));
+    send({{"response", std::move(response)}, {"type", type}, {"usage", usage}});
     events_ += "data: [DONE]\n\n";
     finished_ = true;
 }

@@ -122,7 +122,7 @@ private:
 
     std::uint32_t sequence_number_ = 1;
     std::uint32_t next_output_index_ = 0;
-    bool has_finish_reason_ = false;
+    std::string finish_reason_;
     bool finished_ = false;  // after this, only the usage may follow
     bool is_native_ = false;
 

@@ -258,6 +258,32 @@ TEST(ResponsesStream, NeverCallsHalfAnAnswerCompleted) {
     }
 }
 
+TEST(ResponsesStream, SaysWhyAnAnswerIsIncomplete) {
+    const char* text = R"({"delta":{"content":"So"}})";
+    const char* call =
+        R"({"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"f","arguments":"{}"}}]}})";
+    const struct {
+        const char *said, *finish_reason, *status, *reason;
+    } cases[] = {
+        {text, "length", "incomplete", "max_output_tokens"},
+        {text, "content_filter", "incomplete", "refusal"},
+        {call, "length", "completed", nullptr},  // the client goes on
+    };
+    for (const auto& c : cases) {
+        const std::string end =
+            std::string(R"({"delta":{},"finish_reason":")") + c.finish_reason + "\"}";
+        const std::string upstream = chunks({c.said, end.c_str()});
+        const auto streamed = final_response(response_events(upstream));
+        const auto whole = parsed(chat_json_to_responses_body(collect_chat_stream(upstream).value(),
+                                                              "m", declared(), kStreamClock));
+        for (const auto& response : {streamed, whole}) {
+            EXPECT_EQ(as_text(find(&response, "status")), c.status);
+            const auto reason = as_text(find(&response, "incomplete_details", "reason"));
+            EXPECT_EQ(reason.value_or("none"), c.reason ? c.reason : "none") << c.finish_reason;
+        }
+    }
+}
+
 TEST(ResponsesStream, FailsWhenThereIsNothingToKeep) {
     const struct {
         std::string upstream;

@@ -138,7 +138,8 @@ inline json::value final_response(std::string_view events) {
         } else if (index) {
             EXPECT_EQ(open[*index], item_id) << line;
         }
-        if (type == "response.completed" || type == "response.failed")
+        if (type == "response.completed" || type == "response.incomplete" ||
+            type == "response.failed")
             response = event.at("response");
     }
     EXPECT_EQ(response.at("id"), opened.at("id"));
