@@ -94,6 +94,8 @@ TEST_F(Refusals, ASummaryIsNeverANotice) {
     gateway.waits.taken();
     EXPECT_EQ(ask(kProtocols[2], true, prompts[1]).status(), 429);
     EXPECT_EQ(gateway.waits.taken(), Waits{5000});
+    first.answers({{429, "slow down", {{"retry-after", "40"}}}});
+    EXPECT_EQ(ask(kProtocols[2], true, prompts[1]).status(), 429) << "not too long";
     gateway.set([](auto& config) { config.providers.clear(); });
     EXPECT_EQ(ask(kProtocols[1], true, prompts[0]).status(), 503);
 }

@@ -27,8 +27,10 @@ public:
     void begin_pass();
     void note_free_route() { free_seen_ = true; }
     void note_switch() { has_switched_ = true; }
-    // Returns when the upstream may be asked again for this request, or kNever.
-    core::SteadyTime note(const policy::FailureClass& failure, protocol::Refusal refusal = {});
+    // Returns when the upstream may be asked again for this request, or kNever. `stands_in` is the
+    // member of its attempt.
+    core::SteadyTime note(const policy::FailureClass& failure, protocol::Refusal refusal = {},
+                          bool stands_in = false);
     static constexpr core::SteadyTime kNever = core::SteadyTime::max();
     // Returns true when this pass leaves out an upstream that may only be asked again at `time`.
     bool leaves_out(core::SteadyTime time);
@@ -53,6 +55,7 @@ private:
 
     // For this pass only.
     bool retry_wanted_ = false;
+    bool agent_may_wait_ = false;  // an upstream that the request can't wait for answers soon
     core::SteadyTime first_ready_ = kNever;  // when an upstream may be asked again
     // For the whole request.
     core::SteadyTime last_named_{};  // the latest such time that an upstream has named
@@ -68,6 +71,7 @@ private:
     std::optional<policy::NoticeKind> reason_;  // the first reason that waiting can't change
     std::optional<core::UtcTime> until_;        // the earliest time that an upstream has named
     protocol::Refusal refusal_;
+    std::optional<protocol::Refusal> too_long_;  // what an upstream said that stands in
 };
 
 // What to do when a model was offered tools but answered with plain text. This depends on the place

@@ -155,6 +155,10 @@ void put_resting_ones_last(GatewayState& state, std::vector<Attempt>& attempts) 
     std::ranges::stable_partition(attempts, [&](const Attempt& attempt) {
         return attempt.free_route || state.memory.takes_turn(attempt.provider);
     });
+    for (auto attempt = attempts.begin(); attempt != attempts.end(); ++attempt)
+        attempt->stands_in = std::any_of(attempt, attempts.end(), [&](const Attempt& later) {
+            return later.position < attempt->position && state.memory.rests_briefly(later.provider);
+        });
 }
 
 std::optional<policy::NoticeKind> draw_key(GatewayState& state, Attempt& attempt) {
