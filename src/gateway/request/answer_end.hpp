@@ -15,7 +15,6 @@ namespace ravo::gateway {
 enum class End {
     Answered,
     Failed,
-    Cut,  // the connection broke, which may be an accident
     Left  // the client has left, so nothing is known
 };
 
