@@ -266,7 +266,13 @@ TEST_F(ChatProxy, TheTokensOfAStreamAreCountedAlsoWhenTheClientDoesNotAskForThem
         R"(data: {"choices":[],"usage":{"prompt_tokens":5,"completion_tokens":2}})";
     bool knows_options = true;
     std::string refusal = "The parameter stream_options is invalid";
+    std::vector<std::string> others;  // refusals for other reasons, the next one last
     first.answers([&](const net::ScriptedUpstream::Request& request) {
+        if (!others.empty()) {
+            const Answer other{400, others.back()};
+            others.pop_back();
+            return other;
+        }
         const bool is_asked = core::contains(request.body, R"({"include_usage":true})");
         if (is_asked && !knows_options) return Answer{400, refusal};
         return Answer::events(
@@ -280,7 +286,12 @@ TEST_F(ChatProxy, TheTokensOfAStreamAreCountedAlsoWhenTheClientDoesNotAskForThem
     asking.insert(1, R"("stream_options":{"include_usage":true},)");
     EXPECT_EQ(chat(asking), word + "\n\n" + usage + "\n\ndata: [DONE]\n\n");
     EXPECT_EQ(counted(), 4u);
-    EXPECT_EQ(asked(), Asked(2, 0));
+    others = {"Provider returned error", "prompt is too long"};
+    const char* conversation = R"({"stream":true,"messages":[{"role":"assistant","content":"a"}]})";
+    for (const char* answer : {"prompt is too long", "Hello"})
+        EXPECT_THAT(chat(conversation), HasSubstr(answer));
+    EXPECT_EQ(counted(), 6u);
+    EXPECT_EQ(asked(), Asked(5, 0));
 
     knows_options = false;
     for (const char* words : {"The parameter stream_options is invalid", "invalid request"}) {

@@ -97,8 +97,9 @@ bool RewritingCall::rewrite_after(const UpstreamAnswer& refused) {
     const protocol::Dialect before = dialect_;
     if (!rewrite_as_asked(refused) && !rewrite_plainly(refused)) {
         // Perhaps the upstream no longer takes `stream_options`. The next request will find out.
-        request_.state.memory.learn(attempt_.provider, endpoint_, {.takes_stream_options = true},
-                                    {});
+        if (is_unexplained(refused))
+            request_.state.memory.learn(attempt_.provider, endpoint_,
+                                        {.takes_stream_options = true}, {});
         return false;
     }
     earlier_ = before;
