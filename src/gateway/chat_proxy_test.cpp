@@ -296,7 +296,7 @@ TEST_F(ChatProxy, TheTokensOfAStreamAreCountedAlsoWhenTheClientDoesNotAskForThem
     knows_options = false;
     for (const char* words : {"The parameter stream_options is invalid", "invalid request"}) {
         refusal = words;
-        gateway.set([](auto& config) { ++config.log_retention_days; });  // forgets the dialects
+        gateway.state->memory.forget_lessons();
         for (int i = 0; i < 2; ++i) EXPECT_THAT(chat(kStreamed), HasSubstr("Hello")) << words;
         EXPECT_EQ(asked(), Asked(3, 0)) << "the refusal is remembered";
     }

@@ -234,7 +234,7 @@ TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesContinuesAnOpenStream) {
             const auto response = protocol::final_response(told);
             EXPECT_EQ(core::as_text(find(&response, "status")), "completed");
         }
-        gateway.set([&](auto& config) { ++config.log_retention_days; });  // forgets dialects
+        gateway.state->memory.forget_lessons();
     }
 }
 
@@ -242,7 +242,7 @@ TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesGetsTheRequestAsItIs) {
     const std::string request =
         R"({"input":"hi","tools":[{"type":"function","name":"f"}],"stream":false})";
     for (const int status : {404, 405}) {
-        gateway.set([&](auto& config) { config.log_retention_days = status; });  // forgets dialects
+        gateway.state->memory.forget_lessons();
         first.answers([status](const net::ScriptedUpstream::Request& request) {
             return request.path.ends_with("/responses") ? Answer{200, kNativeAnswer}
                                                         : Answer{status, "no such path"};
@@ -281,7 +281,7 @@ TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesMayWantFunctions) {
          {R"({"error":{"message":"Invalid value. Expected 'function'","param":"tools[0].type"}})",
           R"({"error":{"message":"custom tools are not supported"}})", R"({"error":"no"})"})
         for (const bool stream : {false, true}) {
-            gateway.set([&](auto& config) { ++config.log_retention_days; });  // forgets dialects
+            gateway.state->memory.forget_lessons();
             first.answers([&](const net::ScriptedUpstream::Request& request) {
                 if (!request.path.ends_with("/responses")) return Answer{404, "no such path"};
                 const json::value body = parsed(request.body);

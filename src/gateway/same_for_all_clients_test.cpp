@@ -38,13 +38,7 @@ constexpr Question kQuestions[] = {
 class SameForAllClients : public TwoProviders {
 protected:
     std::string ask(const Question& client) { return gateway.post(client.path, client.body).body; }
-    // Makes the gateway forget its dialects, by changing the settings.
-    void forget() {
-        gateway.set([this](auto& config) { config.log_retention_days = ++edits_; });
-    }
-
-private:
-    int edits_ = 10;
+    void forget() { gateway.state->memory.forget_lessons(); }
 };
 
 TEST_F(SameForAllClients, ARefusedMemberIsWrittenOtherwiseAndRemembered) {
@@ -463,10 +457,9 @@ TEST_F(SameForAllClients, AnUpstreamWithoutChatIsAskedForMessages) {
         return Answer{200, message};
     });
     for (const auto& client : {kQuestions[0], kQuestions[2]}) {
-        gateway.set([&](auto& config) {
-            config.providers[0].protocol = ProviderProtocol::Anthropic;
-            config.log_retention_days += 1;
-        });
+        gateway.set(
+            [](auto& config) { config.providers[0].protocol = ProviderProtocol::Anthropic; });
+        forget();
         EXPECT_THAT(ask(client), HasSubstr("Hello")) << client.path;
         EXPECT_EQ(asked(), Asked(3, 0)) << client.path;
         std::string streamed = client.body;

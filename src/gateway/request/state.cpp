@@ -68,7 +68,13 @@ settings::ConfigSnapshot GatewayState::config() {
             return policy::ensure_primary(file.keys, store->config()->gateway_client_api_key);
         });
     if (seen) health.follow_settings(*seen, *newest);
-    memory.forget_lessons();
+    // The gateway itself writes into the settings which models work.
+    const bool has_new_connection =
+        std::ranges::any_of(newest->providers, [&](const settings::ProviderConfig& provider) {
+            const auto* old = seen ? core::find_by_id(seen->providers, provider.id) : nullptr;
+            return !old || !same_connection(*old, provider);
+        });
+    if (has_new_connection) memory.forget_lessons();
     return settings_.write([&](Settings& settings) {
         settings.source = settings.seen = newest;
         if (settings.bound_port && *settings.bound_port != newest->port) {
