@@ -108,3 +108,14 @@ test('Codex leaves alone what a model without tools only thought of', async (t) 
     assert.match(await codex('Tidy up.'), /Better not\./);
     assert.deepEqual(await readdir(folder), []);
 });
+
+test('Codex says why an answer ended early', async (t) => {
+    for (const [reason, told] of [
+        ['length', /reason: max_output_tokens/],
+        ['content_filter', /reason: refusal/],
+    ]) {
+        const upstream = await startUpstream(t, [{ text: 'It is a', reason }]);
+        const { run } = await openCodex(await startGateway(t, [upstream]));
+        await assert.rejects(run('Which bird?'), told);
+    }
+});
