@@ -14,8 +14,8 @@ namespace ravo::protocol {
 
 // Returns the reason that an event or a whole answer gives for its end, often none.
 std::string_view why_it_ends(const json::value& answer);
-// Who or what has ended an answer for this reason. The last two also end it before its time, but no
-// other upstream would do better.
+// What has ended an answer that gives this reason. A limit or a filter ends it early, although the
+// upstream is well.
 enum class EndedBy { Model, Limit, Filter };
 EndedBy ended_by(std::string_view reason);
 // Whether the reason says that the upstream could not go on. An answer that reached its limit, or

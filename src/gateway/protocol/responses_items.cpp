@@ -121,7 +121,7 @@ void set_status(json::object& response, std::string_view finish_reason, bool cal
     const EndedBy ended = ended_by(finish_reason);
     if (ended == EndedBy::Model || calls_tool) return;
     response["status"] = "incomplete";
-    // The usual word for a filter is "content_filter". Codex then asks five more times, in vain.
+    // The usual word for a filter is "content_filter". Codex then asks five more times.
     const bool is_limit = ended == EndedBy::Limit;
     response["incomplete_details"] = {{"reason", is_limit ? "max_output_tokens" : "refusal"}};
 }

@@ -55,7 +55,7 @@ private:
 
     // For this pass only.
     bool retry_wanted_ = false;
-    bool agent_may_wait_ = false;  // an upstream that the request can't wait for answers soon
+    bool agent_may_wait_ = false;  // an upstream answers soon, but too late for this request
     core::SteadyTime first_ready_ = kNever;  // when an upstream may be asked again
     // For the whole request.
     core::SteadyTime last_named_{};  // the latest such time that an upstream has named
