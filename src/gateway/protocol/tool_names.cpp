@@ -240,19 +240,23 @@ CallIds call_ids_in(const json::value& request) {
     const auto take = [&](const json::value& call, const char* member) {
         ids.take(text_of(&call, member));
     };
-    for (const char* place : {"messages", "input"}) {
-        const auto* messages = as_array(find(&request, place));
-        for (std::size_t i = 0; messages && i < messages->size(); ++i) {
-            const json::value& message = (*messages)[i];
-            if (as_text(find(&message, "type")).value_or("").ends_with("_call"))
+    const auto take_all = [&](const json::value& message) {
+        const auto* members = core::as_object(&message);
+        if (!members) return;
+        // Long conversations have many messages, so each is read only once.
+        for (const auto& [name, value] : *members) {
+            if (name == "type" && as_text(&value).value_or("").ends_with("_call"))
                 take(message, "call_id");
-            if (const auto* calls = as_array(find(&message, "tool_calls")))
-                for (const auto& call : *calls) take(call, "id");
-            if (const auto* blocks = as_array(find(&message, "content")))
-                for (const auto& block : *blocks)
-                    if (as_text(find(&block, "type")) == "tool_use") take(block, "id");
+            const bool has_calls = name == "tool_calls", has_blocks = name == "content";
+            const auto* list = has_calls || has_blocks ? as_array(&value) : nullptr;
+            for (std::size_t i = 0; list && i < list->size(); ++i)
+                if (has_calls || as_text(find(&(*list)[i], "type")) == "tool_use")
+                    take((*list)[i], "id");
         }
-    }
+    };
+    for (const char* place : {"messages", "input"})
+        if (const auto* messages = as_array(find(&request, place)))
+            for (const auto& message : *messages) take_all(message);
     return ids;
 }
 

@@ -9,6 +9,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 
 #include "core/json.hpp"
 
@@ -81,7 +82,7 @@ public:
     std::string take(const std::string& id);
 
 private:
-    std::set<std::string> taken_;
+    std::unordered_set<std::string> taken_;
     std::map<std::string, std::size_t> repeats_;
 };
 // Returns the ids of all calls in a request of any protocol, as taken.
