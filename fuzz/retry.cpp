@@ -16,8 +16,7 @@ void ravo::fuzz(std::string_view input) {
     const auto wait = policy::retry_after_hint(header, body, core::Clock::system());
     require(!wait || *wait >= nanoseconds(0), "a wait that is over before it begins", header);
     for (const int status : {200, 400, 401, 429, 500, 503})
-        policy::describe(
-            policy::classify_http({status, body, header, false}, core::Clock::system()));
+        policy::describe(policy::classify_http({status, body, header}, core::Clock::system()));
 
     const std::string text = core::to_utf8(body);
     require(core::is_utf8(policy::explain_refusal(500, text)), "a hint that is no UTF-8", text);
