@@ -28,7 +28,7 @@ bool is_too_large(std::string_view number) {
     const auto read = std::from_chars(number.data(), number.data() + number.size(), exponent);
     if (read.ec == std::errc::result_out_of_range) return !number.starts_with('-');
     const auto point = std::min(digits.find('.'), digits.size());
-    return exponent + long(point) > long(digits.find_first_of("123456789"));
+    return exponent > long(digits.find_first_of("123456789")) - long(point);
 }
 
 std::size_t count_members(const json::value& value) {

@@ -27,8 +27,8 @@ TEST(Json, NumbersComeBackAsTheyWereSent) {
 
 TEST(Json, RefusesWhatIsNotOneValue) {
     for (const char* text :
-         {"", "  ", "{", "[1,]", "{} {}", "nul", "1e400", "\"\xff\"", "'a'", "01", "1.", "\"\n\"",
-          R"("\x")", R"("\u12")", R"({"a" 1})", R"({"a":1,})"})
+         {"", "  ", "{", "[1,]", "{} {}", "nul", "1e400", "12.5e9223372036854775807", "\"\xff\"",
+          "'a'", "01", "1.", "\"\n\"", R"("\x")", R"("\u12")", R"({"a" 1})", R"({"a":1,})"})
         EXPECT_FALSE(parse_json(text)) << text;
     const std::string deep(128, '[');
     EXPECT_TRUE(parse_json(deep + std::string(128, ']')));
