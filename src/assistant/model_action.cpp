@@ -64,7 +64,8 @@ std::string without_marks(std::string_view text, std::string_view mark) {
     return core::replace_all(std::string(text), " " + std::string(mark), "");
 }
 
-// Returns the first marked command, or else a command that is the only code block.
+// Returns the first marked command, or else a command that is the only code block. The text must
+// still have its marks, because other blocks may begin and end without them.
 std::optional<FoundCommand> find_command(std::string_view text, std::string_view mark) {
     const auto blocks = code_blocks(text);
     auto block = std::ranges::find_if(blocks, [&](const CodeBlock& block) {
