@@ -27,6 +27,13 @@ json::value as_wished(json::value chat) {
     return core::parse_json(edit.text()).value();
 }
 
+json::value as_plain(json::value chat) {
+    const protocol::RequestBody body(std::move(chat));
+    protocol::RequestEdit edit(body);
+    protocol::apply_dialect(edit, {.plain = true}, true);
+    return core::parse_json(edit.text()).value();
+}
+
 }  // namespace
 
 void ravo::fuzz(std::string_view input) {
@@ -52,6 +59,9 @@ void ravo::fuzz(std::string_view input) {
     const json::value wished = as_wished(chat);
     check(wished, protocol::refusal_of(wished));
     as_wished(*request);
+    const json::value plain = as_plain(chat);
+    check(plain, protocol::refusal_of(plain));
+    as_plain(*request);
     protocol::prepare_chat_body_for_command_mode(chat, tools);
     check(chat, protocol::refusal_without_tools(chat));
 

@@ -1,10 +1,13 @@
-// The wait that an upstream's error asks for. The first line is the header, the rest is the body.
+// Errors of upstreams: the wait that they ask for, and the form that they want requests to have.
+// The first line is the header, the rest is the body.
 #include "core/text.hpp"
 #include "fuzz.hpp"
 #include "gateway/policy/error_hint.hpp"
 #include "gateway/policy/failure.hpp"
 #include "gateway/policy/retry_after.hpp"
+#include "gateway/protocol/dialect.hpp"
 #include "gateway/protocol/messages_answer.hpp"
+#include "gateway/protocol/refusal_text.hpp"
 
 using namespace ravo;
 
@@ -21,4 +24,14 @@ void ravo::fuzz(std::string_view input) {
     const std::string text = core::to_utf8(body);
     require(core::is_utf8(policy::explain_refusal(500, text)), "a hint that is no UTF-8", text);
     protocol::messages_error_body(text);
+
+    static const protocol::RequestBody sent(std::string(
+        R"({"max_tokens":9000,"messages":[{"content":"hi","role":"user"}],"metadata":{},"top_k":1})"));
+    const std::string words = protocol::without_quotations(protocol::own_words(text), sent.text());
+    for (const auto& dialect : protocol::dialects_after({}, words, sent.json())) {
+        require(dialect != protocol::Dialect(), "the same form again", text);
+        protocol::RequestEdit edit(sent);
+        protocol::apply_dialect(edit, dialect);
+        require(core::contains(edit.text(), "\"hi\""), "the question is lost", edit.text());
+    }
 }
