@@ -201,10 +201,13 @@ TEST_F(ChatProxy, AnAnswerThatBreaksOffWhileItIsHeldIsAskedForAgain) {
     EXPECT_EQ(asked(), Asked(1, 1));
     // The answer is complete. Only the last bytes of the connection are missing.
     gateway.set([](auto& config) { config.providers[0].tool_text_retry_enabled = false; });
-    cut.pieces = {text + "data: [DO", "NE]\n\n"};
-    first.answers({cut});
-    EXPECT_THAT(chat(request), HasSubstr("[DONE]"));
-    EXPECT_EQ(asked(), Asked(1, 0));
+    const std::string reason = R"(data: {"choices":[{"delta":{},"finish_reason":"stop"}]})";
+    for (const std::string& end : {std::string("data: [DONE]\n\n"), reason + "\n"}) {
+        cut.pieces = {text + end.substr(0, 9), end.substr(9)};
+        first.answers({cut});
+        EXPECT_THAT(chat(request), HasSubstr("[DONE]")) << end;
+        EXPECT_EQ(asked(), Asked(1, 0));
+    }
 }
 
 TEST_F(ChatProxy, HalfADocumentIsNoAnswer) {
