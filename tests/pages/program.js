@@ -15,13 +15,20 @@ import { upstreamKey } from '../clients/upstream.js';
 
 const program = (name) => fileURLToPath(new URL(`../../build/debug/${name}`, import.meta.url));
 
-// What was started last must end first.
+// What was started last must end first. All must end, or the test would wait for the rest.
 const started = new WeakMap();
 function inTheEnd(t, end) {
     if (!started.has(t)) {
         started.set(t, []);
         t.after(async () => {
-            for (const one of started.get(t).reverse()) await one();
+            const faults = [];
+            for (const one of started.get(t).reverse())
+                try {
+                    await one();
+                } catch (fault) {
+                    faults.push(fault);
+                }
+            if (faults.length) throw faults[0];
         });
     }
     started.get(t).push(end);
@@ -112,8 +119,9 @@ export async function open(t, address, options = {}) {
     const faults = [];
     page.on('pageerror', (error) => faults.push(error.stack));
     page.on('console', (message) => {
-        // It is no fault of the page when a login is refused or the program ends.
-        if (message.type() === 'error' && !/status of 401|ERR_CONNECTION/.test(message.text()))
+        // It is no fault of the page when a login is refused, or the program ends or listens anew.
+        const expected = /status of 401|ERR_CONNECTION|ERR_SOCKET/;
+        if (message.type() === 'error' && !expected.test(message.text()))
             faults.push(message.text());
     });
     inTheEnd(t, async () => {
