@@ -47,8 +47,8 @@ AppConfig first_config(const core::Environment& environment) {
     return config;
 }
 
-// Brings providers, the active provider and the workspace rules into the form that the program
-// expects. Calling it twice changes nothing more.
+}  // namespace
+
 void normalize_config(AppConfig& config) {
     core::complete_ids(config.providers);
     for (auto& provider : config.providers)
@@ -59,8 +59,6 @@ void normalize_config(AppConfig& config) {
             config.active_provider_id = first->id;
     config.workspace_rules.normalize();
 }
-
-}  // namespace
 
 core::Result<std::shared_ptr<ConfigStore>> ConfigStore::load_or_init_config(
     const core::Environment& environment, const UserFolders& user) {

@@ -87,6 +87,10 @@ private:
 // Reads, checks and normalises a configuration file.
 core::Result<AppConfig> load_config_file(const std::filesystem::path& file);
 
+// Brings providers, the active provider and the workspace rules into the form that the program
+// expects. Calling it twice changes nothing more.
+void normalize_config(AppConfig& config);
+
 // Locks the files in the configuration folder that the user edits through our programs. Keep the
 // lock from reading a file until it is replaced. Returns no lock where locks are impossible.
 core::Result<std::optional<core::FileLock>> lock_config_dir(const std::filesystem::path& directory);
