@@ -1,6 +1,9 @@
 #include "assistant/command_word.hpp"
 
+#include <algorithm>
 #include <cctype>
+
+#include "core/text.hpp"
 
 namespace ravo::assistant {
 namespace {
@@ -15,7 +18,7 @@ std::string_view command_base(std::string_view word) {
 }
 
 bool is_wrapper(std::string_view name) {
-    return is_one_of(name, kWrappers);
+    return core::is_one_of(name, kWrappers);
 }
 
 bool is_option(const ShellWord& word) {

@@ -1,8 +1,6 @@
 // Tells what a word of a command is: the name of the program, an option or an assignment.
 #pragma once
 
-#include <algorithm>
-
 #include "assistant/shell_text.hpp"
 
 namespace ravo::assistant {
@@ -18,10 +16,5 @@ bool is_assignment(const ShellWord& word);
 bool is_wrapper(std::string_view name);
 // Whether the word is an option. A dash alone is none: it stands for standard input.
 bool is_option(const ShellWord& word);
-
-template <std::size_t N>
-bool is_one_of(std::string_view word, const std::string_view (&list)[N]) {
-    return std::ranges::find(list, word) != std::end(list);
-}
 
 }  // namespace ravo::assistant

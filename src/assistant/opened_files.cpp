@@ -5,6 +5,7 @@
 #include "assistant/command_folders.hpp"
 #include "assistant/command_word.hpp"
 #include "assistant/read_only.hpp"
+#include "core/text.hpp"
 
 namespace ravo::assistant {
 namespace {
@@ -25,7 +26,7 @@ bool may_start_opened_file(std::string_view command, const Shell& shell) {
     constexpr std::string_view kOpeners[] = {"open", "xdg-open"};
     const std::string home = shell.environment.get("HOME").value_or("");
     return any_program(command, shell, [&](auto program, auto arguments, const auto* folders) {
-        if (!is_one_of(program, kOpeners)) return false;
+        if (!core::is_one_of(program, kOpeners)) return false;
         if (!folders) return true;
         for (const ShellWord& word : arguments)
             for (const fs::path& folder : *folders) {

@@ -100,7 +100,7 @@ bool is_read_only_git(Arguments arguments) {
         return all_of({"-v", "--verbose"}) || (rest.size() == 2 && rest[0].text == "get-url" &&
                                                !may_be_option(rest[1]) && !is_option(rest[1]));
     constexpr std::string_view kLooking[] = {"log", "diff", "show", "status", "rev-parse"};
-    return is_one_of(subcommand, kLooking) && Without{"", {"output", "ext-diff"}}(rest);
+    return core::is_one_of(subcommand, kLooking) && Without{"", {"output", "ext-diff"}}(rest);
 }
 
 // `printf` can set a variable such as PATH, which decides which program the next command runs.
@@ -316,7 +316,7 @@ bool is_shown_when_opened(std::string_view path) {
     const std::string name = core::ascii_lower(command_base(core::trim_end(path, '/')));
     const std::size_t dot = name.rfind('.');
     return dot == std::string::npos || dot + 1 == name.size() ||
-           is_one_of(std::string_view(name).substr(dot + 1), kDocuments);
+           core::is_one_of(std::string_view(name).substr(dot + 1), kDocuments);
 }
 
 bool find_acts(Arguments words) {

@@ -31,7 +31,8 @@ struct Call {
     explicit Call(const ShellCommand& command) {
         constexpr std::string_view kShellWords[] = {"if", "then", "elif", "else"};
         std::size_t name = effective_command_word(command);
-        while (name < command.words.size() && is_one_of(command.words[name].text, kShellWords))
+        while (name < command.words.size() &&
+               core::is_one_of(command.words[name].text, kShellWords))
             ++name;
         if (name == command.words.size()) return;
         program = core::ascii_lower(command_base(command.words[name].text));
@@ -47,7 +48,7 @@ struct Call {
             "whereis", "dirname", "basename", "realpath", "readlink", "true", "false",
             "id",      "whoami",  "uname",    "printenv", "open",     "cmd",  "invoke-item",
             "cmd.exe", "cd",      "pushd",    "xdg-open", "[",        "fi"};
-        return is_one_of(program, kBlind);
+        return core::is_one_of(program, kBlind);
     }
 
     // Returns whether a search certainly names the files or folders to search. Otherwise it may
@@ -100,7 +101,7 @@ struct Call {
         if (program == "sed")
             return arguments.size() > 1 && arguments[0].text == "-n" &&
                    arguments[1].text.find_first_not_of("0123456789,$p") == std::string::npos;
-        return is_one_of(program, kKeeping) &&
+        return core::is_one_of(program, kKeeping) &&
                std::none_of(arguments.begin(), arguments.end(), [](const ShellWord& word) {
                    return is_option(word) &&
                           word.text.find_first_not_of("-ilnvwE0123456789") != std::string::npos;

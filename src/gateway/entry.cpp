@@ -90,7 +90,7 @@ bool asks_model(std::string_view method, std::string_view path) {
         "responses"};
     // Clients put an address and a path together, so these may come twice: "v1//v1/messages".
     while (path.starts_with("v1/") || path.starts_with('/')) path.remove_prefix(path.find('/') + 1);
-    if (method == "POST") return std::ranges::find(kQuestions, path) != std::end(kQuestions);
+    if (method == "POST") return core::is_one_of(path, kQuestions);
     return method == "GET" && (path == "models" || path.starts_with("models/"));
 }
 

@@ -38,11 +38,6 @@ constexpr std::string_view kNeeded[] = {
 constexpr std::string_view kOrdinaryWords[] = {"include", "metadata", "n",    "reasoning",
                                                "stop",    "store",    "text", "user"};
 
-template <class List>
-bool is_listed(const List& list, std::string_view member) {
-    return std::ranges::find(list, member) != std::end(list);
-}
-
 // Members of messages and calls that some upstreams send and other upstreams refuse.
 constexpr std::string_view kThoughts = "reasoning_content", kSignature = "extra_content";
 constexpr std::string_view kOfMessages[] = {
@@ -402,7 +397,7 @@ private:
         std::vector<std::string> members{"cache_control"};  // this one is in the messages
         if (const auto* request = core::as_object(&sent_))
             for (const auto& member : *request)
-                if (!is_listed(kNeeded, member.key())) members.emplace_back(member.key());
+                if (!core::is_one_of(member.key(), kNeeded)) members.emplace_back(member.key());
         std::erase_if(members, [&](const auto& member) { return !names_word(refusal_, member); });
         return members;
     }
@@ -419,7 +414,7 @@ private:
         if (names_word(refusal_, "stream_options")) dialect.unknown.insert("stream_options");
         for (const std::string& key : named_members()) {
             const bool unknown = is_unknown(key, refusal_);
-            if (!unknown && is_listed(kOrdinaryWords, key)) continue;
+            if (!unknown && core::is_one_of(key, kOrdinaryWords)) continue;
             // The upstream may know other values of `response_format`.
             if (unknown && key == "response_format" && is_schema(core::find(&sent_, key))) {
                 dialect.knows_schemas = false;

@@ -12,11 +12,6 @@ namespace {
 using core::as_text;
 using core::find;
 
-template <std::size_t N>
-bool contains(const std::string_view (&list)[N], std::string_view text) {
-    return std::ranges::find(list, text) != std::end(list);
-}
-
 bool is_thought(std::string_view type) {
     return core::contains_any(type, {"thinking", "reasoning", "signature"});
 }
@@ -51,9 +46,9 @@ FirstWord word_of_choice(const json::value& choice) {
         const auto* list = value.if_array();
         const bool is_empty = value.is_null() || as_text(&value) == "" || (list && list->empty());
         if (name == "role" || is_empty) continue;
-        word = std::max(word, contains(kTexts, name)   ? word_of(value)
-                              : contains(kCalls, name) ? FirstWord::Answer
-                                                       : FirstWord::Thought);
+        word = std::max(word, core::is_one_of(name, kTexts)   ? word_of(value)
+                              : core::is_one_of(name, kCalls) ? FirstWord::Answer
+                                                              : FirstWord::Thought);
     }
     return word;
 }
@@ -74,7 +69,7 @@ FirstWord first_word_in(const json::value& answer) {
     const bool is_chat = type.empty() || find(&answer, "choices");
     if (is_chat ? upstream_error(answer).has_value() : type == "error" || type == "response.failed")
         return FirstWord::Error;
-    if (says_it_broke_off(answer) || contains(kSilent, type)) return FirstWord::NotYet;
+    if (says_it_broke_off(answer) || core::is_one_of(type, kSilent)) return FirstWord::NotYet;
     const auto end = word_of_end(why_it_ends(answer));
     if (type == "message_delta") return end;
     const auto* choice = first_choice(answer);

@@ -10,7 +10,7 @@
 
 namespace ravo::protocol {
 
-// What an event says. The weight grows from the first word to the last.
+// What an event says, from the lightest word to the heaviest.
 enum class FirstWord {
     NotYet,
     End,      // the answer ends as usual

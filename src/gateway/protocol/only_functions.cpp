@@ -1,8 +1,8 @@
 #include "gateway/protocol/only_functions.hpp"
 
-#include <algorithm>
 #include <utility>
 
+#include "core/text.hpp"
 #include "gateway/protocol/chat_json.hpp"
 #include "gateway/protocol/responses_input.hpp"
 #include "gateway/protocol/responses_items.hpp"
@@ -25,7 +25,7 @@ json::value with_function(const json::value& item, const ChatToolMeta& tools) {
         result.get_object()["type"] = "function_call_output";
         return result;
     }
-    if (std::ranges::find(kConverted, type) == std::end(kConverted)) return item;
+    if (!core::is_one_of(type, kConverted)) return item;
     const auto message = normalize_response_item(item);
     if (!message) return item;
     const json::value* calls = find(&*message, "tool_calls");

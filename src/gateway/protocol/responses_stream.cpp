@@ -89,8 +89,8 @@ void ResponsesStream::pass_on(std::string_view data) {
                                           "response.failed"};
     auto event = core::parse_json(data);
     const auto type = event ? as_text(find(&*event, "type")) : std::nullopt;
-    if (!type || finished_ || std::ranges::find(kOpening, *type) != std::end(kOpening)) return;
-    finished_ = std::ranges::find(kLast, *type) != std::end(kLast);
+    if (!type || finished_ || core::is_one_of(*type, kOpening)) return;
+    finished_ = core::is_one_of(*type, kLast);
     json::value* response = core::find(&*event, "response");
     if (auto* whole = response ? response->if_object() : nullptr) {
         (*whole)["id"] = ids_.response();

@@ -27,8 +27,8 @@ public:
     void begin_pass();
     void note_free_route() { free_seen_ = true; }
     void note_switch() { has_switched_ = true; }
-    // Returns when the upstream may be asked again for this request, or kNever. `stands_in` is the
-    // member of its attempt.
+    // Returns when the upstream may be asked again for this request, or kNever. `stands_in`
+    // tells that the upstream was asked in the place of one that rests briefly.
     core::SteadyTime note(const policy::FailureClass& failure, protocol::Refusal refusal = {},
                           bool stands_in = false);
     static constexpr core::SteadyTime kNever = core::SteadyTime::max();
