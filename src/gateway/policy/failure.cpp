@@ -11,9 +11,7 @@ namespace {
 using namespace std::chrono;
 
 constexpr std::string_view name(RetryReason reason) {
-    return reason == RetryReason::Quota         ? "Quota"
-           : reason == RetryReason::Unavailable ? "Unavailable"
-                                                : "EmptyAnswer";
+    return reason == RetryReason::Quota ? "Quota" : "Unavailable";
 }
 
 constexpr std::string_view name(NoticeKind kind) {
@@ -34,8 +32,6 @@ constexpr std::string_view name(NoticeKind kind) {
             return "Untrusted";
         case NoticeKind::NoModel:
             return "NoModel";
-        case NoticeKind::EmptyAnswer:
-            return "EmptyAnswer";
         case NoticeKind::UpstreamDown:
             return "UpstreamDown";
     }

@@ -146,9 +146,6 @@ std::string words_of(const policy::Notice& notice) {
             return "上游的证书不受信任，常见于公司代理。请把代理的根证书装进系统，再发一句继续。";
         case policy::NoticeKind::NoModel:
             return "还没有模型能答。请到 RAVO 添加或启用一个模型，再发一句继续。";
-        case policy::NoticeKind::EmptyAnswer:
-            return "模型的回答是空的" + what_was_tried(notice) +
-                   "。请再发一句继续，或到 RAVO 切换模型。";
         case policy::NoticeKind::UpstreamDown:
             break;
     }

@@ -66,7 +66,6 @@ private:
     bool quota_seen_ = false;
     bool unavailable_seen_ = false;
     bool switch_seen_ = false;
-    int empty_answers_ = 0;
     std::optional<policy::NoticeKind> reason_;  // the first reason that waiting can't change
     std::optional<core::UtcTime> until_;        // the earliest time that an upstream has named
     protocol::Refusal refusal_;
