@@ -56,7 +56,6 @@ struct Dialect {
     bool plain_schemas = false;
     bool only_functions = false;  // a Responses upstream refuses all other tools
     bool has_endpoint = true;     // false: the upstream doesn't speak this protocol
-    bool gives_reasons = false;   // for the end of its answers; one without a reason has broken off
     // Parts of conversations that the upstream has refused. Later requests don't contain them.
     PictureSet refused_pictures{};
     ThoughtSet refused_thoughts{};
