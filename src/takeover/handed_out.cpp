@@ -34,19 +34,6 @@ bool HandedOutValues::is_current(std::string_view agent, const settings::AppConf
            given->client_key == client_api_key_for_config(config);
 }
 
-bool HandedOutValues::include(const std::string& name, std::string_view value) const {
-    if (value.empty()) return false;
-    const auto leads_to = [&](const std::string& address) {
-        return mentions_address(value, address);
-    };
-    return std::ranges::any_of(agents_, [&](const HandedOut& given) {
-        const auto variable = given.variables.find(name);
-        return (value == given.client_key && value != settings::default_gateway_client_api_key()) ||
-               (variable != given.variables.end() && value == variable->second) ||
-               leads_to(given.address) || std::ranges::any_of(given.earlier_addresses, leads_to);
-    });
-}
-
 core::Result<void> HandedOutValues::remember(HandedOut given) {
     std::erase_if(agents_, [&](const HandedOut& earlier) {
         return core::equal_ignoring_case(earlier.agent, given.agent);

@@ -65,8 +65,6 @@ bool belongs_to_another(const Situation& situation, std::string_view id);
 // over. The agent gets them when the other configuration releases it.
 void refresh_record(const Situation& situation, std::string_view id);
 
-// Returns a function that tells whether an earlier version wrote a value into a start-up file.
-KnownValue written_by_earlier_versions(const Situation& situation);
 // Whether a value contains the gateway's address from the settings.
 bool leads_to_gateway(const settings::AppConfig& config, std::string_view value);
 
