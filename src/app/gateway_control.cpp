@@ -19,7 +19,6 @@ constexpr int kAttempts = 8;
 // Starts the gateway in this program. Returns whether it answers in the end, and fails when it
 // can't start.
 net::Task<Result<bool>> start_here(AppRuntime& runtime) {
-    co_await end_outdated_gateway(runtime);
     const auto started = co_await net::run_blocking([&] { return runtime.gateway().start(); });
     if (!started) co_return started.error();
     const auto config = runtime.gateway().state.config();
@@ -107,21 +106,7 @@ net::Task<Result<void>> stop_gateway(AppRuntime& runtime) {
     co_return Result<void>();
 }
 
-net::Task<void> end_outdated_gateway(AppRuntime& runtime) {
-    const auto config = runtime.config_store->config();
-    const std::string host = config->client_host();
-    for (const auto port : config->port_candidates()) {
-        const bool outdated = co_await gateway::is_without_id(host, port);
-        if (!outdated) continue;
-        auto stop = [config_dir = runtime.config_dir(), host, port] {
-            stop_detached_at(config_dir, host, port);
-        };
-        co_await net::run_blocking(std::move(stop));
-    }
-}
-
 net::Task<Result<bool>> start_in_background(AppRuntime& runtime, int attempts) {
-    co_await end_outdated_gateway(runtime);
     const auto spawned = co_await net::run_blocking(
         [&] { return spawn_detached(runtime.config_dir(), runtime.environment()); });
     if (!spawned) co_return spawned.error();

@@ -27,10 +27,6 @@ net::Task<void> stop_own_gateways(AppRuntime& runtime);
 // the window program can only be stopped there.
 net::Task<core::Result<void>> stop_gateway(AppRuntime& runtime);
 
-// Ends the background gateway of an earlier version on these settings. Such a gateway can't say to
-// which settings it belongs. So no program finds it any more, and it would keep the port.
-net::Task<void> end_outdated_gateway(AppRuntime& runtime);
-
 // Starts a gateway process unless there is one. Returns whether a gateway answers in the end.
 net::Task<core::Result<bool>> start_in_background(AppRuntime& runtime, int attempts);
 

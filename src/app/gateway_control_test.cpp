@@ -7,8 +7,6 @@
 #include "app/gateway_status.hpp"
 #include "app/takeovers.hpp"
 #include "app/testing.hpp"
-#include "platform/processes.hpp"
-#include "platform/spawn.hpp"
 
 using namespace ravo;
 using testing::HasSubstr;
@@ -92,41 +90,6 @@ TEST_F(GatewayControl, GatewaysOfOtherSettingsAreLeftAlone) {
     EXPECT_FALSE(status().running);
     ASSERT_TRUE(runtime.wait(runtime.sync_client_endpoints_to_listen_port()));
     EXPECT_EQ(start_up_file(), taken_over) << "not led to the other one on our port";
-}
-
-TEST_F(GatewayControl, AnOutdatedGatewayOnTheseSettingsGivesWay) {
-    // Perl runs under our program's name, and answers like a gateway of an earlier version.
-    constexpr const char* kServe = R"(
-        use IO::Socket::INET;
-        my $server = IO::Socket::INET->new(Listen => 9, LocalAddr => '127.0.0.1',
-                                           LocalPort => $ARGV[0], ReuseAddr => 1);
-        while (my $client = $server->accept) {
-            while (<$client>) { last if /^\r/ }
-            print $client "HTTP/1.1 200 OK\r\nconnection: close\r\n\r\n{\"service\":\"RAVO\"}";
-        })";
-    const auto port = net::free_port(), others_port = net::free_port();
-    ASSERT_TRUE(store->edit_config([&](settings::AppConfig& config) {
-        config.port = port;
-        config.port_fallback_ports = {others_port, net::free_port()};
-    }));
-    std::filesystem::copy_file("/usr/bin/perl", home / "ravo-cli");
-    core::write_text(home / "serve", kServe);
-    const auto start = [&](std::uint16_t port, const std::string& config_dir) {
-        return static_cast<std::uint32_t>(
-            platform::start_detached({home / "ravo-cli",
-                                      {"serve", std::to_string(port)},
-                                      {{"RAVO_CONFIG_DIR", home / config_dir}},
-                                      home.path()})
-                .value());
-    };
-    start(port, "config");
-    const std::uint32_t theirs = start(others_port, "other");
-    for (const auto each : {port, others_port})
-        ASSERT_TRUE(net::eventually(
-            [&] { return runtime.wait(gateway::is_without_id("127.0.0.1", each)); }));
-    EXPECT_EQ(*runtime.wait(app::ensure_gateway_running(runtime)), url(port));
-    EXPECT_TRUE(runtime.wait(gateway::is_without_id("127.0.0.1", others_port)));
-    platform::kill_pid(theirs);
 }
 
 TEST_F(GatewayControl, StoppingWinsOverAStartThatIsUnderWay) {

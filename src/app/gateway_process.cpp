@@ -5,7 +5,6 @@
 
 #include "core/files.hpp"
 #include "core/text.hpp"
-#include "platform/listeners.hpp"
 #include "platform/processes.hpp"
 #include "platform/spawn.hpp"
 #include "settings/paths.hpp"
@@ -92,12 +91,6 @@ void stop_detached(const fs::path& config_dir) {
         if (is_gateway(pid, config_dir)) platform::kill_pid(pid);
     std::error_code ignored;
     fs::remove(pid_file(config_dir), ignored);
-}
-
-void stop_detached_at(const fs::path& config_dir, const std::string& host, std::uint16_t port) {
-    for (const auto pid : platform::other_processes())
-        if (is_gateway(pid, config_dir) && platform::is_served_by(pid, host, port))
-            platform::kill_pid(pid);
 }
 
 }  // namespace ravo::app

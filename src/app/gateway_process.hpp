@@ -5,9 +5,7 @@
 // the same id. So the file only counts when it names a process that really is our gateway.
 #pragma once
 
-#include <cstdint>
 #include <filesystem>
-#include <string>
 
 #include "core/environment.hpp"
 #include "core/error.hpp"
@@ -28,8 +26,5 @@ bool is_pid_file_alive(const std::filesystem::path& config_dir);
 
 // Ends every other process that is a gateway on these settings, even if it runs in a terminal.
 void stop_detached(const std::filesystem::path& config_dir);
-// Ends only the gateway process that listens at this address.
-void stop_detached_at(const std::filesystem::path& config_dir, const std::string& host,
-                      std::uint16_t port);
 
 }  // namespace ravo::app

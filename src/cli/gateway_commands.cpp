@@ -98,7 +98,6 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
         [store = (*runtime)->config_store] { return store->config()->log_retention_days; });
     const platform::StopSignal stop;
     (*runtime)->gateway_wanted = true;
-    (*runtime)->wait(app::end_outdated_gateway(**runtime));
     const auto address = (*runtime)->gateway().start();
     if (!address) return address.error();
     print("RAVO gateway listening on {}", *address);

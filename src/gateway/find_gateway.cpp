@@ -51,12 +51,6 @@ net::Task<bool> is_reachable(std::string id, std::string host, std::uint16_t por
     co_return core::as_text(core::find(&*health, "id")) == id;
 }
 
-net::Task<bool> is_without_id(std::string host, std::uint16_t port) {
-    const auto health = co_await ask_for_health(std::move(host), port);
-    if (!health) co_return false;
-    co_return !core::find(&*health, "id");
-}
-
 net::Task<bool> wait_reachable(std::string id, std::string host, std::uint16_t port, int attempts,
                                net::Sleep sleep) {
     for (int i = 0; i < attempts; ++i) {

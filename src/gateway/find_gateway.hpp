@@ -33,10 +33,6 @@ net::Task<bool> wait_reachable(std::string id, std::string host, std::uint16_t p
 net::Task<std::optional<std::uint16_t>> probe_first_reachable(std::string id, std::string host,
                                                               std::vector<std::uint16_t> ports);
 
-// Whether a gateway of an earlier version runs there. It has no id, so only its process tells whose
-// gateway it is.
-net::Task<bool> is_without_id(std::string host, std::uint16_t port);
-
 // Returns what a gateway has counted. `url` is the gateway's address, and `key` lets us in.
 net::Task<std::optional<policy::TrafficStatsView>> ask_for_traffic(std::string url,
                                                                    std::string key);
