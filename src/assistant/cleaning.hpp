@@ -12,9 +12,6 @@ std::string strip_thinking_blocks(std::string_view text);
 // Removes thinking, safety labels and pasted output. When nothing would be left, removes only the
 // thinking.
 std::string clean_final_reply(std::string_view text);
-// Removes the sentences that say that a file was written. Such a sentence is false as long as the
-// command waits for the user.
-std::string without_claims(std::string_view text);
 
 // Returns the part of an answer that has arrived, and below it the reason why the rest is missing.
 std::string ended_early(std::string_view answer, std::string_view reason);

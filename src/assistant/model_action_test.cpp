@@ -184,17 +184,6 @@ TEST(Cleaning, ThinkingIsNotForTheUser) {
         EXPECT_EQ(strip_thinking_blocks(text), expected) << text;
 }
 
-TEST(Cleaning, ClaimsCanBeTakenOut) {
-    for (const char* line : {"已写入 a.txt", "✅ 已创建 index.html"})
-        EXPECT_EQ(without_claims(std::string("I look.\n") + line + "\n\nThen"), "I look.\n\nThen")
-            << line;
-    EXPECT_EQ(without_claims("I've created a.html. It has two parts. Enjoy!"),
-              "It has two parts. Enjoy!");
-    EXPECT_EQ(without_claims("点开就能玩。已创建 a.html。空格是跳。"), "点开就能玩。空格是跳。");
-    const std::string prose = "三步搞定：\n- Install the package\n- 写入 a.txt\n---\ntotal 8";
-    EXPECT_EQ(without_claims(prose), prose);
-}
-
 TEST(Cleaning, AnAnswerComesThroughUnharmed) {
     const std::string answer =
         "Two ways:\n\n- docker compose up, the easy one\n- let's look at the other\n\n"
