@@ -12,7 +12,6 @@
 #include "gateway/policy/stores.hpp"
 #include "net/testing.hpp"
 #include "webui/api.hpp"
-#include "webui/wrong_logins.hpp"
 
 using namespace ravo;
 using settings::AppConfig;
@@ -272,24 +271,6 @@ TEST_F(ConsoleTest, AColleagueLearnsNoSecretAndChangesNothing) {
                 Not(HasSubstr("secret-")))
                 << command->name;
     EXPECT_EQ(core::write_toml(*store->config()), core::write_toml(before));
-}
-
-TEST_F(ConsoleTest, GuessingAKeyIsSlowForOthersOnly) {
-    const core::LogCapture log;
-    const net::Peer neighbour{"192.168.1.9", false}, another{"192.168.1.10", false};
-    set([](AppConfig& config) {
-        config.allow_lan_access = true;
-        config.gateway_client_api_key = "the-gateways-key";
-    });
-    const auto status = [&](const char* key, const net::Peer& peer) {
-        return ask("/api/login", fmt::format(R"({{"key":"{}"}})", key), {}, peer).status;
-    };
-    for (int i = 0; i < webui::WrongLogins::kFree; ++i) EXPECT_EQ(status("guess", neighbour), 401);
-    EXPECT_EQ(status("the-gateways-key", neighbour), 429);
-    EXPECT_EQ(status("the-gateways-key", another), 200);
-    for (int i = 0; i < 10; ++i) EXPECT_EQ(status("guess", kHere), 401);
-    EXPECT_EQ(status("the-gateways-key", kHere), 200);
-    EXPECT_TRUE(log.has("192.168.1.9"));
 }
 
 // Sends a long text. Before its end, another request with such a body is made, and so on.
