@@ -3,7 +3,6 @@
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/dialect.hpp"
 #include "gateway/protocol/messages_request.hpp"
-#include "gateway/protocol/only_functions.hpp"
 #include "gateway/protocol/responses_request.hpp"
 #include "gateway/protocol/testing.hpp"
 #include "gateway/protocol/tool_schemas.hpp"
@@ -47,8 +46,6 @@ void ravo::fuzz(std::string_view input) {
 
     protocol::plain_schema(*request);
     const protocol::RequestBody body{json::value(*request)};
-    protocol::RequestEdit for_functions(body);
-    protocol::declare_only_functions(for_functions);
 
     protocol::messages_to_chat(*request, "up", 100, true);
     protocol::chat_to_messages(*request, {});

@@ -257,60 +257,6 @@ TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesGetsTheRequestAsItIs) {
     }
 }
 
-TEST_F(ResponsesProxy, AVendorThatOnlySpeaksResponsesMayWantFunctions) {
-    const std::string request =
-        R"({"input":[{"role":"user","content":"go"},)"
-        R"({"type":"custom_tool_call","call_id":"a","name":"apply_patch","input":"old"},)"
-        R"({"type":"custom_tool_call_output","call_id":"a","output":"done"},)"
-        R"({"type":"function_call","call_id":"b","name":"f","namespace":"n","arguments":"{}"},)"
-        R"({"type":"function_call_output","call_id":"b","output":"done"}],)"
-        R"("tools":[{"type":"custom","name":"apply_patch"},{"type":"web_search"},)"
-        R"({"type":"namespace","name":"n","tools":[{"type":"function","name":"f"}]}],)";
-    const std::string output =
-        R"([{"arguments":"{\"patch\":\"new\"}","call_id":"c","id":"i","name":"apply_patch",)"
-        R"("type":"function_call"},{"arguments":"{}","call_id":"d","id":"j","name":"n__f",)"
-        R"("type":"function_call"}])";
-    const std::string answer = R"({"id":"r","status":"completed","output":)" + output + "}";
-    std::string events = protocol::replay_responses_answer(answer).value();
-    events.insert(events.find("event: response.output_item.done"),
-                  R"(data: {"type":"response.function_call_arguments.done","item_id":"i",)"
-                  R"("output_index":0,"arguments":"{\"patch\":\"new\"}","sequence_number":4})"
-                  "\n\n");
-    for (const char* refusal :
-         {R"({"error":{"message":"Invalid value. Expected 'function'","param":"tools[0].type"}})",
-          R"({"error":{"message":"custom tools are not supported"}})", R"({"error":"no"})"})
-        for (const bool stream : {false, true}) {
-            gateway.state->memory.forget_lessons();
-            first.answers([&](const net::ScriptedUpstream::Request& request) {
-                if (!request.path.ends_with("/responses")) return Answer{404, "no such path"};
-                const json::value body = parsed(request.body);
-                for (const auto& tool : find(&body, "tools")->get_array())
-                    if (core::as_text(find(&tool, "type")) != "function")
-                        return Answer{400, refusal};
-                return stream ? Answer::events({events}) : Answer{200, answer};
-            });
-            const std::string told = ask(request + R"("stream":)" + (stream ? "true}" : "false}"));
-            const json::value sent = parsed(first.requests().back().body);
-            EXPECT_EQ(core::write_sorted(*find(&sent, "input")),
-                      R"([{"content":"go","role":"user"},)"
-                      R"({"arguments":"{\"input\":\"old\"}","call_id":"a","name":"apply_patch",)"
-                      R"("type":"function_call"},)"
-                      R"({"call_id":"a","output":"done","type":"function_call_output"},)"
-                      R"({"arguments":"{}","call_id":"b","name":"n__f","type":"function_call"},)"
-                      R"({"call_id":"b","output":"done","type":"function_call_output"}])");
-            const json::value whole = stream ? protocol::final_response(told) : parsed(told);
-            EXPECT_EQ(core::write_sorted(*find(&whole, "output")),
-                      R"([{"call_id":"c","id":"i","input":"new","name":"apply_patch",)"
-                      R"("status":"completed","type":"custom_tool_call"},)"
-                      R"({"arguments":"{}","call_id":"d","id":"j","name":"f","namespace":"n",)"
-                      R"("status":"completed","type":"function_call"}])")
-                << refusal << told;
-            if (stream) {
-                EXPECT_THAT(told, HasSubstr(R"("input":"new","item_id":"i","output_index":0)"));
-            }
-        }
-}
-
 TEST_F(ResponsesProxy, ARequestThatIsNoJsonIsForNoUpstream) {
     EXPECT_THAT(ask("no JSON"), HasSubstr("上游暂时不可用"));
     EXPECT_EQ(paths(), Paths{});

@@ -261,15 +261,6 @@ bool is_schema(const json::value* response_format) {
     return core::as_text(core::find(response_format, "type")) == "json_schema";
 }
 
-// Whether a request for Responses declares tools that are no functions.
-bool has_special_tools(const json::value& request) {
-    const auto* tools = core::as_array(core::find(&request, "tools"));
-    return core::find(&request, "input") && tools &&
-           std::ranges::any_of(*tools, [](const json::value& tool) {
-               return core::as_text(core::find(&tool, "type")) != "function";
-           });
-}
-
 // Whether a refusal was about one picture, or about pictures of one kind.
 bool is_about_one(Pictures shown) {
     return shown == Pictures::UsualOnes || shown == Pictures::AllButLargest ||
@@ -303,7 +294,6 @@ public:
                    "function.parameters", "schema for function", "schema for tool", "input_schema",
                    "schema conversion failed"}))
             propose(&Dialect::plain_schemas, true);
-        if (names({"tool"}) && has_special_tools(sent_)) propose(&Dialect::only_functions, true);
         leave_out_members(wants_old_limit);
         if (names({"role", "system message", "function call turn", "角色"}))
             propose(&Dialect::plain_roles, true);
