@@ -12,7 +12,6 @@
 #include "core/clock.hpp"
 #include "core/log.hpp"
 #include "core/text.hpp"
-#include "core/watched_file.hpp"
 #include "platform/listeners.hpp"
 
 namespace ravo::net {
@@ -240,12 +239,7 @@ Task<Response> Connection::ask_handler() {
     parser_->eager(true);
     watch();
     try {
-        auto answer = handler_(std::move(request));
-        {
-            const core::OneQuestion about_files;
-            answer.start();  // up to its first wait
-        }
-        Response response = co_await answer;
+        Response response = co_await handler_(std::move(request));
         co_return response;
     } catch (const std::exception& error) {
         core::log::error("request handler failed", {{"path", path}, {"error", error.what()}});

@@ -17,7 +17,6 @@
 
 #include "core/files.hpp"
 #include "core/guarded.hpp"
-#include "core/watched_file.hpp"
 #include "settings/config.hpp"
 #include "settings/free_routes.hpp"
 #include "settings/paths.hpp"
@@ -78,7 +77,6 @@ private:
     core::Result<ConfigSnapshot> edit(const std::function<core::Result<void>(AppConfig&)>& change);
 
     const AppPaths paths_;
-    const core::WatchedFile file_;
     const FreeRoutes free_routes_;
     core::Guarded<Newest> newest_;
     std::mutex editing_;
