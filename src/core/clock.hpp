@@ -31,10 +31,6 @@ enum class Offset { Z, PlusZero };
 std::string format_time(UtcTime time, Offset offset = Offset::Z);
 // Reads RFC 3339 with any offset and converts it to UTC.
 std::optional<UtcTime> parse_time(std::string_view text);
-// HTTP and mail headers write times like this: "Tue, 06 Jan 2026 08:49:37 GMT".
-std::optional<UtcTime> parse_header_time(std::string_view text);
-std::string format_header_time(UtcTime time);
-
 std::int64_t unix_milliseconds(UtcTime time);
 // Returns the seconds since 1970, never less than 0. Answers to clients carry this time.
 std::int64_t unix_seconds(UtcTime time);

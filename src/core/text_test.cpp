@@ -111,27 +111,6 @@ TEST(Time, IsWrittenWithTheFewestDigitsAndReadFromAnyOffset) {
         EXPECT_FALSE(parse_time(text)) << text;
 }
 
-TEST(Time, IsReadFromHeadersAndWrittenIntoThem) {
-    const struct {
-        const char *read, *written;
-    } cases[] = {
-        {"Tue, 06 Jan 2026 08:49:37 GMT", "2026-01-06T08:49:37Z"},
-        {"6 Dec 2026 08:49:37 -0130", "2026-12-06T10:19:37Z"},
-        {"Fri, 31 Dec 9999 23:59:59 GMT", "2262-04-11T23:47:15Z"},
-    };
-    for (const auto& c : cases) {
-        const auto time = parse_header_time(c.read);
-        ASSERT_TRUE(time) << c.read;
-        EXPECT_EQ(format_time(*time), c.written);
-    }
-    for (const char* text : {"Thu, 01 Jan 1970 00:00:00 GMT", "Sat, 31 Dec 2016 23:59:09 GMT"})
-        EXPECT_EQ(format_header_time(*parse_header_time(text)), text);
-    for (const char* text :
-         {"", "Tue,", "Tue, 06 an  2026 08:49:37 GMT", "31 Feb 2026 08:49:37 GMT",
-          "06 Jan 2026 08:49:37", "06 Jan 2026 24:00:00 GMT", "1e3"})
-        EXPECT_FALSE(parse_header_time(text)) << text;
-}
-
 TEST(Random, UuidsAreVersionFour) {
     const std::string id = new_uuid();
     ASSERT_EQ(id.size(), 36u);
