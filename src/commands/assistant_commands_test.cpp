@@ -24,7 +24,7 @@ protected:
         const json::value value = core::parsed(given);
         const Command* command = find_window_command(name);
         const WindowArguments arguments(name, value);
-        co_return co_await invoke(*command, {runtime, pages}, arguments);
+        co_return co_await invoke(*command, {*runtime, pages}, arguments);
     }
     // Returns the texts of the chat and the command that waits for the user, or the error message.
     static std::string shown(const Answer& answer) {
@@ -38,7 +38,7 @@ protected:
         return text + std::string(core::as_text(pending).value_or(""));
     }
     std::string call(const std::string& name, const std::string& given = "{}") {
-        return shown(runtime.wait(task(name, given)));
+        return shown(runtime->wait(task(name, given)));
     }
     // Calls a command, and another one before the model answers the first. Returns the first
     // result.
@@ -54,7 +54,7 @@ protected:
     assistant::ScriptedModel model;
     const core::TempDir home{core::memory_folder()};
     AssistantPages pages;
-    assistant::ModelRuntime runtime{model, home};
+    std::optional<assistant::ModelRuntime> runtime{std::in_place, model, home};
 };
 
 TEST_F(AssistantCommands, WorkWhileTheModelThinks) {
@@ -98,10 +98,14 @@ TEST_F(AssistantCommands, ShowWhatIsRememberedAndForgetIt) {
 
 TEST_F(AssistantCommands, EndWithTheProgram) {
     model.hold([this] {
-        runtime.loops().start([this]() -> net::Task<void> {
+        runtime->loops().start([this]() -> net::Task<void> {
             co_await task("me_send", R"({"message":"Hello","lang":"en"})");
         });
     });
+    const auto ended = std::async(std::launch::async, [this] { runtime.reset(); });
+    EXPECT_EQ(ended.wait_for(std::chrono::seconds(10)), std::future_status::ready)
+        << "the program waits for the model";
+    model.let_go();
 }
 
 TEST_F(AssistantCommands, QuickChatsAreKept) {
