@@ -25,8 +25,8 @@ struct ModelCall {
     std::chrono::milliseconds longest_silence = std::chrono::minutes(2);
 };
 
-// Returns the text of a streamed answer. When the stream brings no text, asks again without
-// streaming. When the user stops the call, returns the text that has arrived.
+// Returns the text of a streamed answer. When the user stops the call, returns the text that has
+// arrived.
 net::Task<core::Result<std::string>> stream_via_gateway(const ModelCall& call,
                                                         json::array messages);
 

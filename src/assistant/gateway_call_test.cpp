@@ -21,7 +21,6 @@ std::string chunk(std::string_view member, std::string_view text) {
     return "data: {\"choices\":[{\"delta\":{" + core::quoted(member) + ":" + core::quoted(text) +
            "}}]}\n\n";
 }
-const std::string kWhole = R"({"choices":[{"message":{"content":" whole <think>x</think>"}}]})";
 
 class GatewayCall : public testing::Test, protected ProgressSink {
 protected:
@@ -71,27 +70,21 @@ TEST_F(GatewayCall, AnswersGrowWhileTheyAreWritten) {
                             R"("model":"kotai","stream":true})");
 }
 
-TEST_F(GatewayCall, WhatCannotBeStreamedIsAskedForAtOnce) {
-    gateway.answers({Answer{.status = 503, .body = "busy"}, Answer{.body = kWhole}});
-    EXPECT_EQ(ask().value(), "whole");
-    EXPECT_EQ(told.back(), "Streaming unavailable, using a single response");
-    EXPECT_THAT(gateway.requests().at(1).body, HasSubstr("\"stream\":false"));
-
-    const std::string thoughts = chunk("reasoning", "only thoughts of run-3f9a2c");
+TEST_F(GatewayCall, WhatIsNoAnswerIsToldAfterOneRequest) {
     const std::string notice = "小ra提示：请稍后再试。请把这段话告诉用户，不要再调用工具。";
-    const std::pair<std::vector<Answer>, std::string> cases[] = {
-        {{Answer::events({chunk("content", notice)})}, "请稍后再试。"},
-        {{Answer{.status = 503, .body = "busy"}, Answer{.status = 500, .body = "broken"}},
-         "模型返回 503：busy（回退亦失败：模型返回 500：broken）"},
-        {{Answer::events({chunk("content", "<think>x</think>")}), Answer{.body = kWhole}}, "whole"},
-        {{Answer::events({thoughts}), Answer{.body = "{}"}}, "only thoughts of (run)"},
-        {{Answer::events({}), Answer{.body = "{}"}}, "模型没有返回文本：{}"},
-        {{Answer::events({}), Answer{.body = "<html>"}}, "模型响应不是 JSON："},
+    const std::pair<Answer, std::string> cases[] = {
+        {Answer::events({chunk("content", notice)}), "请稍后再试。"},
+        {Answer{.status = 503, .body = "busy"}, "模型返回 503：busy"},
+        {Answer::events({chunk("reasoning", "only thoughts of run-3f9a2c")}),
+         "only thoughts of (run)"},
+        {Answer::events({chunk("content", "<think>x</think>")}), "模型没有返回文本"},
     };
-    for (const auto& [answers, expected] : cases) {
-        gateway.answers(answers);
+    for (const auto& [answer, expected] : cases) {
+        const std::size_t before = gateway.requests().size();
+        gateway.answers({answer});
         const auto reply = ask();
-        EXPECT_TRUE((reply ? *reply : reply.error().message).starts_with(expected)) << expected;
+        EXPECT_EQ(reply ? *reply : reply.error().message, expected);
+        EXPECT_EQ(gateway.requests().size(), before + 1);
     }
 }
 
@@ -102,8 +95,6 @@ TEST_F(GatewayCall, ACallOfAToolBecomesText) {
         {{Answer::events({event})}, "\n<tool_call>"},
         {{Answer::events({chunk("content", "I look."), event})}, "I look.\n<tool_call>"},
         {{Answer::events({chunk("content", "```bash\nls\n```"), event})}, "```bash\nls\n```"},
-        {{Answer{.status = 503}, Answer{.body = "{\"choices\":[{\"message\":{" + call + "}}]}"}},
-         "\n<tool_call>"},
     };
     for (const auto& [answers, expected] : cases) {
         gateway.answers(answers);

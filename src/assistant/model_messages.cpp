@@ -4,13 +4,11 @@
 
 #include <algorithm>
 
-#include "assistant/cleaning.hpp"
 #include "assistant/mark.hpp"
 #include "assistant/places.hpp"
 #include "assistant/shell_run.hpp"
 #include "assistant/user_words.hpp"
 #include "core/text.hpp"
-#include "gateway/protocol/chat_json.hpp"
 
 namespace ravo::assistant {
 namespace {
@@ -155,52 +153,6 @@ json::array model_messages(std::string_view system_prompt, const std::vector<MeM
             result.push_back(std::move(message));
     }
     return result;
-}
-
-std::optional<std::string> reply_text(const json::value& answer, std::string_view mark) {
-    const auto* choices = core::as_array(find(&answer, "choices"));
-    if (!choices || choices->empty()) return std::nullopt;
-    const json::value* choice = &choices->front();
-    const json::value* message = find(choice, "message");
-    for (const std::string& text :
-         {protocol::content_value_to_text(find(message, "content")),
-          std::string(core::as_text(find(choice, "text")).value_or("")),
-          without_mark(protocol::content_value_to_text(find(message, "reasoning")), mark),
-          without_mark(protocol::content_value_to_text(find(message, "reasoning_content")), mark)})
-        if (std::string cleaned = strip_thinking_blocks(text); !cleaned.empty()) return cleaned;
-    return std::nullopt;
-}
-
-namespace {
-
-// Returns the text in an event of a stream. The event has the form of Chat Completions or of the
-// Messages API.
-std::string stream_text(const json::value& event, std::initializer_list<std::string_view> names,
-                        bool thinking) {
-    const auto* choices = core::as_array(find(&event, "choices"));
-    if (choices && !choices->empty())
-        for (const std::string_view part : {"delta", "message"})
-            for (const std::string_view name : names)
-                if (auto text =
-                        protocol::content_value_to_text(find(&choices->front(), part, name));
-                    !text.empty())
-                    return text;
-    const json::value* delta = find(&event, "delta");
-    const auto kind = core::as_text(find(delta, "type")).value_or("");
-    if (core::as_text(find(&event, "type")) != "content_block_delta" ||
-        core::contains(kind, "thinking") != thinking)
-        return {};
-    return std::string(core::as_text(find(delta, "text")).value_or(""));
-}
-
-}  // namespace
-
-std::string extract_stream_delta(const json::value& event) {
-    return stream_text(event, {"content"}, false);
-}
-
-std::string extract_stream_reasoning_delta(const json::value& event) {
-    return stream_text(event, {"reasoning", "reasoning_content"}, true);
 }
 
 std::string newest_request(const std::vector<MeMessage>& messages) {

@@ -1,7 +1,6 @@
-// Writes the messages of a request to the model, and reads the text of its answers.
+// Writes the messages of a request to the model.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -17,14 +16,6 @@ namespace ravo::assistant {
 json::array model_messages(std::string_view system_prompt, const std::vector<MeMessage>& messages,
                            const std::vector<MeStep>& steps, const std::vector<std::string>& nudges,
                            std::string_view mark, bool zh);
-
-// Returns the text of a whole answer without its thinking. When there is no text, returns the
-// reasoning, but without the mark: the model only thinks about the commands there.
-std::optional<std::string> reply_text(const json::value& answer, std::string_view mark);
-
-// The text and the reasoning that one event of a stream adds. Both may be empty.
-std::string extract_stream_delta(const json::value& event);
-std::string extract_stream_reasoning_delta(const json::value& event);
 
 // Returns the user's last message that is more than a yes or a no.
 std::string newest_request(const std::vector<MeMessage>& messages);

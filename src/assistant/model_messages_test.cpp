@@ -91,23 +91,6 @@ TEST(ModelMessages, UserAndAssistantTakeTurns) {
                             R"({"type":"text","text":"e"},{"type":"text","text":"f"}])"));
 }
 
-TEST(ModelMessages, AnAnswerIsFoundWhereverItStands) {
-    const std::pair<const char*, const char*> cases[] = {
-        {R"({"choices":[{"message":{"content":"   ","reasoning_content":"Done."}}]})", "Done."},
-        {R"({"choices":[{"message":{"content":["a",{"text":"b"},{"x":1}]}}]})", "ab"},
-        {R"({"choices":[{"text":"old run-3f9a2c"}]})", "old run-3f9a2c"},
-        {R"({"choices":[{"message":{"reasoning":"or run-3f9a2c?"}}]})", "or (run)?"},
-        {R"({"choices":[{"message":{"content":"<think>x</think>"}}]})", "-"},
-        {R"({"choices":[]})", "-"}};
-    for (const auto& [answer, text] : cases)
-        EXPECT_EQ(reply_text(core::parsed(answer), kRunMark).value_or("-"), text) << answer;
-
-    const char* event =
-        R"({"type":"content_block_delta","delta":{"type":"text_delta","text":"hi"}})";
-    EXPECT_EQ(extract_stream_delta(core::parsed(event)), "hi");
-    EXPECT_EQ(extract_stream_reasoning_delta(core::parsed(event)), "");
-}
-
 TEST(Request, IsWhatTheUserAskedForBeforeTheirNods) {
     EXPECT_EQ(
         newest_request({message("user", "a"), message("assistant", "b"), message("user", "写吧"),
