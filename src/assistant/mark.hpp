@@ -18,9 +18,6 @@ std::string with_mark(std::string_view text, std::string_view mark);
 // Returns a text of any other origin without the mark.
 std::string without_mark(std::string text, std::string_view mark);
 
-// Some models write "``` bash run-3f9a2c" or "```run-3f9a2c". Returns the reply with the usual
-// opening of the block.
-std::string with_usual_openings(std::string_view reply, std::string_view mark);
 // Whether the text that begins here opens a block with the mark.
 bool opens_with_mark(std::string_view text, std::string_view mark);
 

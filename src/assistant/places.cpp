@@ -84,15 +84,13 @@ MeView view_of(const fs::path& config_dir, const MeSession& session) {
     const fs::path root = projects_root(config_dir);
     const auto shown = [](const fs::path& path) { return core::to_utf8(path.string()); };
     const auto& pending = session.chat.pending;
-    return {session.place.mode,
-            session.place.project,
-            project_names(root),
-            shown(resolve_work_dir(config_dir, session.place)),
-            shown(root),
-            shown(config_dir),
-            session.chat.messages,
-            pending,
-            pending ? core::revealed(pending->command) : ""};
+    std::string revealed = pending ? core::revealed(pending->command) : "";
+    if (pending && pending->only_shown && revealed == pending->command) revealed.clear();
+    return {session.place.mode,    session.place.project,
+            project_names(root),   shown(resolve_work_dir(config_dir, session.place)),
+            shown(root),           shown(config_dir),
+            session.chat.messages, pending,
+            std::move(revealed)};
 }
 
 bool drop_pending(MeChat& chat) {

@@ -16,7 +16,9 @@ struct MeView {
     std::string config_dir;
     std::vector<MeMessage> messages;
     std::optional<MePending> pending;
-    std::string pending_revealed;  // its command, as people may read it; see core::revealed()
+    // The command that waits, as people may read it; see core::revealed(). Empty when the answer
+    // shows it already.
+    std::string pending_revealed;
 
     static constexpr std::string_view record_name = "MeView";
     static constexpr auto fields = core::Fields{

@@ -23,9 +23,12 @@ bool ends_word(char c) {
 bool is_digit(char c) {
     return c >= '0' && c <= '9';
 }
-bool has_backquotes(std::string_view document) {
-    for (std::size_t at = 0; (at = document.find_first_of("\\`", at)) != document.npos; at += 2)
-        if (document[at] == '`') return true;
+// Whether bash runs commands in the text of a here-document, if its end word has no quotes.
+bool has_substitution(std::string_view document) {
+    for (std::size_t at = 0; (at = document.find_first_of("\\`$", at)) != document.npos; ++at) {
+        if (document[at] == '`' || document.substr(at, 2) == "$(") return true;
+        if (document[at] == '\\') ++at;
+    }
     return false;
 }
 bool is_name_part(char c) {
@@ -34,8 +37,10 @@ bool is_name_part(char c) {
 
 class Reader {
 public:
-    Reader(std::string_view text, ShellText& result, int depth)
-        : text_(text), result_(result), depth_(depth) {
+    // `offset` tells where `text` stands in the whole text, unless it is a copy.
+    Reader(std::string_view text, ShellText& result, int depth,
+           std::size_t offset = std::string_view::npos)
+        : text_(text), result_(result), depth_(depth), offset_(offset) {
         if (depth_ > kDeepest) give_up();
     }
 
@@ -82,11 +87,13 @@ private:
         std::string end;
         bool without_tabs;
         bool quoted;
+        std::size_t place;  // of the end word, behind "<<"
     };
 
     std::string_view text_;
     ShellText& result_;
     int depth_;
+    const std::size_t offset_;
     std::size_t at_ = 0;
     bool word_has_quotes_ = false;  // whether the last word had quotes
     std::size_t homes_ = 0;  // how often bash puts the home folder for "$HOME" in the last word
@@ -310,7 +317,8 @@ void Reader::read_group() {
         return read_arithmetic("))");
     }
     ++at_;
-    Reader inside(text_.substr(at_), result_, depth_ + 1);
+    const bool is_copy = offset_ == text_.npos;
+    Reader inside(text_.substr(at_), result_, depth_ + 1, is_copy ? offset_ : offset_ + at_);
     inside.read_commands(true);
     at_ += inside.at_;
 }
@@ -362,10 +370,11 @@ void Reader::read_redirection(ShellCommand& command) {
             ++at_;
         else
             join_lines();
+    const std::size_t place = at_;
     ShellWord target = read_word();
     if (sign == "<<" || sign == "<<-") {
         result_.only_commands = false;
-        announced_.push_back({target.text, sign == "<<-", word_has_quotes_});
+        announced_.push_back({target.text, sign == "<<-", word_has_quotes_, place});
     }
     command.redirections.push_back({std::string(sign), std::move(target)});
 }
@@ -401,7 +410,10 @@ void Reader::read_here_documents() {
         }
         result_.end_words.push_back(document.end);
         if (!document.quoted) {
-            result_.runs_document |= has_backquotes(body);
+            if (has_substitution(body) && offset_ != text_.npos)
+                result_.live_documents.push_back({offset_ + document.place, document.end.size()});
+            else if (has_substitution(body))
+                result_.runs_document = true;
             ShellWord ignored;
             Reader(body, result_, depth_ + 1).read_quoted(ignored, false);
         }
@@ -413,8 +425,15 @@ void Reader::read_here_documents() {
 
 ShellText read_shell(std::string_view text) {
     ShellText result;
-    Reader(text, result, 0).read_commands(false);
+    Reader(text, result, 0, 0).read_commands(false);
     return result;
+}
+
+std::string with_plain_documents(std::string command) {
+    auto ends = read_shell(command).live_documents;
+    std::ranges::sort(ends, std::greater());
+    for (const auto& [place, size] : ends) command.insert(place + size, "'").insert(place, "'");
+    return command;
 }
 
 std::string with_home(std::string word, std::string_view home) {

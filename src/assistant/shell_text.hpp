@@ -36,12 +36,18 @@ struct ShellText {
     bool only_commands = true;                // no group, substitution or here-document
     bool understood = true;  // false when the text is incomplete, or clear only to bash
     bool here_document_open = false;
-    // bash runs a part of a here-document's text. The document has backquotes and an end word
-    // without quotes, or its text has a line that is the end word.
+    // The text of a here-document has a line that is its end word, so bash runs the next lines.
     bool runs_document = false;
+    // Here-documents with commands such as $(date), which bash runs because the end word has no
+    // quotes: the place and the length of the end word behind "<<".
+    std::vector<std::pair<std::size_t, std::size_t>> live_documents;
 };
 
 ShellText read_shell(std::string_view text);
+
+// Returns the command with quotes around the end words of its live documents. bash then writes
+// their texts as they are.
+std::string with_plain_documents(std::string command);
 
 // Returns the word with `home` in place of "~" and "$HOME". Only for words that don't vary.
 std::string with_home(std::string word, std::string_view home);

@@ -70,9 +70,8 @@ void print_reply(const MeView& view, bool auto_write) {
         print_steps(message->steps);
         break;
     }
-    if (view.pending)
-        print("--- pending (need confirm{}) ---\n{}",
-              auto_write || view.pending->only_shown ? "" : " / use --auto-write",
+    if (!view.pending_revealed.empty())
+        print("--- pending (need confirm{}) ---\n{}", auto_write ? "" : " / use --auto-write",
               view.pending_revealed);
     print("work_dir={}", view.work_dir);
 }
@@ -122,7 +121,7 @@ Result<void> me_status(Program& program) {
     print("pending={}", view->pending ? "yes" : "no");
     if (view->pending)
         print("pending_prose={}\npending_command={}", printable_lines(view->pending->prose),
-              view->pending_revealed);
+              core::revealed(view->pending->command));
     return {};
 }
 

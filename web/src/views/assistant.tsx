@@ -42,7 +42,8 @@ export function Assistant() {
     useFresh(talk);
     const now = talk.value;
     const talks = turn.value !== undefined;
-    const waiting = talks ? null : now?.pending;
+    const pending = talks ? null : now?.pending;
+    const waiting = now?.pending_revealed ? pending : null;
     // These keys work everywhere in the view.
     useLayoutEffect(() => {
         if (!waiting) return;
@@ -105,9 +106,13 @@ export function Assistant() {
                         isKept={now?.messages.at(-1)?.id !== turn.value.after}
                     />
                 )}
-                {waiting && (
+                {pending && (
                     <Said>
-                        <Pending command={now!.pending_revealed} go={confirm} drop={dismiss} />
+                        {waiting ? (
+                            <Pending command={now!.pending_revealed} go={confirm} drop={dismiss} />
+                        ) : (
+                            <Button act={confirm}>执行这条命令</Button>
+                        )}
                     </Said>
                 )}
             </Talk>
