@@ -244,46 +244,58 @@ bool is_read_only_xdg_open(Arguments arguments) {
            });
 }
 
-// On Windows, `cmd /c start FILE` opens a file.
-bool is_read_only_cmd(Arguments arguments) {
-    return arguments.size() > 2 && core::equal_ignoring_case(arguments[0].text, "/c") &&
-           core::equal_ignoring_case(arguments[1].text, "start") &&
-           std::none_of(arguments.begin() + 2, arguments.end(), [](const ShellWord& word) {
-               const std::string& text = word.text;
-               const bool has_drive = text.find(':') == 1;
-               const bool leads_away = text.starts_with("\\\\") || text.starts_with("//") ||
-                                       (is_address(text) && !has_drive);
-               return word.varies || leads_away || !is_shown_when_opened(text) ||
-                      text.find_first_of("&|<>^%\n") != std::string::npos;
-           });
+// `ip addr` shows addresses. With other words, `ip` changes them.
+bool is_read_only_ip(Arguments arguments) {
+    const auto next_is = [&](std::initializer_list<std::string_view> words) {
+        return !arguments.empty() && std::ranges::find(words, arguments[0].text) != std::end(words);
+    };
+    while (next_is({"-4", "-6", "-br", "-brief", "-c"})) arguments = arguments.subspan(1);
+    if (arguments.empty()) return true;
+    if (!next_is({"a", "addr", "address", "r", "route", "link", "neigh"})) return false;
+    arguments = arguments.subspan(1);
+    return arguments.empty() || next_is({"show"});
 }
+
+// These programs change nothing, and print nothing from inside files.
+constexpr std::string_view kTelling[] = {
+    "ls",       "pwd",      "stat",  "which",  "whereis", "echo", "uname",    "whoami",   "id",
+    "who",      "printenv", "true",  "false",  "dirname", "df",   "basename", "realpath", "ps",
+    "readlink", "type",     "cd",    "pushd",  "popd",    "free", "uptime",   "top",      "netstat",
+    "nproc",    "lscpu",    "lsblk", "vmstat", "pgrep",   "seq"};
 
 const std::map<std::string_view, std::function<bool(Arguments)>>& commands() {
     static const auto commands = [] {
         std::map<std::string_view, std::function<bool(Arguments)>> commands = {
             {"awk", is_read_only_awk},
-            {"cmd", is_read_only_cmd},
-            {"cmd.exe", is_read_only_cmd},
             {"date", is_read_only_date},
             {"du", Without{"", {"files0-from"}}},
             {"file", Without{"C", {"compile"}}},
             {"find", [](Arguments all) { return !find_acts(all); }},
             {"git", is_read_only_git},
-            {"invoke-item", is_read_only_open},
+            {"hostname",
+             [](Arguments all) { return all.empty() || (all.size() == 1 && all[0].text == "-I"); }},
+            {"ifconfig",
+             [](Arguments all) {
+                 return all.empty() || (all.size() == 1 && !is_replaced(all[0]));
+             }},
+            {"ip", is_read_only_ip},
+            {"lsof", Without{"D", {}}},
             {"open", is_read_only_open},
             {"printf", is_read_only_printf},
             {"rg", Without{"", {"pre", "hostname-bin"}}},
             {"sed", is_read_only_sed},
             {"sort", Without{"o", {"output", "compress-program"}}},
+            {"ss", Without{"KD", {"kill", "diag"}}},
             {"tree", Without{"oR", {"output"}}},
             {"uniq", is_read_only_uniq},
             {"xdg-open", is_read_only_xdg_open}};
-        for (const std::string_view name :
-             {"ls",      "pwd",  "cat",   "head",    "tail",     "wc",       "stat",     "which",
-              "whereis", "echo", "uname", "whoami",  "id",       "printenv", "grep",     "cut",
-              "diff",    "true", "false", "dirname", "basename", "realpath", "readlink", "df",
-              "ps",      "nl",   "type",  "cd",      "pushd",    "popd"})
+        const auto add = [&](std::string_view name) {
             commands.emplace(name, [](Arguments) { return true; });
+        };
+        std::ranges::for_each(kTelling, add);
+        for (const std::string_view name :
+             {"cat", "head", "tail", "wc", "grep", "cut", "diff", "nl", "tr"})
+            add(name);
         return commands;
     }();
     return commands;
@@ -317,6 +329,12 @@ bool is_shown_when_opened(std::string_view path) {
     const std::size_t dot = name.rfind('.');
     return dot == std::string::npos || dot + 1 == name.size() ||
            core::is_one_of(std::string_view(name).substr(dot + 1), kDocuments);
+}
+
+bool prints_no_file(std::string_view program) {
+    return core::is_one_of(program, kTelling) ||
+           core::is_one_of(program, {"date", "du", "find", "hostname", "ifconfig", "ip", "lsof",
+                                     "open", "printf", "ss", "xdg-open"});
 }
 
 bool find_acts(Arguments words) {

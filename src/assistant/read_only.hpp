@@ -14,6 +14,9 @@ using Arguments = std::span<const ShellWord>;
 
 bool is_read_only(const ShellCommand& command);
 
+// Whether a program that only looks around prints nothing from inside files.
+bool prints_no_file(std::string_view program);
+
 // Whether `find` has an action that deletes, writes or runs something.
 bool find_acts(Arguments words);
 

@@ -6,7 +6,7 @@
 #include <span>
 
 #include "assistant/command_folders.hpp"
-#include "assistant/command_word.hpp"
+#include "assistant/read_only.hpp"
 #include "assistant/repositories.hpp"
 #include "assistant/secret_files.hpp"
 #include "core/json.hpp"
@@ -42,13 +42,7 @@ struct Call {
     // Returns whether the program prints nothing from inside files. Only for commands that change
     // nothing.
     bool is_blind() const {
-        constexpr std::string_view kBlind[] = {
-            "",        "ls",      "pwd",      "echo",     "printf",   "date", "stat",
-            "find",    "du",      "df",       "ps",       "popd",     "type", "which",
-            "whereis", "dirname", "basename", "realpath", "readlink", "true", "false",
-            "id",      "whoami",  "uname",    "printenv", "open",     "cmd",  "invoke-item",
-            "cmd.exe", "cd",      "pushd",    "xdg-open", "[",        "fi"};
-        return core::is_one_of(program, kBlind);
+        return prints_no_file(program) || core::is_one_of(program, {"", "[", "fi"});
     }
 
     // Returns whether a search certainly names the files or folders to search. Otherwise it may
