@@ -33,23 +33,9 @@ const unsigned char* bytes_of(std::string_view text) {
 }  // namespace
 
 std::string sha256(std::string_view text) {
-    Sha256 digest;
-    digest.add(text);
-    return digest.finish();
-}
-
-Sha256::Sha256() : state_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
-    EVP_DigestInit_ex(state_.get(), EVP_sha256(), nullptr);
-}
-
-void Sha256::add(std::string_view piece) {
-    EVP_DigestUpdate(state_.get(), piece.data(), piece.size());
-}
-
-std::string Sha256::finish() {
     unsigned char bytes[EVP_MAX_MD_SIZE];
     unsigned int size = 0;
-    EVP_DigestFinal_ex(state_.get(), bytes, &size);
+    EVP_Digest(text.data(), text.size(), bytes, &size, EVP_sha256(), nullptr);
     std::string hex;
     for (unsigned int i = 0; i < size; ++i) hex += fmt::format("{:02x}", bytes[i]);
     return hex;

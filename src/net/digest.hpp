@@ -1,27 +1,13 @@
 // Computes digests, and checks signatures of data from the network.
 #pragma once
 
-#include <memory>
 #include <string>
 #include <string_view>
-
-struct evp_md_ctx_st;
 
 namespace ravo::net {
 
 // Returns the digest as 64 hexadecimal digits in lower case.
 std::string sha256(std::string_view text);
-
-// Computes the same digest for a text that comes in pieces.
-class Sha256 {
-public:
-    Sha256();
-    void add(std::string_view piece);
-    std::string finish();
-
-private:
-    std::unique_ptr<evp_md_ctx_st, void (*)(evp_md_ctx_st*)> state_;
-};
 
 // Returns whether `signature` is a valid Ed25519 signature of `message` for this public key.
 // Signature and key are in Base64.

@@ -6,7 +6,6 @@
 
 #include "core/store.hpp"
 #include "skills/folders.hpp"
-#include "skills/keeping.hpp"
 
 namespace ravo::skills {
 namespace {
@@ -28,73 +27,56 @@ fs::path copies_file(const Store& store) {
     return store.paths.root / "copies.json";
 }
 
-// Returns the hidden folder in which a new copy is made. Later it holds the replaced folder for a
-// while. Agents ignore hidden folders.
-fs::path beside(const fs::path& path) {
-    return path.parent_path() / fmt::format(".{}.ravo-new", path.filename().string());
-}
-
-Result<void> clear(const fs::path& made) {
-    if (auto removed = remove_dir_if_exists(meanwhile_at(made)); !removed) return removed;
-    return remove_dir_if_exists(made);
-}
-
-enum class State {
-    Nothing,
-    Ours,     // the folder is still as the store made it
-    Changed,  // the SKILL.md is the store's, but other files were changed
-    Foreign
-};
-
-State state_of(const fs::path& path, const MountedCopy& copy) {
-    if (!core::is_entry(path)) return State::Nothing;
-    std::error_code error;
-    if (fs::symlink_status(path, error).type() != fs::file_type::directory) return State::Foreign;
-    const Fingerprint now = fingerprint(path);
-    if (std::ranges::find(copy.states, now) != copy.states.end()) return State::Ours;
-    const bool is_skill = std::ranges::any_of(
-        copy.states, [&](const Fingerprint& state) { return state.skill_md == now.skill_md; });
-    return is_skill ? State::Changed : State::Foreign;
-}
-
 }  // namespace
 
 MountedCopies::MountedCopies(const Store& store)
     : store_(store),
       copies_(core::load_store<CopiesFile>(copies_file(store), kCopiesTexts).copies) {}
 
-Result<fs::path> MountedCopies::reserve(const std::string& skill_id, const std::string& name,
-                                        const fs::path& skills_folder, const std::string& user) {
+Result<fs::path> MountedCopies::put(const std::string& skill_id, const std::string& name,
+                                    const fs::path& skills_folder, const std::string& user) {
     std::error_code error;
     const fs::path folder = fs::canonical(skills_folder, error);
     if (error) return core::system_error(error.value());
-    before_ = copies_;
+    const auto before = copies_;
     auto copy = std::ranges::find_if(copies_, [&](const MountedCopy& copy) {
         return copy.skill_id == skill_id && fs::path(copy.path).parent_path() == folder;
     });
-    if (copy == copies_.end()) {
+    const bool is_new = copy == copies_.end();
+    if (is_new) {
         const std::string& free = find(folder / name) ? skill_id : name;
         if (find(folder / free)) return core::Error{fmt::format("挂载目录名已被占用：{}", name)};
         copy = copies_.insert(copy, MountedCopy{folder / free, skill_id, {}, {}, {}});
     }
     if (std::ranges::find(copy->users, user) == copy->users.end()) copy->users.push_back(user);
-    if (auto saved = save(); !saved) return saved.error();
-    return fs::path(copy->path);
-}
 
-void MountedCopies::cancel() {
-    copies_ = before_;
+    const fs::path path = copy->path, old = place_to_keep(store_, path, copy->states);
+    const bool is_users = is_new || is_waiting(*copy);
+    if (is_users && !old.empty()) copy->earlier = old.filename();
+    auto done = save();
+    if (done) done = replace_dir(store_.paths.staged_skill_dir(skill_id), path, nullptr, old);
+    if (!done) {
+        copies_ = before;
+        (void)save();
+        return done.error();
+    }
+    copy->states = {digest_of(path)};
+    // If this fails, the copy is kept when it goes, which does no harm.
     (void)save();
+    return path;
 }
 
 void MountedCopies::adopt(const std::string& skill_id, const fs::path& path,
                           const std::string& user) {
     std::error_code error;
     const fs::path real = fs::canonical(path.parent_path(), error) / path.filename();
-    if (error || find(real)) return;
-    const Fingerprint library = fingerprint(store_.paths.staged_skill_dir(skill_id));
-    MountedCopy copy{real, skill_id, {user}, {library}, {}};
-    if (state_of(real, copy) == State::Ours) copies_.push_back(std::move(copy));
+    const bool is_listed = std::ranges::any_of(copies_, [&](const MountedCopy& copy) {
+        return copy.skill_id == skill_id &&
+               std::ranges::find(copy.users, user) != copy.users.end();
+    });
+    if (error || is_listed || find(real)) return;
+    copies_.push_back(
+        {real, skill_id, {user}, {digest_of(store_.paths.staged_skill_dir(skill_id))}, {}});
 }
 
 Result<void> MountedCopies::take_back(const std::string& skill_id, const std::string& user,
@@ -109,7 +91,7 @@ Result<void> MountedCopies::take_back(const std::string& skill_id, const std::st
             copy->users.erase(used);
             ++copy;
         } else {
-            if (auto back = give_back(*copy); !back) return back;
+            if (auto removed = remove(*copy); !removed) return removed;
             copy = copies_.erase(copy);
         }
         if (auto saved = save(); !saved) return saved;
@@ -123,87 +105,17 @@ MountedCopy* MountedCopies::find(const fs::path& path) {
     return found == copies_.end() ? nullptr : &*found;
 }
 
-// The list of copies is saved before the folder is replaced. So it names both states if the program
-// is killed in between.
-Result<void> MountedCopies::fill(const fs::path& place) {
-    MountedCopy& copy = *find(place);
-    if (auto settled = settle(copy); !settled) return settled;
-    const fs::path path = copy.path, made = beside(path);
-    if (auto cleared = clear(made); !cleared) return cleared;
-    const auto failed = [&](const core::Error& error) {
-        (void)clear(made);
-        return error;
-    };
-    const fs::path skill = store_.paths.staged_skill_dir(copy.skill_id);
-    if (auto copied = copy_dir_all(skill, made); !copied) return failed(copied.error());
-
-    const State state = state_of(path, copy);
-    const bool gives_way = state == State::Foreign && !copy.earlier;
-    if (gives_way)
-        copy.earlier = name_for_keeping(store_, path);
-    else if (state == State::Foreign || state == State::Changed)
-        if (auto kept = keep_copy(store_, path); !kept) return failed(kept.error());
-    copy.states.push_back(fingerprint(made));
-    if (auto saved = save(); !saved) return failed(saved.error());
-    if (auto swapped = swap_in(made, path); !swapped) return failed(swapped.error());
-
-    if (gives_way)
-        core::log::info("folder gives way to a skill until that goes",
-                        {{"path", path.string()},
-                         {"kept", (store_.paths.replaced_dir / *copy.earlier).string()}});
-    // The skill is in place now. The next operation repairs anything that fails after this.
-    const auto settled = gives_way ? settle(copy) : clear(made);
-    if (!settled)
-        core::log::warning("replaced folder left beside a skill",
-                           {{"path", made.string()}, {"error", settled.error().message}});
-    copy.states.erase(copy.states.begin(), std::prev(copy.states.end()));
-    (void)save();
-    return {};
+// Returns whether the user's folder still has to give way, because the program was killed before.
+bool MountedCopies::is_waiting(const MountedCopy& copy) const {
+    return copy.earlier && !core::is_entry(store_.paths.replaced_dir / *copy.earlier);
 }
 
-Result<void> MountedCopies::give_back(MountedCopy& copy) const {
-    if (auto settled = settle(copy); !settled) return settled;
-    const fs::path path = copy.path, made = beside(path);
-    if (auto cleared = clear(made); !cleared) return cleared;
-    const fs::path earlier = copy.earlier ? store_.paths.replaced_dir / *copy.earlier : fs::path();
-    const State state = state_of(path, copy);
-    if (state == State::Foreign) {
-        if (copy.earlier)
-            core::log::warning("place taken, earlier skill stays in the store",
-                               {{"path", path.string()}, {"earlier", earlier.string()}});
-        return {};
-    }
-    if (state == State::Changed)
-        if (auto kept = keep_copy(store_, path); !kept) return kept;
-    Result<void> moved;
-    if (copy.earlier) {
-        moved = move_entry(earlier, made);
-        if (moved) moved = swap_in(made, path);
-    } else if (state != State::Nothing) {
-        moved = move_entry(path, made);
-    }
-    if (!moved) return moved;
-    // Nothing in this place belongs to the store any more, even if it looks the same.
-    copy.states.clear();
-    copy.earlier.reset();
-    if (auto saved = save(); !saved) return saved;
-    return clear(made);
-}
-
-// Moves the folder that was replaced by a copy into the store, unless it is there already.
-Result<void> MountedCopies::settle(MountedCopy& copy) const {
-    if (!copy.earlier) return {};
-    const fs::path kept = store_.paths.replaced_dir / *copy.earlier;
-    if (core::is_entry(kept)) return {};
-    const fs::path made = beside(copy.path);
-    const fs::path earlier = core::is_entry(meanwhile_at(made)) ? meanwhile_at(made) : made;
-    const State there = state_of(copy.path, copy), aside = state_of(earlier, copy);
-    if (aside == State::Nothing || (there == State::Foreign && aside == State::Ours)) {
-        copy.earlier.reset();  // it was never replaced, or is back already
-        return {};
-    }
-    if (auto ready = core::make_directories(store_.paths.replaced_dir); !ready) return ready;
-    return move_entry(earlier, kept);
+Result<void> MountedCopies::remove(const MountedCopy& copy) const {
+    const fs::path path = copy.path, old = place_to_keep(store_, path, copy.states);
+    if (is_waiting(copy) && !old.empty()) return {};
+    if (auto removed = remove_dir_if_exists(path, old); !removed) return removed;
+    if (!copy.earlier || is_waiting(copy)) return {};
+    return move_entry(store_.paths.replaced_dir / *copy.earlier, path);
 }
 
 Result<void> MountedCopies::save() const {

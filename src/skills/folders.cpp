@@ -1,7 +1,6 @@
 #include "skills/folders.hpp"
 
 #include <errno.h>
-#include <fcntl.h>
 #include <stdio.h>
 #include <unistd.h>
 
@@ -23,15 +22,6 @@ using core::Result;
 Result<void> rename_entry(const fs::path& from, const fs::path& to) {
     if (::rename(from.c_str(), to.c_str()) == 0) return {};
     return core::system_error(errno);
-}
-
-bool exchange(const fs::path& a, const fs::path& b) {
-#ifdef RENAME_EXCHANGE
-    return ::renameat2(AT_FDCWD, a.c_str(), AT_FDCWD, b.c_str(), RENAME_EXCHANGE) == 0;
-#else
-    errno = ENOTSUP;
-    return false;
-#endif
 }
 
 // Copies one folder with everything in it.
@@ -121,48 +111,31 @@ Result<void> copy_dir_all(const fs::path& from, const fs::path& to, const CloneB
     return too_large;
 }
 
-Result<void> replace_dir(const fs::path& from, const fs::path& to, const CloneBorder* border) {
+Result<void> replace_dir(const fs::path& from, const fs::path& to, const CloneBorder* border,
+                         const fs::path& old) {
     const fs::path made = to.parent_path() / ("." + to.filename().string() + ".ravo-stage");
     if (auto removed = remove_dir_if_exists(made); !removed) return removed;
     auto done = copy_dir_all(from, made, border);
-    if (done) done = swap_in(made, to);
-    for (const auto& rest : {made, meanwhile_at(made)})
-        if (const auto removed = remove_dir_if_exists(rest); done && !removed)
-            core::log::warning("replaced folder not removed",
-                               {{"path", rest.string()}, {"error", removed.error().message}});
+    if (done) done = swap_in(made, to, old);
+    (void)remove_dir_if_exists(made);
     return done;
 }
 
-fs::path meanwhile_at(const fs::path& made) {
-    return made.string() + "-old";
-}
-
-Result<void> swap_in(const fs::path& made, const fs::path& place) {
-    if (!core::is_entry(place)) return rename_entry(made, place);
-    if (exchange(made, place)) return {};
-    if (errno != EINVAL && errno != ENOSYS && errno != ENOTSUP) return core::system_error(errno);
-    const fs::path old = meanwhile_at(made);
-    if (auto moved = rename_entry(place, old); !moved) return moved;
-    if (auto moved = rename_entry(made, place); !moved) {
-        (void)rename_entry(old, place);
-        return moved;
-    }
-    (void)rename_entry(old, made);
-    return {};
+Result<void> swap_in(const fs::path& made, const fs::path& place, const fs::path& old) {
+    const fs::path aside = old.empty() ? fs::path(made.string() + "-old") : old;
+    if (old.empty()) (void)remove_dir_if_exists(aside);
+    const bool is_taken = core::is_entry(place);
+    if (is_taken)
+        if (auto moved = move_entry(place, aside); !moved) return moved;
+    auto done = rename_entry(made, place);
+    if (!done && is_taken) (void)move_entry(aside, place);
+    if (old.empty()) (void)remove_dir_if_exists(aside);
+    return done;
 }
 
 Result<void> move_entry(const fs::path& from, const fs::path& to) {
+    if (auto made = core::make_directories(to.parent_path()); !made) return made;
     auto moved = rename_entry(from, to);
-    if (!moved && moved.error().is(std::errc::permission_denied)) {
-        // A folder without write permission can't be moved, because its entry ".." would change.
-        std::error_code error;
-        const auto before = fs::symlink_status(from, error);
-        if (before.type() == fs::file_type::directory) {
-            fs::permissions(from, fs::perms::owner_write, fs::perm_options::add, error);
-            moved = rename_entry(from, to);
-            fs::permissions(moved ? to : from, before.permissions(), error);
-        }
-    }
     if (moved || !moved.error().is(std::errc::cross_device_link)) return moved;
     const fs::path partial = to.string() + ".partial";
     if (auto removed = remove_dir_if_exists(partial); !removed) return removed;
@@ -177,7 +150,8 @@ Result<void> move_entry(const fs::path& from, const fs::path& to) {
     return remove_dir_if_exists(from);
 }
 
-Result<void> remove_dir_if_exists(const fs::path& path) {
+Result<void> remove_dir_if_exists(const fs::path& path, const fs::path& old) {
+    if (!old.empty()) return move_entry(path, old);
     std::error_code error;
     fs::remove_all(path, error);
     if (error) return core::system_error(error.value());

@@ -1,7 +1,7 @@
 // Copies whole folders and replaces folders by others.
 //
-// At every moment the place contains either the old folder or the complete new one, even when the
-// program is killed. The caller must make sure that no other code changes the same folders.
+// A folder is never half replaced, even when the program is killed. The caller must make sure that
+// no other code changes the same folders.
 #pragma once
 
 #include <filesystem>
@@ -31,19 +31,23 @@ private:
 core::Result<void> copy_dir_all(const std::filesystem::path& from, const std::filesystem::path& to,
                                 const CloneBorder* border = nullptr);
 
-// Replaces `to` by a copy of `from`.
+// Replaces `to` by a copy of `from`. The old folder moves to `old`, or is deleted if `old` is
+// empty.
 core::Result<void> replace_dir(const std::filesystem::path& from, const std::filesystem::path& to,
-                               const CloneBorder* border = nullptr);
+                               const CloneBorder* border = nullptr,
+                               const std::filesystem::path& old = {});
 
-// Moves `made` to `place`. The old folder is at `made` afterwards. If the file system can't swap
-// two folders, the old one is at meanwhile_at(made) for a moment.
-core::Result<void> swap_in(const std::filesystem::path& made, const std::filesystem::path& place);
-std::filesystem::path meanwhile_at(const std::filesystem::path& made);
+// Replaces `place` by the folder `made`, which must be beside it.
+core::Result<void> swap_in(const std::filesystem::path& made, const std::filesystem::path& place,
+                           const std::filesystem::path& old = {});
 
-// Moves a file or folder, even to another file system. `to` is never incomplete.
+// Moves a file or folder, even to another file system, and creates the folder around it. `to` is
+// never incomplete.
 core::Result<void> move_entry(const std::filesystem::path& from, const std::filesystem::path& to);
 
-core::Result<void> remove_dir_if_exists(const std::filesystem::path& path);
+// Moves a folder to `old`, or deletes it if `old` is empty.
+core::Result<void> remove_dir_if_exists(const std::filesystem::path& path,
+                                        const std::filesystem::path& old = {});
 
 // Returns whether both paths name the same file. Follows the file system's rules for upper and
 // lower case.

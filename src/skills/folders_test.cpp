@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include "core/testing.hpp"
-#include "skills/fingerprint.hpp"
 
 namespace ravo::skills {
 namespace {
@@ -59,13 +58,6 @@ TEST_F(CopyFromClone, MoreThanAHundredMegabytesAreRefused) {
     fs::create_directories(clone / "30");
     fs::create_symlink("../0", clone / "pdf/0");
     EXPECT_EQ(copy().error().message, refusal);
-}
-
-TEST(Fingerprints, AreThoseOfTheWholeText) {
-    const core::TempDir home{core::memory_folder()};
-    core::write_text(home / "SKILL.md", std::string(200'000, 'x'));
-    EXPECT_EQ(fingerprint(home.path()).skill_md,
-              "91e3faafd322bcdf160f3f0ce886acb092b9b9e2a1e8526b40f21a8898a8700b");
 }
 
 }  // namespace

@@ -97,31 +97,18 @@ std::string folder_part(const std::string& relative_path) {
 
 using Records = std::map<std::string, StagedSkillRecord>;
 
-// Moves complete folders into the library and adds them to its list. When this fails, both stay as
-// they were.
+// Moves complete folders into the library and adds them to its list.
 Result<void> take_in(const Store& store, const fs::path& stage, const Records& records) {
-    std::vector<fs::path> swapped;  // the names of the folders that were moved
-    const auto put_back = [&] {
-        for (const auto& name : swapped) {
-            if (core::is_entry(stage / name))
-                (void)swap_in(stage / name, store.paths.skills_dir / name);
-            else
-                (void)remove_dir_if_exists(store.paths.skills_dir / name);
-        }
-    };
-    StagedMeta staged = load_staged_meta(store.paths);
-    Result<void> done;
+    const StagedMeta before = load_staged_meta(store.paths);
+    StagedMeta staged = before;
+    for (const auto& [id, record] : records) staged.skills.insert_or_assign(id, record);
+    auto done = save_staged_meta(store.paths, staged);
     for (const auto& [id, record] : records) {
-        done = keep_changed_skill(store, id);
-        if (done) done = swap_in(stage / id, store.paths.staged_skill_dir(id));
         if (!done) break;
-        swapped.emplace_back(id);
-        staged.skills.insert_or_assign(id, record);
+        done = swap_in(stage / id, store.paths.staged_skill_dir(id), place_to_keep(store, id));
+        if (done) note_installed(store, id);
     }
-    if (done) done = save_staged_meta(store.paths, staged);
-    if (!done) put_back();
-    if (done)
-        for (const auto& [id, record] : records) note_installed(store, id);
+    if (!done) (void)save_staged_meta(store.paths, before);
     return done;
 }
 

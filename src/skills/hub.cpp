@@ -6,6 +6,7 @@
 
 #include "core/text.hpp"
 #include "skills/folders.hpp"
+#include "skills/keeping.hpp"
 #include "skills/mounts.hpp"
 #include "skills/records.hpp"
 #include "skills/skill_meta.hpp"
@@ -199,6 +200,7 @@ Result<LocalSkillView> create_local_skill(const Store& store, std::string_view g
         (void)remove_dir_if_exists(folder);
         return done.error();
     }
+    note_installed(store, id);
     LocalSkillView view = view_of(id, record);
     view.description = kPurpose;
     view.suggestions = {"triggers 为空：填入用户可能说出的词，Agent 更容易命中本技能"};

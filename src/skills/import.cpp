@@ -6,6 +6,7 @@
 
 #include "core/text.hpp"
 #include "skills/folders.hpp"
+#include "skills/keeping.hpp"
 #include "skills/records.hpp"
 #include "skills/skill_meta.hpp"
 #include "takeover/agent_adapters.hpp"
@@ -65,6 +66,7 @@ Result<LocalSkillView> import_skill_to_library(const Store& store, std::string_v
         (void)remove_dir_if_exists(copy);
         return done.error();
     }
+    note_installed(store, id);
     LocalSkillView view;
     view.id = id;
     view.name = record.name;

@@ -53,8 +53,8 @@ Result<SkillCatalogItem> copy_from_clone(const Store& store, const std::string& 
     const auto library = lock_library(store.paths);
     if (!library) return library.error();
     const fs::path folder = store.paths.staged_skill_dir(id);
-    if (auto kept = keep_changed_skill(store, id); !kept) return kept.error();
-    if (auto copied = replace_dir(*source, folder, &border); !copied) return copied.error();
+    if (auto copied = replace_dir(*source, folder, &border, place_to_keep(store, id)); !copied)
+        return copied.error();
     note_installed(store, id);
     const auto meta = parse_skill_meta(*source / "SKILL.md");
     StagedMeta staged = load_staged_meta(store.paths);
@@ -68,8 +68,6 @@ Result<SkillCatalogItem> copy_from_clone(const Store& store, const std::string& 
 }
 
 Result<void> unmount(const Store& store, const std::string& id, MountTarget target) {
-    if (!load_mounted_meta(store.paths).skills.contains(id))
-        return Error{fmt::format("技能未挂载：{}", id)};
     for (const auto& agent : agents_of(target)) {
         const auto folder = first_skills_folder(store, agent);
         const auto done = unmount_from(store, id, {agent, folder ? *folder : fs::path()});
@@ -82,15 +80,9 @@ Result<void> unmount(const Store& store, const std::string& id, MountTarget targ
 Result<void> remove_skill(const Store& store, const std::string& id) {
     const auto lock = lock_library(store.paths);
     if (!lock) return lock.error();
-    if (const auto unmounted = unmount(store, id, MountTarget::Both); !unmounted) {
-        core::log::warning(
-            "unmount during uninstall failed",
-            {{"action", "uninstall"}, {"skill_id", id}, {"error", unmounted.error().chain()}});
-        // A skill that was never mounted is no error. But a copy that an agent still has must stay
-        // on the list.
-        if (load_mounted_meta(store.paths).skills.contains(id)) return unmounted;
-    }
-    if (auto removed = remove_dir_if_exists(store.paths.staged_skill_dir(id)); !removed)
+    if (auto unmounted = unmount(store, id, MountTarget::Both); !unmounted) return unmounted;
+    const fs::path folder = store.paths.staged_skill_dir(id);
+    if (auto removed = remove_dir_if_exists(folder, place_to_keep(store, id)); !removed)
         return removed;
     StagedMeta staged = load_staged_meta(store.paths);
     staged.skills.erase(id);
@@ -155,6 +147,8 @@ Result<void> unmount_skill(const Store& store, std::string_view skill_id, MountT
     if (!id) return id.error();
     const auto lock = lock_library(store.paths);
     if (!lock) return lock.error();
+    if (!load_mounted_meta(store.paths).skills.contains(*id))
+        return Error{fmt::format("技能未挂载：{}", *id)};
     return unmount(store, *id, target);
 }
 

@@ -57,45 +57,34 @@ Result<void> mount_at(const Store& store, const std::string& skill_id, const Mou
     std::error_code error;
     fs::create_directories(place.skills_folder, error);  // the record needs its real path
     if (error) return core::system_error(error.value());
-    const MountedMeta before = load_mounted_meta(store.paths);
-    MountedMeta mounted = before;
+    MountedMeta mounted = load_mounted_meta(store.paths);
     MountedSkillRecord& record = mounted.skills[skill_id];
     const Mount mount = find_mount(record, place);
     MountedCopies copies = list_copies(store, skill_id, place, mount);
-    const auto path = copies.reserve(skill_id, *name, place.skills_folder, mount.user);
+    const auto path = copies.put(skill_id, *name, place.skills_folder, mount.user);
     if (!path) return path.error();
+    // The agent may have used another folder when it first got the skill. Remove that copy.
+    if (const auto moved = copies.take_back(skill_id, mount.user, *path); !moved)
+        core::log::warning("earlier copy of a mounted skill left",
+                           {{"skill_id", skill_id}, {"error", moved.error().chain()}});
 
-    // Save the record first. Everything that it lists can be removed later, even if this function
-    // is interrupted.
     if (place.agent_id)
         record.set_agent_mount(*place.agent_id, path->filename());
     else
         record.custom_paths.insert_or_assign(mount.user, path->filename());
     record.mounted_at = now_secs(store.clock);
-    auto done = save_mounted_meta(store.paths, mounted);
-    if (done) done = copies.fill(*path);
-    if (!done) {
-        copies.cancel();
-        (void)save_mounted_meta(store.paths, before);
-        return done;
-    }
-    // The agent may have used another folder when it first got the skill. Remove that copy.
-    if (const auto moved = copies.take_back(skill_id, mount.user, *path); !moved)
-        core::log::warning("earlier copy of a mounted skill left",
-                           {{"skill_id", skill_id}, {"error", moved.error().chain()}});
-    return {};
+    return save_mounted_meta(store.paths, std::move(mounted));
 }
 
 Result<bool> unmount_from(const Store& store, const std::string& skill_id,
                           const MountPlace& place) {
     MountedMeta mounted = load_mounted_meta(store.paths);
-    const auto found = mounted.skills.find(skill_id);
-    if (found == mounted.skills.end()) return false;
-    MountedSkillRecord& record = found->second;
+    MountedSkillRecord& record = mounted.skills[skill_id];
     const Mount mount = find_mount(record, place);
-    if (!mount.folder) return false;
+    // A killed program may have left a copy without a record.
     const auto taken = list_copies(store, skill_id, place, mount).take_back(skill_id, mount.user);
     if (!taken) return taken.error();
+    if (!mount.folder) return false;
     if (place.agent_id)
         record.clear_agent_mount(mount.user);
     else
