@@ -29,10 +29,6 @@ Lock lock_clone_for_git(const Store& store, std::string_view name) {
     }
 }
 
-fs::path new_clone_dir(const StorePaths& paths, std::string_view name) {
-    return paths.cache_dir / fmt::format(".{}.new", name);
-}
-
 Result<platform::Finished> clone_repo_fresh(const Store& store, const std::string& address,
                                             const std::string& branch, const fs::path& folder) {
     if (auto removed = remove_dir_if_exists(folder); !removed) return removed.error();

@@ -20,8 +20,6 @@ Lock lock_clone_files(const StorePaths& paths, std::string_view name);
 // Waits as long as another run of git may take.
 Lock lock_clone_for_git(const Store& store, std::string_view name);
 
-// Returns the folder in which a new clone is made. It replaces the old clone when it is complete.
-std::filesystem::path new_clone_dir(const StorePaths& paths, std::string_view name);
 // Makes a clone of one branch without its history. An error means that git could not be started.
 // When git fails, the folder doesn't exist afterwards.
 core::Result<platform::Finished> clone_repo_fresh(const Store& store, const std::string& address,

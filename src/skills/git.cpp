@@ -8,8 +8,6 @@
 
 namespace ravo::skills {
 
-namespace fs = std::filesystem;
-
 bool git_available(const Store& store) {
     const auto finished = run_git(store, {"--version"}, kTestLimit);
     return finished && finished->succeeded();
@@ -25,9 +23,6 @@ core::Result<platform::Finished> run_git(const Store& store, std::vector<std::st
     for (const auto* name :
          {"GIT_DIR", "GIT_WORK_TREE", "GIT_INDEX_FILE", "GIT_COMMON_DIR", "GIT_OBJECT_DIRECTORY"})
         environment.remove(name);
-    std::error_code error;
-    const fs::path cache = fs::canonical(store.paths.cache_dir, error);
-    environment.set("GIT_CEILING_DIRECTORIES", error ? store.paths.cache_dir : cache);
     // Ends a download when the server has sent nothing for a minute.
     environment.set("GIT_HTTP_LOW_SPEED_LIMIT", "1");
     environment.set("GIT_HTTP_LOW_SPEED_TIME", "60");

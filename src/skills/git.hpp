@@ -1,8 +1,7 @@
 // Runs git for the store.
 //
-// git never asks for a password and always ends. It only works on the given clone. Inherited
-// variables or a damaged clone could otherwise lead it to another repository, such as the user's
-// home folder.
+// git never asks for a password and always ends. It doesn't inherit variables that could lead it to
+// another repository, such as the user's home folder.
 #pragma once
 
 #include <chrono>

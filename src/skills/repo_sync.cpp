@@ -15,35 +15,27 @@ namespace {
 namespace fs = std::filesystem;
 using core::Error, core::Result;
 
-bool is_clone(const fs::path& folder) {
-    std::error_code error;
-    // A colon separates the folders in GIT_CEILING_DIRECTORIES. With a colon in the path, a damaged
-    // clone could make git work on a repository in a folder above.
-    return fs::is_directory(folder / ".git", error) && !core::contains(folder.native(), ":");
-}
-
 std::string place(const std::string& label, const std::string& branch) {
     return fmt::format("{} ({})", label, branch);
 }
 
-// Returns false when a new clone is needed: because git can't use this one or can't reach its
-// origin, or because the address has changed.
+// Returns false when a new clone is needed, because git can't use this one or can't reach the
+// repository.
 Result<bool> update_clone(const Store& store, const std::string& id, const std::string& address,
                           const std::string& branch) {
-    const fs::path folder = clone_dir(store.paths, id);
-    if (!is_clone(folder)) return false;
-    const auto origin =
-        run_git(store, {"-C", folder, "config", "--get", "remote.origin.url"}, kTestLimit);
-    if (origin && core::trim(origin->output) != address) return false;
-    const auto fetched = run_git(
-        store,
-        {"-C", folder, "-c", "credential.helper=", "fetch", "--depth", "1", "origin", branch},
-        kCloneLimit);
+    // With --git-dir, git looks for no other repository when this one is damaged.
+    const std::vector<std::string> here{"-C", clone_dir(store.paths, id), "--git-dir=.git"};
+    const auto git = [&](std::vector<std::string> arguments) {
+        arguments.insert(arguments.begin(), here.begin(), here.end());
+        return run_git(store, std::move(arguments), kCloneLimit);
+    };
+    const auto fetched =
+        git({"-c", "credential.helper=", "fetch", "--depth", "1", "--", address, branch});
     if (!fetched) return core::wrap("无法执行 git fetch", fetched.error());
     if (!fetched->succeeded()) return false;
     const auto lock = lock_clone_files(store.paths, id);
     if (!lock) return lock.error();
-    const auto reset = run_git(store, {"-C", folder, "reset", "--hard", "FETCH_HEAD"}, kCloneLimit);
+    const auto reset = git({"reset", "--hard", "FETCH_HEAD"});
     if (!reset) return core::wrap("无法执行 git reset", reset.error());
     return reset->succeeded();
 }
@@ -62,15 +54,15 @@ Result<void> replace_clone(const Store& store, const SkillRepo& repo, const std:
                            const std::string& branch) {
     // Log the start, because a clone can take minutes and nothing else shows it.
     core::log::info("skill repository clone started", {{"repo", repo.label()}, {"branch", branch}});
-    const fs::path made = new_clone_dir(store.paths, repo.id);
+    const fs::path made = store.paths.cache_dir / fmt::format(".{}.new", repo.id);
     const auto cloned = clone_repo_fresh(store, address, branch, made);
     if (!cloned) return cloned.error();
     if (!cloned->succeeded())
         return Error{"git 同步失败：" + place(repo.label(), branch) + because(*cloned)};
 
     const auto done = put_in_place(store, repo.id, made);
-    const auto removed = remove_dir_if_exists(made);
-    return done ? removed : done;
+    (void)remove_dir_if_exists(made);
+    return done;
 }
 
 // Records a success in `repo`. After a failure, the caller must record the error.
