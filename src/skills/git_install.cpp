@@ -185,8 +185,7 @@ Result<GitSkillInstallResult> install_from_git_url(const Store& store, std::stri
                                                                  {"elapsed_ms", elapsed()}});
         return cloned.error();
     }
-    const auto found = find_skills(
-        clone, {.whole_clone = true, .hidden = false, .deepest = 5, .most = kMostSkills + 1});
+    const auto found = find_skills(clone, {.whole_clone = true, .hidden = false, .deepest = 5});
     const std::size_t count = found.size();
     if (count == 0 || count > kMostSkills) {
         core::log::warning("git skill install aborted",

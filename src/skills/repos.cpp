@@ -32,15 +32,9 @@ SkillRepo on_github(std::string_view owner, std::string_view repo, std::string_v
                                   weight);
 }
 
-SkillRepo anthropic_repo() {
-    return on_github("anthropics", "skills", "main", kAnthropicWeight);
-}
-
 // On the list from the start, but only fetched when the user enables it.
 SkillRepo optional_repo() {
-    SkillRepo repo = on_github("ComposioHQ", "awesome-claude-skills", "master", 50);
-    repo.enabled = false;
-    return repo;
+    return on_github("ComposioHQ", "awesome-claude-skills", "master", 50);
 }
 
 bool points_at(const SkillRepo& repo, const ParsedGitRepo& address) {
@@ -59,59 +53,41 @@ std::optional<ParsedGitRepo> recommended_repo(const core::Environment& environme
     return std::nullopt;
 }
 
-SkillRepos default_repos(const core::Environment& environment) {
-    SkillRepos repos;
-    if (const auto recommended = recommended_repo(environment))
-        repos.push_back(SkillRepo::from_parsed(*recommended, "main", kRecommendedWeight));
-    repos.push_back(anthropic_repo());
-    repos.push_back(optional_repo());
-    return repos;
-}
-
-// Sets a member, and sets `changed` if the value is new.
-template <class T, class U>
-void put(T& member, const U& value, bool& changed) {
-    if (member == value) return;
-    member = value;
-    changed = true;
-}
-
-void keep_recommended(SkillRepos& repos, const ParsedGitRepo& address, bool& changed) {
+void keep_recommended(SkillRepos& repos, const ParsedGitRepo& address) {
     const SkillRepo wanted = SkillRepo::from_parsed(address, "main", kRecommendedWeight);
     const auto repo = std::ranges::find_if(
         repos, [&](const auto& repo) { return repo.id == wanted.id || points_at(repo, address); });
     if (repo == repos.end()) {
         repos.insert(repos.begin(), wanted);
-        changed = true;
         return;
     }
     if (!points_at(*repo, address)) {
-        put(repo->clone_url, wanted.clone_url, changed);
-        put(repo->owner, wanted.owner, changed);
-        put(repo->repo, wanted.repo, changed);
+        repo->clone_url = wanted.clone_url;
+        repo->owner = wanted.owner;
+        repo->repo = wanted.repo;
     }
-    put(repo->weight, std::max(repo->weight, kRecommendedWeight), changed);
-    put(repo->enabled, true, changed);
-    if (core::trim(repo->branch).empty()) put(repo->branch, wanted.branch, changed);
+    repo->weight = std::max(repo->weight, kRecommendedWeight);
+    repo->enabled = true;
+    if (core::trim(repo->branch).empty()) repo->branch = wanted.branch;
 }
 
 // Makes sure that the preferred repositories are on the list. Returns whether the list has changed.
 bool tend(SkillRepos& repos, const core::Environment& environment) {
-    bool changed = false;
+    const SkillRepos before = repos;
     if (const auto recommended = recommended_repo(environment))
-        keep_recommended(repos, *recommended, changed);
+        keep_recommended(repos, *recommended);
     if (auto* anthropic = core::find_by_id(repos, kAnthropicId)) {
-        put(anthropic->weight, std::max(anthropic->weight, kAnthropicWeight), changed);
-        put(anthropic->enabled, true, changed);
+        anthropic->weight = std::max(anthropic->weight, kAnthropicWeight);
+        anthropic->enabled = true;
     } else {
-        repos.push_back(anthropic_repo());
-        changed = true;
+        repos.push_back(on_github("anthropics", "skills", "main", kAnthropicWeight));
     }
     // This repository is only enabled for users who have fetched it themselves.
     auto* optional = core::find_by_id(repos, optional_repo().id);
-    if (optional && !optional->last_refresh_at) put(optional->enabled, false, changed);
-    if (changed) sort_repos(repos);
-    return changed;
+    if (optional && !optional->last_refresh_at) optional->enabled = false;
+    if (repos == before) return false;
+    sort_repos(repos);
+    return true;
 }
 
 Result<SkillRepos> read_repos(const fs::path& file) {
@@ -184,10 +160,9 @@ Result<SkillRepos> edit_repos(const Store& store,
     auto repos = read_repos(file);
     if (!repos) {
         if (!is_missing(repos.error())) return repos;
-        repos = default_repos(store.user.environment);
-    } else {
-        tend(*repos, store.user.environment);
+        repos = SkillRepos{optional_repo()};
     }
+    tend(*repos, store.user.environment);
     if (auto changed = change(*repos); !changed) return changed.error();
     const std::string text = core::write_toml(RepoStore{*repos});
     if (auto written = core::replace_file(file, text); !written)

@@ -35,6 +35,7 @@ struct SkillRepo {
     std::string label() const;
     std::string address() const;
     bool is_github() const;
+    bool operator==(const SkillRepo&) const = default;
 
     static constexpr std::string_view record_name = "SkillRepo";
     static constexpr auto fields = core::Fields{

@@ -40,8 +40,7 @@ private:
         }
         if (depth == limits_.deepest) return;
         above_.push_back(*real);
-        for (const auto& below : folders_in(folder))
-            if (found_.size() < limits_.most) visit(below, depth + 1);
+        for (const auto& below : folders_in(folder)) visit(below, depth + 1);
         above_.pop_back();
     }
 

@@ -16,7 +16,6 @@ struct SearchLimits {
     bool whole_clone = false;  // true: the clone itself may be a skill
     bool hidden = true;        // true: also searches folders whose names begin with "."
     int deepest = std::numeric_limits<int>::max();  // how many folders below the clone
-    std::size_t most = std::numeric_limits<std::size_t>::max();
 };
 
 struct FoundSkill {
