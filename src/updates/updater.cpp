@@ -60,27 +60,6 @@ net::Task<Result<GhRelease>> ask_feed(const Source& source, ChannelAttempt chann
     co_return release;
 }
 
-// Asks all channels except the one with the prefix `left_out`.
-net::Task<Result<UpdateInfo>> check(Place place, Source source,
-                                    std::optional<std::string> left_out) {
-    const Attempts attempts = co_await channels(place, source, "");
-    Tried tried;
-    for (const auto& channel : attempts) {
-        if (channel.prefix == left_out) continue;
-        const auto release = co_await ask_feed(source, channel);
-        if (!release) {
-            tried.add(channel, release.error().message);
-            continue;
-        }
-        save_last_prefix(place.config_dir, channel.prefix);
-        UpdateInfo info = describe(*release, source, core::version());
-        info.channel_label = channel.label;
-        info.channel_prefix = channel.prefix;
-        co_return info;
-    }
-    co_return tried.failed("无法访问 GitHub 检查更新。");
-}
-
 // Returns the package's digest from the publisher's own server, without a proxy.
 net::Task<std::optional<std::string>> digest_at_the_source(const Source& source,
                                                            const UpdateInfo& info) {
@@ -174,7 +153,21 @@ bool is_web_address(std::string_view address) {
 net::Task<Result<UpdateInfo>> check_for_update(Place place) {
     const auto source = Source::find(place.user.environment);
     if (!source) co_return source.error();
-    co_return co_await check(place, *source, std::nullopt);
+    const Attempts attempts = co_await channels(place, *source, "");
+    Tried tried;
+    for (const auto& channel : attempts) {
+        const auto release = co_await ask_feed(*source, channel);
+        if (!release) {
+            tried.add(channel, release.error().message);
+            continue;
+        }
+        save_last_prefix(place.config_dir, channel.prefix);
+        UpdateInfo info = describe(*release, *source, core::version());
+        info.channel_label = channel.label;
+        info.channel_prefix = channel.prefix;
+        co_return info;
+    }
+    co_return tried.failed("无法访问 GitHub 检查更新。");
 }
 
 net::Task<Result<ApplyResult>> download_and_apply(Place place, UpdateInfo info, Progress progress) {
@@ -190,15 +183,11 @@ net::Task<Result<ApplyResult>> download_and_apply(Place place, UpdateInfo info, 
     if (!version) co_return version.error();
 
     progress({"download", 0, std::nullopt, "正在下载…"});
-    auto package = co_await download(place, *source, info, progress);
+    const auto package = co_await download(place, *source, info, progress);
     if (!package) {
-        // A proxy may have changed the list of releases, so another channel is asked.
-        const auto again = co_await check(place, *source, info.channel_prefix);
-        if (!again || again->latest_version != info.latest_version ||
-            again->asset_url == info.asset_url || !again->asset_url)
-            co_return package.error();
-        package = co_await download(place, *source, *again, progress);
-        if (!package) co_return package.error();
+        // A proxy may have changed the list of releases, so the next check asks the publisher first.
+        save_last_prefix(place.config_dir, "");
+        co_return package.error();
     }
     const std::uint64_t size = package->content->size();
     progress({"install", size, size, "准备安装…"});
