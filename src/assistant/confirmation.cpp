@@ -28,9 +28,8 @@ std::string squeezed(std::string_view text) {
 
 bool reads_like_catastrophe(std::string_view text) {
     const std::string command = squeezed(text);
-    return core::contains_any(
-               command, {"rm -rf /", "rm -fr /", "rm -r /", "mkfs", "dd if=", ":(){", "fork bomb",
-                         "diskutil erase", "format c:", "rd /s /q c:\\"}) ||
+    return core::contains_any(command, {"rm -rf /", "rm -fr /", "rm -r /", "mkfs", "dd if=", ":(){",
+                                        "diskutil erase"}) ||
            (core::contains(command, "rm ") &&
             (core::contains_any(command, {" --no-preserve-root", " / "}) ||
              command.ends_with(" /")));
@@ -275,8 +274,10 @@ std::string_view auth_mode_name(MeAuthMode mode) {
 Effect effect_of(std::string_view command) {
     if (only_looks(command)) return Effect::Looks;
     if (erases_disk(command)) return Effect::ErasesDisk;
-    const bool touches_system = core::contains_any(
-        core::ascii_lower(command), {"/system", "/library/", "/etc/", "/usr/", "\\windows\\"});
+    // The first line of a script, "#!/usr/bin/env python3", touches nothing.
+    const bool touches_system =
+        core::contains_any(core::replace_all(core::ascii_lower(command), "#!/usr/", ""),
+                           {"/system", "/library/", "/etc/", "/usr/"});
     return touches_system || destroys(command) ? Effect::Deletes : Effect::Changes;
 }
 

@@ -204,7 +204,7 @@ TEST(Confirmation, ModesAreReadAsPeopleWriteThem) {
 
 TEST(Confirmation, TheAutoModeAsksBeforeItDeletesOrTouchesTheSystem) {
     for (const char* command : {"npm install",
-                                "cat > a.txt <<'EOF'\nrm -rf build\nEOF",
+                                "cat > a.sh <<'EOF'\n#!/usr/bin/env bash\nrm -rf build\nEOF",
                                 "git -C repo commit -m reset",
                                 "for f in *.c; do gcc -c \"$f\"; done",
                                 "timeout 10 npm test",

@@ -40,17 +40,20 @@ bool asks_how(std::string_view message) {
 
 bool asks_what(std::string_view message) {
     return any_own_sentence(message, [](std::string_view sentence) {
-        return core::contains_any(sentence, {"什么", "谁", "哪", "了吗", "区别", "解释", "介绍",
-                                             "what ", "what's ", "who ", "which ", "explain "});
+        // "这里有什么？" can only be answered by looking.
+        return (core::contains(sentence, "什么") && !core::contains(sentence, "有什么")) ||
+               core::contains_any(sentence,
+                                  {"区别", "解释", "介绍", "what ", "what's ", "explain "});
     });
 }
 
 bool asks_for_file(std::string_view message) {
-    return !asks_how(message) && !asks_what(message) && !asks_for_words(message) &&
+    return !asks_how(message) && !asks_for_words(message) &&
            any_own_sentence(message, [](std::string_view sentence) {
-               return core::contains_any(
-                   sentence, {"写", "新建", "创建", "建个", "建一", "生成", "保存", "做", "create ",
-                              "write ", "generate ", "save ", "make ", "build ", "add "});
+               return core::contains_any(sentence, {"写", "新建", "创建", "建个", "建一", "生成",
+                                                    "保存", "做", "create ", "write ", "generate ",
+                                                    "save ", "make ", "build ", "add "}) &&
+                      !core::contains_any(sentence, {"什么", "谁", "哪", "了吗", "what", "who "});
            });
 }
 

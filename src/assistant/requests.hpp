@@ -9,7 +9,7 @@ namespace ravo::assistant {
 // Whether the user wants to read commands: "How do I publish it?", "Give me a curl example",
 // "Write it, but don't run it."
 bool asks_how(std::string_view message);
-// Whether the user wants to know something: "What does `touch` do?"
+// Whether the user wants an explanation: "What does `touch` do?"
 bool asks_what(std::string_view message);
 // Whether the user wants a file: "write a page", but not "write a letter".
 bool asks_for_file(std::string_view message);

@@ -417,7 +417,6 @@ void Reader::read_here_documents() {
             ShellWord ignored;
             Reader(body, result_, depth_ + 1).read_quoted(ignored, false);
         }
-        result_.here_documents.push_back(std::move(body));
     }
 }
 

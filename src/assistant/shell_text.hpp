@@ -30,11 +30,10 @@ struct ShellCommand {
 };
 
 struct ShellText {
-    std::vector<ShellCommand> commands;       // also those in groups and substitutions
-    std::vector<std::string> here_documents;  // their texts
-    std::vector<std::string> end_words;       // of the here-documents
-    bool only_commands = true;                // no group, substitution or here-document
-    bool understood = true;  // false when the text is incomplete, or clear only to bash
+    std::vector<ShellCommand> commands;  // also those in groups and substitutions
+    std::vector<std::string> end_words;  // of the here-documents
+    bool only_commands = true;           // no group, substitution or here-document
+    bool understood = true;              // false when the text is incomplete, or clear only to bash
     bool here_document_open = false;
     // The text of a here-document has a line that is its end word, so bash runs the next lines.
     bool runs_document = false;

@@ -29,14 +29,6 @@ void add_redirected(const ShellText& shell, std::vector<std::string>& paths) {
         }
 }
 
-// Adds the files that a script in a here-document writes. Most here-documents are pages and
-// programs, which use ">" for other things. So only a ">" between blanks counts.
-void add_redirected_in_document(std::string_view document, std::vector<std::string>& paths) {
-    for (std::string_view line : core::split(document, '\n'))
-        if (const std::size_t sign = line.find(" > "); sign != std::string_view::npos)
-            add_redirected(read_shell(line.substr(sign)), paths);
-}
-
 void add_created(const ShellCommand& command, std::vector<std::string>& paths) {
     const std::size_t name = effective_command_word(command);
     if (name == command.words.size()) return;
@@ -73,7 +65,6 @@ std::vector<std::string> extract_write_paths(std::string_view command) {
     const ShellText shell = read_shell(command);
     std::vector<std::string> paths;
     add_redirected(shell, paths);
-    for (const auto& document : shell.here_documents) add_redirected_in_document(document, paths);
     for (const ShellCommand& each : shell.commands) add_created(each, paths);
     return paths;
 }

@@ -12,7 +12,7 @@ using Paths = std::vector<std::string>;
 TEST(WrittenFiles, AreFoundInWhatTheCommandSays) {
     const std::pair<const char*, Paths> cases[] = {
         {"cat > index.html <<'EOF'\n<p>it's</p>\nplain text\nEOF", {"index.html"}},
-        {"cat > run.sh <<'EOF'\na > b\nEOF", {"run.sh", "b"}},
+        {"cat > run.sh <<'EOF'\na > b\nEOF", {"run.sh"}},
         {"echo hi > out.txt 2>&1", {"out.txt"}},
         {"echo x >> log.txt # > y", {"log.txt"}},
         {"echo x > 'my file'", {"my file"}},
