@@ -410,10 +410,10 @@ void Reader::read_here_documents() {
         }
         result_.end_words.push_back(document.end);
         if (!document.quoted) {
-            if (has_substitution(body) && offset_ != text_.npos)
+            const bool is_live = has_substitution(body), is_copy = offset_ == text_.npos;
+            if (is_live && !is_copy)
                 result_.live_documents.push_back({offset_ + document.place, document.end.size()});
-            else if (has_substitution(body))
-                result_.runs_document = true;
+            result_.runs_document |= is_live && is_copy;
             ShellWord ignored;
             Reader(body, result_, depth_ + 1).read_quoted(ignored, false);
         }
