@@ -175,6 +175,15 @@ TEST_F(Entry, ARequestThatComesBackGoesNoFurther) {
     EXPECT_EQ(upstream.requests().size(), 1u);
 }
 
+// The console on this machine would take such a login for the owner's.
+TEST_F(Entry, PassesOnNoLogins) {
+    for (const char* path : {"/api/login", "/api/%6cog%69n", "/api%5Clogin", "/api/login%3Fa"})
+        EXPECT_EQ(gateway.post(path, R"({"key":"k"})").status(), 502) << path;
+    gateway.set([](auto& config) { config.providers[0].base_url += "/api/login?a="; });
+    gateway.post("/v1/chat/completions", kChat);
+    EXPECT_TRUE(upstream.requests().empty());
+}
+
 TEST_F(Entry, TheLogSaysWhyARequestIsNoJson) {
     const core::LogCapture log;
     gateway.post("/v1/messages", R"({"model":)");

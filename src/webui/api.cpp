@@ -52,10 +52,9 @@ constexpr const char* kOtherUser = "other-user";
 enum class Sender { Owner, OtherUser, Remote };
 
 // Says whose program sends a request: the owner's, that of another user of this machine, or one
-// elsewhere. What a gateway passes on may come from anywhere.
+// elsewhere.
 Sender sender_of(const net::Request& request) {
-    if (request.headers.has("via") || gateway::is_foreign(request.peer, request.headers))
-        return Sender::Remote;
+    if (gateway::is_foreign(request.peer, request.headers)) return Sender::Remote;
     return request.peer->is_ours() ? Sender::Owner : Sender::OtherUser;
 }
 

@@ -1,5 +1,8 @@
 #include "gateway/policy/upstream_url.hpp"
 
+#include <algorithm>
+#include <charconv>
+
 #include "core/text.hpp"
 #include "settings/base_url.hpp"
 #include "settings/free_routes.hpp"
@@ -47,6 +50,21 @@ bool provider_supports_native_responses(const settings::ProviderConfig& provider
     return (settings::is_volcengine_address(base) || core::contains(base, "volcengine")) &&
            (base.ends_with("/api/v3") ||
             core::contains_any(base, {"/api/coding", "/api/plan", "/coding/v3", "/plan/v3"}));
+}
+
+bool leads_to_login(std::string_view url) {
+    std::string plain;
+    for (std::size_t i = 0; i < url.size(); ++i) {
+        unsigned char letter = url[i];
+        if (letter == '%' && i + 2 < url.size()) {
+            std::from_chars(&url[i + 1], &url[i + 1] + 2, letter, 16);
+            i += 2;
+        }
+        plain += letter == '\\' ? '/' : char(letter);
+    }
+    return std::ranges::any_of(core::split(plain, '/'), [](std::string_view part) {
+        return part.substr(0, part.find_first_of("?#;")) == "login";
+    });
 }
 
 }  // namespace ravo::policy
