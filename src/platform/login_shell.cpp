@@ -85,6 +85,19 @@ std::size_t last_line_read(const core::Environment& environment,
     return std::strtoul(traced->error_output.c_str() + last + place.size(), nullptr, 10);
 }
 
+std::string path_in_new_terminal(const core::Environment& environment) {
+    using namespace std::chrono_literals;
+    constexpr std::string_view kMark = "\nravo:";
+    const std::string shell = environment.get("SHELL").value_or("");
+    // The shell also ends what the file has started, because that keeps the output open.
+    const auto asked =
+        run_hidden({shell, {"-ic", R"(printf '\nravo:%s\n' "$PATH"; kill -9 0)"}, environment}, 5s);
+    const auto at = asked ? asked->output.rfind(kMark) : std::string::npos;
+    if (at == std::string::npos) return environment.get("PATH").value_or("");
+    const auto start = at + kMark.size();
+    return asked->output.substr(start, asked->output.find('\n', start) - start);
+}
+
 std::string shell_quoted(std::string_view text) {
     return "'" + core::replace_all(std::string(text), "'", "'\\''") + "'";
 }

@@ -32,6 +32,10 @@ std::filesystem::path login_file_path(const core::Environment& environment,
 std::size_t last_line_read(const core::Environment& environment,
                            const std::filesystem::path& start_up_file);
 
+// Returns the PATH of a new terminal. The user's start-up file may add folders to it. Returns the
+// PATH of `environment` when the shell doesn't tell. This runs the file.
+std::string path_in_new_terminal(const core::Environment& environment);
+
 // Quotes a text, so that POSIX shells read it as one word.
 std::string shell_quoted(std::string_view text);
 

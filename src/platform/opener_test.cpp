@@ -54,6 +54,11 @@ TEST_F(Opener, RunsAScriptInATerminalFromAnyPath) {
     ASSERT_TRUE(platform::launch_in_terminal(folder / "run '1'", folder / odd, environment));
     EXPECT_EQ(core::read_text(folder / "run '1'.ran"), in_folder(odd.c_str()) + "\n");
 
+    install("run 2", "pwd > \"$0.ran\"");
+    core::write_text(folder / ".bashrc", "exec true  # or another shell\n");
+    ASSERT_TRUE(platform::launch_in_terminal(folder / "run 2", "/", environment));
+    EXPECT_EQ(core::read_text(folder / "run 2.ran"), "/\n");
+
     // This terminal stays open until the test removes its folder.
     install("xdg-terminal-exec", "while [ -e \"$0\" ]; do sleep 0.01; done");
     EXPECT_TRUE(platform::launch_in_terminal("/a", "/", environment));
