@@ -2,12 +2,11 @@
 
 #include <arpa/inet.h>
 #include <ifaddrs.h>
+#include <net/if.h>
 #include <netinet/in.h>
-#include <sys/socket.h>
 
 #include <algorithm>
-
-#include "core/descriptor.hpp"
+#include <fstream>
 
 namespace ravo::platform {
 namespace {
@@ -22,40 +21,43 @@ bool is_private(std::uint32_t address) {
     return address >> 24 == 10 || address >> 20 == 0xAC1 || address >> 16 == 0xC0A8;
 }
 
-std::uint32_t number(const sockaddr* address) {
-    return ntohl(reinterpret_cast<const sockaddr_in*>(address)->sin_addr.s_addr);
-}
+struct Interface {
+    std::string name;
+    std::uint32_t address = 0;
+    bool is_tunnel = false;  // of a VPN or a proxy
+};
 
-std::vector<std::uint32_t> interface_addresses() {
-    std::vector<std::uint32_t> addresses;
+std::vector<Interface> find_interfaces() {
+    std::vector<Interface> found;
     ifaddrs* interfaces = nullptr;
-    if (::getifaddrs(&interfaces) != 0) return addresses;
+    if (::getifaddrs(&interfaces) != 0) return found;
     for (const ifaddrs* entry = interfaces; entry; entry = entry->ifa_next)
         if (entry->ifa_addr && entry->ifa_addr->sa_family == AF_INET)
-            addresses.push_back(number(entry->ifa_addr));
+            found.push_back(
+                {entry->ifa_name,
+                 ntohl(reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr.s_addr),
+                 (entry->ifa_flags & IFF_POINTOPOINT) != 0});
     ::freeifaddrs(interfaces);
-    return addresses;
+    return found;
 }
 
-// Returns the address that this machine would use on the internet. Connecting a datagram socket
-// sends nothing, it only chooses the route.
-std::optional<std::uint32_t> default_route_address() {
-    const core::Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(80);
-    address.sin_addr.s_addr = htonl(0x01010101);
-    socklen_t size = sizeof address;
-    auto* any = reinterpret_cast<sockaddr*>(&address);
-    if (!socket || ::connect(*socket, any, size) != 0 || ::getsockname(*socket, any, &size) != 0)
-        return std::nullopt;
-    return number(any);
+// Returns this machine's address on the side of the router. While a VPN or a proxy takes all
+// requests to the internet, its route comes first, but other machines can't reach its address.
+std::optional<std::uint32_t> default_route_address(const std::vector<Interface>& interfaces) {
+    std::ifstream routes("/proc/net/route");
+    for (std::string line; std::getline(routes, line);)
+        for (const auto& [name, address, is_tunnel] : interfaces)
+            if (!is_tunnel && line.starts_with(name + "\t00000000\t")) return address;
+    return std::nullopt;
 }
 
 }  // namespace
 
 std::vector<std::string> lan_ipv4_addrs() {
-    return order_lan_addrs(interface_addresses(), default_route_address());
+    const auto interfaces = find_interfaces();
+    std::vector<std::uint32_t> addresses;
+    for (const auto& interface : interfaces) addresses.push_back(interface.address);
+    return order_lan_addrs(std::move(addresses), default_route_address(interfaces));
 }
 
 std::vector<std::string> order_lan_addrs(std::vector<std::uint32_t> addresses,
