@@ -98,10 +98,9 @@ net::Task<void> maybe_autostart_gateway(AppRuntime& runtime) {
 }
 
 net::Task<Result<void>> apply_quit_behavior(AppRuntime& runtime) {
-    const auto cleared = co_await clear_takeover_writes(runtime);
-    if (!cleared) warn_of("takeovers not given back", cleared.error());
+    const auto given_back = co_await clear_takeover_writes(runtime);
     co_await stop_own_gateways(runtime);
-    co_return Result<void>();
+    co_return given_back;
 }
 
 }  // namespace ravo::app

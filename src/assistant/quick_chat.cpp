@@ -114,7 +114,10 @@ ChatHistory load_history(const fs::path& config_dir) {
 }
 
 Result<void> save_history(const fs::path& config_dir, const ChatHistory& history) {
-    return core::save_store(history_path(config_dir), history);
+    const fs::path path = history_path(config_dir);
+    const auto saved = core::save_store(path, history);
+    if (saved || saved.error().is(std::errc::no_space_on_device)) return saved;
+    return core::wrap(fmt::format("无法保存会话 {}", path.string()), saved.error());
 }
 
 Result<void> clear_history(const fs::path& config_dir) {

@@ -149,6 +149,10 @@ TEST_F(QuickChatTest, TheConversationSurvivesARestart) {
     EXPECT_TRUE(clear_history(folder.path()));
     EXPECT_TRUE(clear_history(folder.path()));
     EXPECT_EQ(core::write_json(load_history(folder.path())), R"({"provider_id":"","messages":[]})");
+
+    const std::string file = (folder / "quick-chat.json").string();
+    std::filesystem::create_directory(file);
+    EXPECT_EQ(save_history(folder.path(), history).error().message, "无法保存会话 " + file);
 }
 
 }  // namespace

@@ -90,7 +90,9 @@ public:
     void leave_runtime() {
         following_ = {};
         runtime_.console = nullptr;
-        console_.reset();
+        const auto ended = std::async(std::launch::async, [this] { console_.reset(); });
+        if (ended.wait_for(2s) != std::future_status::ready)
+            log::warning("WebUI stop timed out on exit; continuing process teardown");
     }
 
     // Cleans up for a limited time and then ends the main loop.
@@ -107,7 +109,7 @@ public:
             nullptr);
         runtime_.loops().start([this]() -> net::Task<void> {
             const auto cleaned = co_await app::apply_quit_behavior(runtime_);
-            if (!cleaned) log::warning("quit cleanup failed", {{"error", cleaned.error().message}});
+            if (!cleaned) log::warning("quit cleanup failed", {{"error", cleaned.error().chain()}});
             cleaned_.set_value();
             on_main_thread(end_main_loop);
         });

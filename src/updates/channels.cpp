@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <boost/beast/http/status.hpp>
 #include <charconv>
 
 #include "core/files.hpp"
@@ -18,6 +19,8 @@ using core::Result;
 using namespace std::chrono_literals;
 
 namespace {
+
+namespace http = boost::beast::http;
 
 constexpr int kMostRedirects = 10;
 constexpr auto kListWithin = 8s;
@@ -126,8 +129,11 @@ net::Task<Result<std::string>> fetch(const Source& source, ChannelAttempt channe
     auto response =
         co_await open(source, skills::apply_github_proxy(channel.prefix, address), longest_silence);
     if (!response) co_return core::wrap("请求失败", response.error());
-    if (response->status < 200 || response->status > 299)
-        co_return core::Error{fmt::format("HTTP {}", response->status)};
+    if (response->status < 200 || response->status > 299) {
+        const std::string_view reason =
+            http::obsolete_reason(http::int_to_status(response->status));
+        co_return core::Error{fmt::format("HTTP {} {}", response->status, reason)};
+    }
     const auto total = announced_length(response->headers);
     std::string text;
     for (;;) {

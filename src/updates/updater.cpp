@@ -208,7 +208,9 @@ Result<void> open_release_page(const Place& place, const std::optional<std::stri
     }
     if (!is_web_address(address))
         return core::Error{"链接不合法，已拒绝打开：" + core::quoted(address)};
-    return platform::open_address(address, place.user.environment);
+    const auto opened = platform::open_address(address, place.user.environment);
+    if (!opened && !opened.error().code) return core::wrap("无法打开浏览器", opened.error());
+    return opened;
 }
 
 std::string signed_text(std::string_view version, std::string_view sha256) {

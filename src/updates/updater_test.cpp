@@ -5,6 +5,7 @@
 #include "net/digest.hpp"
 #include "net/loop.hpp"
 #include "net/testing.hpp"
+#include "platform/opener.hpp"
 #include "updates/testing.hpp"
 
 using namespace ravo;
@@ -125,7 +126,7 @@ TEST_F(UpdaterTest, ACheckTellsWhatWasTried) {
     proxy.answers({{.body = "<html>"}});
     EXPECT_THAT(check().error().message,
                 testing::MatchesRegex("无法访问 GitHub 检查更新。已尝试直连/代理/镜像。\n"
-                                      "direct: HTTP 403.*\nbuiltin: 解析失败 \\(.*\\)"));
+                                      "direct: HTTP 403 Forbidden\nbuiltin: 解析失败 \\(.*\\)"));
 }
 
 TEST(ReleasePage, OpensWebAddressesAlone) {
@@ -134,4 +135,11 @@ TEST(ReleasePage, OpensWebAddressesAlone) {
          {"file:///etc/passwd", "https://", "https://a b", "https://a%20", "javascript:alert(1)"})
         EXPECT_THAT(open_release_page(place, address).error().message,
                     testing::StartsWith("链接不合法，已拒绝打开："));
+
+    const core::TempDir programs;
+    const auto opener = programs / platform::system_opener();
+    core::write_text(opener, "#!/bin/sh\nexit 3\n");
+    std::filesystem::permissions(opener, std::filesystem::perms::owner_all);
+    const Place without_browser{{}, {{}, {{"PATH", programs.path().string()}}}, {}};
+    EXPECT_EQ(open_release_page(without_browser, "https://a").error().message, "无法打开浏览器");
 }

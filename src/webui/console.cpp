@@ -12,7 +12,9 @@ using core::Result;
 Console::Console(const commands::Context& context)
     : context_(context), tokens_(context.runtime.config_dir()) {}
 
-Console::~Console() = default;
+Console::~Console() {
+    if (server_) core::log::info("WebUI 已随进程退出停止");
+}
 
 Result<std::string> Console::start(std::uint16_t port) {
     if (port == 0) return core::Error{"WebUI 端口不能为 0"};
