@@ -1,6 +1,6 @@
 // Says why the user may only look, and what to do instead.
 import { anyModel, config } from "../data";
-import { caller, isColleague, logout, useOwnersLogin } from "../invoke";
+import { isColleague, logout } from "../invoke";
 import { useFresh } from "../latest";
 import { Notice } from "./Notice";
 
@@ -16,8 +16,8 @@ export const WhoMayChange = () =>
         >
             把这个地址和你的密钥填进你的程序，模型名填 {anyModel.value}。这里只能看。
         </Notice>
-    ) : caller === "other-user" ? (
-        <Notice quiet>{useOwnersLogin}</Notice>
+    ) : ["localhost", "127.0.0.1"].includes(location.hostname) ? (
+        <Notice quiet>RAVO 是用另一个用户运行的，请用那个用户登录。</Notice>
     ) : (
         <ForManager />
     );
