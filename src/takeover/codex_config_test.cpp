@@ -199,6 +199,9 @@ TEST_F(CodexConfig, BrokenFilesStayAsTheyAre) {
     fs::create_directory(home / "auth.json");
     EXPECT_EQ(apply(), "目标路径是目录，拒绝替换 " + (home / "auth.json").string());
     EXPECT_FALSE(text_of("config.toml"));
+    user.environment.set("CODEX_HOME", dir / "a file");
+    core::write_text(dir / "a file", "");
+    EXPECT_EQ(apply(), "无法创建 Codex 目录 " + (dir / "a file").string());
     user = User();
     EXPECT_EQ(release(), "无法解析用户目录");
 }
