@@ -30,8 +30,10 @@ void restore_mascot(const Context& context) {
 }
 
 // Fetches the preferred skills, so that the store is not empty when the user opens it.
-void warm_skills(const Context& context) {
-    const auto warmed = skills::ensure_preferred_repo_cached(app::skill_store(context.runtime));
+void warm_skills(const Context& context, const std::stop_token& ending) {
+    skills::Store store = app::skill_store(context.runtime);
+    store.stop = [&] { return ending.stop_requested(); };
+    const auto warmed = skills::ensure_preferred_repo_cached(store);
     if (!warmed) {
         log::warning("preferred skill repo warm failed", {{"error", warmed.error().message}});
     } else if (warmed->warmed) {
@@ -49,7 +51,7 @@ net::Task<void> bring_back(Context context) {
             log::warning("autostart entry not corrected", {{"error", corrected.error().chain()}});
     });
     context.shell.emit("ravo://status-changed");
-    auto warm = [context](std::stop_token) { warm_skills(context); };
+    auto warm = [context](std::stop_token ending) { warm_skills(context, ending); };
     co_await context.runtime.threads().run(std::move(warm));
 }
 
