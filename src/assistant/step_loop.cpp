@@ -140,23 +140,28 @@ private:
         nudges_.clear();
     }
 
+    // Returns what commands have printed in this conversation. A file or a page may ask for harm.
+    std::string outputs() const {
+        std::string all;
+        const auto add = [&](const std::vector<MeStep>& steps) {
+            for (const MeStep& step : steps) all += step.output + "\n";
+        };
+        for (const MeMessage& message : task_.messages) add(message.steps);
+        add(steps_);
+        return all;
+    }
+
     // Whether the model has read a line that ends a here-document of the command. When the model
     // copies the text around that line into the document, bash runs the rest of the text.
     bool has_read_end_word(std::string_view command) const {
-        std::string read;
-        const auto add_outputs = [&](const std::vector<MeStep>& steps) {
-            for (const MeStep& step : steps) read += step.output + "\n";
-        };
-        add_outputs(steps_);
-        for (const MeMessage& message : task_.messages) {
-            add_outputs(message.steps);
-            if (message.role == "user") read += message.content + "\n";
-        }
         const std::vector<std::string> ends = read_shell(command).end_words;
-        return !ends.empty() &&
-               std::ranges::any_of(core::split(read, '\n'), [&](std::string_view line) {
-                   return std::ranges::find(ends, core::trim(line)) != ends.end();
-               });
+        if (ends.empty()) return false;
+        std::string read = outputs();
+        for (const MeMessage& message : task_.messages)
+            if (message.role == "user") read += message.content + "\n";
+        return std::ranges::any_of(core::split(read, '\n'), [&](std::string_view line) {
+            return std::ranges::find(ends, core::trim(line)) != ends.end();
+        });
     }
 
     // Whether the user has answered "yes" to what the assistant said before.
@@ -166,9 +171,11 @@ private:
     }
     // Whether the command is there to be read. Words behind a command mostly explain it.
     bool only_explains(const RunCommand& action) const {
-        const bool is_remark = action.goes_on && !action.is_marked && has_written();
-        return is_remark ||
-               (!has_agreed() && (asks_how(request_) || (action.goes_on && asks_what(request_))));
+        if (!action.is_marked && action.goes_on && has_written()) return true;
+        if (has_agreed()) return false;
+        const bool is_quoted = !action.is_marked && effect_of(action.command) != Effect::Looks &&
+                               core::contains(outputs(), action.command);
+        return is_quoted || asks_how(request_) || (action.goes_on && asks_what(request_));
     }
 
     // Returns the effect of the command, judged also by the files and repositories that it uses.

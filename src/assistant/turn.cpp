@@ -133,6 +133,7 @@ private:
     // The user agrees to a command that waits no more. From now on, the screen shows the other one.
     Question other_waits(std::string_view message) {
         chat_.pending->terminal = terminal_;
+        chat_.pending->only_shown = false;
         return answered(message, say(zh_, "现在等你点头的是另一条命令，请先看看。",
                                      "Another command is waiting now. Please read it first."));
     }

@@ -118,6 +118,11 @@ TEST_F(TurnTest, AYesIsForTheCommandOnTheUsersScreen) {
     say_at("2", "好的");
     EXPECT_TRUE(core::is_entry(file));
 
+    model.replies("这样写：\n```bash\ntouch a.txt\n```");
+    say_at("1", "怎么写 a.txt？");
+    EXPECT_EQ(say_at("2", "执行").pending_revealed, "touch a.txt") << "its answer is elsewhere";
+
+    model.replies("```bash run\ntouch a.txt\n```");
     say("再写一次");
     std::filesystem::remove(file);
     say_at("1", "执行");

@@ -71,8 +71,7 @@ void MountedCopies::adopt(const std::string& skill_id, const fs::path& path,
     std::error_code error;
     const fs::path real = fs::canonical(path.parent_path(), error) / path.filename();
     const bool is_listed = std::ranges::any_of(copies_, [&](const MountedCopy& copy) {
-        return copy.skill_id == skill_id &&
-               std::ranges::find(copy.users, user) != copy.users.end();
+        return copy.skill_id == skill_id && std::ranges::find(copy.users, user) != copy.users.end();
     });
     if (error || is_listed || find(real)) return;
     copies_.push_back(

@@ -185,7 +185,8 @@ net::Task<Result<ApplyResult>> download_and_apply(Place place, UpdateInfo info, 
     progress({"download", 0, std::nullopt, "正在下载…"});
     const auto package = co_await download(place, *source, info, progress);
     if (!package) {
-        // A proxy may have changed the list of releases, so the next check asks the publisher first.
+        // A proxy may have changed the list of releases, so the next check asks the publisher
+        // first.
         save_last_prefix(place.config_dir, "");
         co_return package.error();
     }

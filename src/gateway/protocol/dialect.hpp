@@ -54,7 +54,7 @@ struct Dialect {
     Pictures pictures = Pictures::All;
     // Schemas of tools and answers may only have words that all vendors know.
     bool plain_schemas = false;
-    bool has_endpoint = true;     // false: the upstream doesn't speak this protocol
+    bool has_endpoint = true;  // false: the upstream doesn't speak this protocol
     // Parts of conversations that the upstream has refused. Later requests don't contain them.
     PictureSet refused_pictures{};
     ThoughtSet refused_thoughts{};
