@@ -16,19 +16,23 @@ void ravo::fuzz(std::string_view input) {
     const std::string_view header = input.substr(0, end), body = input.substr(end);
 
     using namespace std::chrono;
-    const auto wait = policy::retry_after_hint(header, body, core::Clock::system());
+    const auto wait = policy::named_pause(429, {{"retry-after", std::string(header)}}, body,
+                                          core::Clock::system());
     require(!wait || *wait >= nanoseconds(0), "a wait that is over before it begins", header);
-    for (const int status : {200, 400, 401, 429, 500, 503})
-        policy::describe(policy::classify_http({status, body, header}, core::Clock::system()));
 
     const std::string text = core::to_utf8(body);
-    require(core::is_utf8(policy::explain_refusal(500, text)), "a hint that is no UTF-8", text);
+    for (const int status : {200, 400, 401, 429, 500, 503}) {
+        const auto failure = policy::failure_of(status, text);
+        policy::describe(policy::classify(failure));
+        require(core::is_utf8(policy::explain(failure)), "a hint that is no UTF-8", text);
+    }
     protocol::messages_error_body(text);
 
     static const protocol::RequestBody sent(std::string(
         R"({"max_tokens":9000,"messages":[{"content":"hi","role":"user"}],"metadata":{},"top_k":1})"));
     const std::string words = protocol::without_quotations(protocol::own_words(text), sent.text());
-    for (const auto& dialect : protocol::dialects_after({}, words, sent.json())) {
+    for (const auto& dialect :
+         protocol::dialects_after({}, policy::failure_of(400, words), sent.json())) {
         require(dialect != protocol::Dialect(), "the same form again", text);
         protocol::RequestEdit edit(sent);
         protocol::apply_dialect(edit, dialect);

@@ -210,7 +210,8 @@ TEST_F(Providers, ShowHowTheyAreDoing) {
     }
     auto& health = runtime.gateway().state.health;
     const auto& providers = program.config()->providers;
-    for (const auto& provider : providers) health.note_failure(provider, {401, "wrong key"});
+    for (const auto& provider : providers)
+        health.note_failure(provider, {policy::Meaning::WrongKey, 401});
     health.note_answer(providers[1], "m", providers);
     runtime.gateway().state.stats.record({"x", "House", "m", "", {}, true, providers[1].id});
     const auto shown = [&] {
@@ -220,13 +221,14 @@ TEST_F(Providers, ShowHowTheyAreDoing) {
                     view.last_error.value_or(std::string(core::spelling(view.status))) + ";";
         return text;
     };
-    EXPECT_EQ(shown(), "a fails: wrong key (401);b Available;c fails: wrong key (401);");
+    EXPECT_EQ(shown(),
+              "a fails: 密钥无效或已过期 (401);b Available;c fails: 密钥无效或已过期 (401);");
     EXPECT_EQ(program.wait(get_status(runtime)).traffic.troubles.size(), 2u);
 
     // The settings may also be edited by hand.
     ASSERT_TRUE(program.store->edit_config(
         [](settings::AppConfig& config) { config.providers[0].api_key = "A"; }));
-    EXPECT_EQ(shown(), "A Unknown;b Available;c fails: wrong key (401);");
+    EXPECT_EQ(shown(), "A Unknown;b Available;c fails: 密钥无效或已过期 (401);");
 }
 
 TEST_F(Providers, ATestHoldsForTheConnectionThatItTested) {

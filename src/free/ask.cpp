@@ -12,7 +12,7 @@ namespace {
 
 // Returns the question in another form, after an upstream has rejected it. Returns an empty text
 // when the error message names nothing that could be written in another way.
-std::string written_anew(const protocol::RequestBody& question, std::string_view refusal) {
+std::string written_anew(const protocol::RequestBody& question, const policy::Failure& refusal) {
     for (const auto& dialect : protocol::dialects_after({}, refusal, question.json())) {
         protocol::RequestEdit edit(question);
         protocol::apply_dialect(edit, dialect);
@@ -57,7 +57,7 @@ net::Task<core::Result<Reply>> ask(settings::ProviderConfig provider,
     net::Call call("POST", url, *headers, body.text(), time_limit);
     auto reply = co_await exchange(std::move(call), forms, clock);
     if (anthropic || !reply || reply->ok()) co_return reply;
-    std::string anew = written_anew(body, reply->text);
+    std::string anew = written_anew(body, policy::failure_of(reply->status, reply->text));
     if (anew.empty()) co_return reply;
     net::Call again("POST", url, *headers, std::move(anew), time_limit);
     co_return co_await exchange(std::move(again), forms, clock);

@@ -25,6 +25,7 @@ struct ProbeReport {
     std::uint64_t completion_tokens = 0;
     bool estimated = false;  // the upstream has not counted the tokens
     std::optional<std::string> error;
+    bool may_pass = false;  // the failure may soon be over; not for pages
 
     static constexpr std::string_view record_name = "ProbeReport";
     static constexpr auto fields = core::Fields{
@@ -35,6 +36,7 @@ struct ProbeReport {
         core::required("completionTokens", &ProbeReport::completion_tokens),
         core::required("estimated", &ProbeReport::estimated),
         core::optional("error", &ProbeReport::error),
+        core::defaulted("mayPass", &ProbeReport::may_pass).only_read(),
     };
 };
 

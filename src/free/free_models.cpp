@@ -16,14 +16,6 @@ using settings::FreeModelProbe, settings::ProbeCategory;
 
 constexpr std::size_t kAtOnce = 4;
 
-// Returns whether the failure may soon be over (Transient) or will stay (Reject).
-ProbeCategory classify_failure(std::string_view error) {
-    const bool passing = core::contains_any(
-        core::ascii_lower(error), {"超时", "timeout", "429", "限流", "rate limit", "无法连接",
-                                   "connect", "5xx", "http 5", "上游服务异常", "网络请求失败"});
-    return passing ? ProbeCategory::Transient : ProbeCategory::Reject;
-}
-
 net::Task<FreeModelProbe> test_route(settings::ProviderConfig provider, std::size_t route_id,
                                      const settings::FreeRoutes& free_routes,
                                      const core::Clock& clock) {
@@ -35,8 +27,7 @@ net::Task<FreeModelProbe> test_route(settings::ProviderConfig provider, std::siz
     probe.available = report.ok;
     probe.latency_ms = report.latency_ms;
     if (!report.ok) {
-        const std::string error = report.error.value_or("");
-        probe.category = classify_failure(error);
+        probe.category = report.may_pass ? ProbeCategory::Transient : ProbeCategory::Reject;
         core::log::warning("free route probe failed",
                            {action,
                             model,
@@ -44,7 +35,7 @@ net::Task<FreeModelProbe> test_route(settings::ProviderConfig provider, std::siz
                             {"status", "fail"},
                             {"category", core::spelling(*probe.category)},
                             {"latency_ms", report.latency_ms},
-                            {"error", error}});
+                            {"error", report.error.value_or("")}});
         co_return probe;
     }
     const auto verdict = co_await probe_tools_capability(provider);

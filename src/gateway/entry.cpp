@@ -172,7 +172,7 @@ net::Task<Reply> serve(ProxyRequest request) {
         answer = give_up(
             request,
             upstreams.empty() ? policy::NoticeKind::NoModel : policy::NoticeKind::UpstreamDown,
-            {503, answer.error().message});
+            {.status = 503, .words = answer.error().message});
     }
     if (request.protocol == ClientProtocol::Responses)
         answer->body = keep_given_items(std::move(answer->body), request);

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/log.hpp"
+#include "gateway/policy/error_hint.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/protocol/messages_answer.hpp"
 #include "gateway/protocol/messages_client.hpp"
@@ -12,6 +13,7 @@
 #include "gateway/protocol/model_rewriter.hpp"
 #include "gateway/protocol/tool_calls.hpp"
 #include "gateway/request/bodies.hpp"
+#include "gateway/request/proxy.hpp"
 #include "gateway/upstream/answer_forms.hpp"
 #include "gateway/upstream/chat_body.hpp"
 #include "gateway/upstream/complete_chat.hpp"
@@ -29,9 +31,6 @@ constexpr CallTexts kNativeMessages{"anthropic_native", "proxying anthropic mess
                                     "provider returned anthropic error"};
 constexpr CallTexts kAdapter{"openai_adapter", "proxying anthropic messages request",
                              "anthropic adapter request error", "anthropic adapter upstream error"};
-
-// An upstream whose answer makes no sense will do no better in a minute, so another one is asked.
-constexpr policy::Switch kNoSense{policy::NoticeKind::UpstreamDown};
 
 enum class Endpoint { Messages, MessagesOrChat, Chat, None };
 
@@ -77,7 +76,7 @@ private:
     std::string write(const protocol::Dialect& dialect) override {
         return native_body(request_, attempt_.provider, dialect);
     }
-    net::Task<core::Result<UpstreamAnswer>> send_once(net::SharedText body) override {
+    net::Task<UpstreamAnswer> send_once(net::SharedText body) override {
         const auto& provider = attempt_.provider;
         const std::string base = policy::native_messages_base(provider).value_or(provider.base_url);
         const auto credentials = provider.protocol == ProviderProtocol::Anthropic
@@ -99,23 +98,20 @@ ChatBody chat_body(const ProxyRequest& request, const settings::ProviderConfig& 
             protocol::request_declares_tools(chat.json())};
 }
 
-net::Task<core::Result<Outcome>> answer_message_by_chat(const ProxyRequest& request,
-                                                        const Attempt& attempt) {
+net::Task<Outcome> answer_message_by_chat(const ProxyRequest& request, const Attempt& attempt) {
     if (!request.body.is_json())
-        co_return Outcome(Failed{policy::Terminal{policy::NoticeKind::BadRequest}});
+        co_return Failed(policy::failure_of(400, request.body.why_no_json()), attempt.free_route);
     ChatQuestion question{kAdapter, policy::chat_target(attempt.provider, "v1/chat/completions"),
                           [&](const protocol::Dialect& dialect) {
                               return chat_body(request, attempt.provider, dialect);
                           }};
     auto asked = co_await complete_chat(request, attempt, std::move(question));
-    if (!asked) co_return asked.error();
-    if (const auto* failed = std::get_if<Failed>(&*asked)) co_return Outcome(*failed);
-    if (std::holds_alternative<TryNext>(*asked)) co_return Outcome(TryNext{});
-    auto& answer = std::get<UpstreamAnswer>(*asked);
-    if (!answer.ok()) co_return Outcome(failure_of(request, attempt, answer));
+    if (!asked) co_return TryNext{};
+    auto& answer = *asked;
+    if (!answer.ok()) co_return Failed(*answer.failure, attempt.free_route);
 
     const auto broken = [&](const core::Error& error) {
-        return Outcome(broken_answer(request, attempt, error, kNoSense));
+        return Failed(broken_answer(request, attempt, error));
     };
     Answered answered{nullptr, answer.mode, answer.report};
     auto chat = co_await in_wanted_form(request, answer);
@@ -124,7 +120,7 @@ net::Task<core::Result<Outcome>> answer_message_by_chat(const ProxyRequest& requ
         answered.body = convert(std::move(*chat),
                                 std::make_shared<protocol::MessagesStream>(
                                     request.model, protocol::messages_tools(request.body.json())));
-        co_return Outcome(std::move(answered));
+        co_return answered;
     }
     const auto text = co_await net::read_all(**chat);
     if (!text) co_return broken(text.error());
@@ -132,33 +128,31 @@ net::Task<core::Result<Outcome>> answer_message_by_chat(const ProxyRequest& requ
         *text, request.model, protocol::messages_tools(request.body.json()));
     if (!message) co_return broken(message.error());
     answered.body = net::text_body(std::move(*message));
-    co_return Outcome(std::move(answered));
+    co_return answered;
 }
 
-net::Task<core::Result<Outcome>> answer_message(const ProxyRequest& request,
-                                                const Attempt& attempt) {
+net::Task<Outcome> answer_message(const ProxyRequest& request, const Attempt& attempt) {
     const auto& provider = attempt.provider;
     const Endpoint endpoint = choose_endpoint(request, provider);
     if (endpoint == Endpoint::None) {
         core::log::warning("force-native mode skipped provider",
                            {{"request_id", request.request_id}, {"provider", provider.name}});
-        co_return Outcome(TryNext{});
+        co_return TryNext{};
     }
     if (endpoint != Endpoint::Chat) {
         MessagesCall call(request, attempt);
         auto answer = co_await call.send();
-        if (!answer) co_return answer.error();
-        if (answer->ok()) {
-            Answered answered{nullptr, answer->mode, answer->report};
-            auto body = co_await in_wanted_form(request, *answer, kMessagesForms);
-            if (!body) co_return Outcome(broken_answer(request, attempt, body.error()));
+        if (answer.ok()) {
+            Answered answered{nullptr, answer.mode, answer.report};
+            auto body = co_await in_wanted_form(request, answer, kMessagesForms);
+            if (!body) co_return Failed(broken_answer(request, attempt, body.error()));
             answered.body = std::move(*body);
-            co_return Outcome(std::move(answered));
+            co_return answered;
         }
-        if (endpoint == Endpoint::Messages || !answer->has_no_endpoint()) {
-            Failed failed = failure_of(request, attempt, *answer);
-            if (answer->status != 0) failed.member_error = answer->failure();
-            co_return Outcome(failed);
+        if (endpoint == Endpoint::Messages || !answer.failure->may_lack_endpoint()) {
+            Failed failed(*answer.failure, attempt.free_route);
+            if (failed.failure.status != 0) failed.member_error = policy::in_full(failed.failure);
+            co_return failed;
         }
         const auto client = request.client.speaks;
         core::log::warning("anthropic native /v1/messages 不支持, fallback to openai adapter",

@@ -64,9 +64,11 @@ TEST_F(MessagesProxy, AnAnswerThatCannotBeReadLeavesTheOtherProviders) {
         EXPECT_THAT(ask(), HasSubstr("Hello"));
         EXPECT_EQ(asked(), Asked(1, 1));
     }
-    for (auto* upstream : {&first, &second}) upstream->answers({useless[0]});
-    EXPECT_THAT(ask(), HasSubstr("上游暂时不可用"));
-    EXPECT_EQ(gateway.waits.taken(), Waits{});
+    // It may be read the next time.
+    first.answers({useless[0], {200, kAnswer}});
+    second.answers({useless[0]});
+    EXPECT_THAT(ask(), HasSubstr("Hello"));
+    EXPECT_EQ(gateway.waits.taken(), Waits{2000});
 }
 
 TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {

@@ -203,10 +203,7 @@ TEST_F(Routing, AMemberRemembersWhatItsFailureMeant) {
     } cases[] = {
         {"/v1/chat/completions", settings::ProviderProtocol::OpenAi, down, unavailable},
         {"/v1/messages", settings::ProviderProtocol::OpenAi, down, unavailable},
-        {"/v1/messages",
-         settings::ProviderProtocol::OpenAi,
-         {200, "no JSON"},
-         "Switch(UpstreamDown)"},
+        {"/v1/messages", settings::ProviderProtocol::OpenAi, {200, "no JSON"}, unavailable},
         {"/v1/messages", settings::ProviderProtocol::Anthropic, Answer::hang_up(), unavailable},
         // Here the client gets the upstream's own words.
         {"/v1/messages", settings::ProviderProtocol::Anthropic, down, "HTTP 503 down"},

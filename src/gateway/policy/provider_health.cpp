@@ -4,6 +4,7 @@
 #include <tuple>
 
 #include "core/by_id.hpp"
+#include "gateway/policy/error_hint.hpp"
 
 namespace ravo::policy {
 
@@ -51,14 +52,14 @@ void ProviderHealth::State::forget(const std::string& provider_id) {
     std::erase_if(new_answers, [&](const auto& one) { return one.first.first == provider_id; });
 }
 
-void ProviderHealth::note_failure(const ProviderConfig& provider, BriefFailure failure) {
+void ProviderHealth::note_failure(const ProviderConfig& provider, const Failure& failure) {
     state_.write([&](State& state) {
         auto& trouble = state.troubles[provider.id];
         trouble.last_at = clock_.utc();
         if (trouble.times++ == 0) trouble.since = trouble.last_at;
         trouble.provider_id = provider.id;
         trouble.provider_name = provider.name;
-        trouble.reason = std::move(failure.reason);
+        trouble.reason = in_brief(failure);
         trouble.status = failure.status;
         for (auto& [id, other] : state.troubles)
             if (other.stand_in_id == provider.id) other.stand_in_id.clear();

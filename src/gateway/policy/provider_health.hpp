@@ -12,7 +12,7 @@
 
 #include "core/clock.hpp"
 #include "core/guarded.hpp"
-#include "gateway/policy/error_hint.hpp"
+#include "gateway/policy/meaning.hpp"
 #include "gateway/policy/stores.hpp"
 #include "gateway/policy/traffic_stats.hpp"
 #include "settings/config_store.hpp"
@@ -26,7 +26,7 @@ public:
     explicit ProviderHealth(const core::Clock& clock) : clock_(clock) {}
 
     // Records a failed attempt. Another provider may still answer the request.
-    void note_failure(const settings::ProviderConfig& provider, BriefFailure failure);
+    void note_failure(const settings::ProviderConfig& provider, const Failure& failure);
     // Records an answer. `chosen` has all providers of the request, in the order in which they are
     // asked. `model_name` is empty when the client chose a model of the vendor, as for embeddings.
     void note_answer(const settings::ProviderConfig& provider, std::string_view model_name,

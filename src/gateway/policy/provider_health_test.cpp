@@ -24,7 +24,7 @@ protected:
     ProviderConfig& provider(std::string_view id) {
         return *core::find_by_id(config.providers, id);
     }
-    void fails(std::string_view id) { health.note_failure(provider(id), {429, "quota"}); }
+    void fails(std::string_view id) { health.note_failure(provider(id), {Meaning::Quota, 429}); }
     void answers(std::string_view id) { health.note_answer(provider(id), "m", config.providers); }
     template <class Change>
     void change(Change change) {
@@ -57,7 +57,7 @@ TEST_F(ProviderHealthTest, AProviderIsInTroubleUntilItAnswers) {
     EXPECT_EQ(trouble.since, since);
     EXPECT_EQ(trouble.last_at, clock.utc());
     EXPECT_EQ(trouble.stand_in, "House");
-    EXPECT_EQ(why(trouble), "quota (429)");
+    EXPECT_EQ(why(trouble), "额度用完 (429)");
 
     clock.advance(1s);
     fails("b");

@@ -3,7 +3,6 @@
 
 #include <chrono>
 #include <optional>
-#include <string>
 #include <string_view>
 
 #include "core/clock.hpp"
@@ -11,13 +10,9 @@
 
 namespace ravo::policy {
 
-// Returns the value for `retry-after` of a refusal that only has a vendor's own header for it.
-// Returns an empty text when it has none.
-std::string vendors_retry_after(const net::Headers& headers, const core::Clock& clock);
-
-// `header` is the value of `retry-after`: seconds or a date. It comes before the words of the body.
-std::optional<std::chrono::nanoseconds> retry_after_hint(std::string_view header,
-                                                         std::string_view body,
-                                                         const core::Clock& clock);
+// Returns nothing when the refusal names no time. The headers come before the words of the body.
+std::optional<std::chrono::nanoseconds> named_pause(int status, const net::Headers& headers,
+                                                    std::string_view body,
+                                                    const core::Clock& clock);
 
 }  // namespace ravo::policy

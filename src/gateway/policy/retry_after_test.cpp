@@ -43,7 +43,8 @@ TEST(RetryAfter, ComesFromTheHeaderOrElseFromTheBody) {
          119750ms},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(retry_after_hint(c.header, c.body, clock).value_or(5s), c.expected)
+        EXPECT_EQ(named_pause(503, {{"retry-after", c.header}}, c.body, clock).value_or(5s),
+                  c.expected)
             << c.header << c.body;
 }
 
@@ -51,19 +52,25 @@ TEST(RetryAfter, VendorsHaveHeadersOfTheirOwn) {
     const core::FakeClock clock("2026-01-05T09:30:00Z");
     const struct {
         net::Headers headers;
-        const char* seconds;
+        std::optional<nanoseconds> pause;
     } cases[] = {
-        {{}, ""},
-        {{{"retry-after-ms", "1200"}}, "2"},
-        {{{"x-ratelimit-reset", "45"}}, "45"},
-        {{{"x-ratelimit-reset", "6m0s"}}, "360"},
-        {{{"x-ratelimit-reset", "1767605460"}}, "60"},
-        {{{"x-ratelimit-reset", "1767605460000"}, {"x-ratelimit-remaining", "0"}}, "60"},
-        {{{"x-ratelimit-reset", "1767605460000"}, {"x-ratelimit-remaining", "7"}}, ""},
-        {{{"x-ratelimit-reset", "soon"}}, ""},
+        {{}, {}},
+        {{{"retry-after-ms", "1200"}}, 1200ms},
+        {{{"x-ratelimit-reset", "45"}}, 45s},
+        {{{"x-ratelimit-reset", "6m0s"}}, 6min},
+        {{{"x-ratelimit-reset", "1767605460"}}, 60s},
+        {{{"x-ratelimit-reset", "1767605460000"}, {"x-ratelimit-remaining", "0"}}, 60s},
+        {{{"x-ratelimit-reset", "1767605460000"}, {"x-ratelimit-remaining", "7"}}, {}},
+        {{{"x-ratelimit-reset", "soon"}}, {}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(vendors_retry_after(c.headers, clock), c.seconds) << &c - cases;
+        EXPECT_EQ(named_pause(429, c.headers, "", clock), c.pause) << &c - cases;
+}
+
+TEST(RetryAfter, MeansNothingWhereWaitingIsUseless) {
+    const core::FakeClock clock;
+    for (const int status : {501, 505, 599})
+        EXPECT_EQ(named_pause(status, {{"retry-after", "7"}}, "", clock), std::nullopt);
 }
 
 }  // namespace

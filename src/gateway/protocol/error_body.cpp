@@ -20,13 +20,17 @@ net::Response not_stored_error(std::string_view code, std::string_view param,
 
 constexpr std::string_view kTooLong = "prompt is too long";  // agents look for these words
 
-std::string message_of(const Refusal& refusal) {
+bool is_too_long(const policy::Failure& failure) {
+    return failure.meaning == policy::Meaning::TooLong;
+}
+
+std::string message_of(const policy::Failure& failure) {
     constexpr std::size_t kMostCharacters = 2000;
-    const auto document = core::parse_json(refusal.text);
+    const auto document = core::parse_json(failure.words);
     const auto message = document ? upstream_error(*document) : std::nullopt;
     const std::string text = message.value_or(
-        std::string(core::first_characters(core::trim(refusal.text), kMostCharacters)));
-    return text.empty() ? "上游返回 HTTP " + std::to_string(refusal.status) : text;
+        std::string(core::first_characters(core::trim(failure.words), kMostCharacters)));
+    return text.empty() ? "上游返回 HTTP " + std::to_string(failure.status) : text;
 }
 
 // OpenAI's names come after those of Messages with the same status.
@@ -44,17 +48,17 @@ std::string_view messages_error_type(int status) {
     return "api_error";
 }
 
-json::object messages_refusal(const Refusal& refusal) {
-    std::string message = message_of(refusal);
-    if (refusal.too_long && !core::contains(core::ascii_lower(message), kTooLong))
+json::object messages_refusal(const policy::Failure& failure) {
+    std::string message = message_of(failure);
+    if (is_too_long(failure) && !core::contains(core::ascii_lower(message), kTooLong))
         message = std::string(kTooLong) + ": " + message;
     return {{"type", "error"},
-            {"error", {{"type", messages_error_type(refusal.status)}, {"message", message}}}};
+            {"error", {{"type", messages_error_type(failure.status)}, {"message", message}}}};
 }
 
-json::object refusal_document(ClientProtocol protocol, const Refusal& refusal) {
-    if (protocol == ClientProtocol::Messages) return messages_refusal(refusal);
-    return {{"error", refusal_error(refusal)}};
+json::object refusal_document(ClientProtocol protocol, const policy::Failure& failure) {
+    if (protocol == ClientProtocol::Messages) return messages_refusal(failure);
+    return {{"error", refusal_error(failure)}};
 }
 
 }  // namespace
@@ -106,26 +110,29 @@ std::optional<int> status_of_error(const json::value& document) {
     return std::nullopt;
 }
 
-json::object refusal_error(const Refusal& refusal) {
-    const auto document = core::parse_json(refusal.text);
+json::object refusal_error(const policy::Failure& failure) {
+    const auto document = core::parse_json(failure.words);
     const json::value* code = document ? core::find(&*document, "error", "code") : nullptr;
     json::value shown = core::as_text(code) ? *code : json::value();
-    if (refusal.too_long) shown = "context_length_exceeded";
+    if (is_too_long(failure)) shown = "context_length_exceeded";
     return {{"code", std::move(shown)},
-            {"message", message_of(refusal)},
+            {"message", message_of(failure)},
             {"param", nullptr},
-            {"type", refusal.status < 500 ? "invalid_request_error" : "upstream_error"}};
+            {"type", failure.status < 500 ? "invalid_request_error" : "upstream_error"}};
 }
 
-net::Response refusal_response(ClientProtocol protocol, const Refusal& refusal) {
-    auto response = net::text_response(refusal.status, "application/json",
-                                       core::write_sorted(refusal_document(protocol, refusal)));
-    if (!refusal.retry_after.empty()) response.headers.set("retry-after", refusal.retry_after);
+net::Response refusal_response(ClientProtocol protocol, const policy::Failure& failure) {
+    auto response = net::text_response(failure.status, "application/json",
+                                       core::write_sorted(refusal_document(protocol, failure)));
+    if (failure.pause)
+        response.headers.set(
+            "retry-after",
+            std::to_string(std::chrono::ceil<std::chrono::seconds>(*failure.pause).count()));
     return response;
 }
 
-std::string refusal_event(ClientProtocol protocol, const Refusal& refusal) {
-    return format_sse_data(refusal_document(protocol, refusal));
+std::string refusal_event(ClientProtocol protocol, const policy::Failure& failure) {
+    return format_sse_data(refusal_document(protocol, failure));
 }
 
 }  // namespace ravo::protocol

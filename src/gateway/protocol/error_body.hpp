@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "core/json.hpp"
+#include "gateway/policy/meaning.hpp"
 #include "gateway/protocol/client_protocol.hpp"
 #include "net/http.hpp"
 
@@ -30,19 +31,15 @@ inline constexpr std::string_view kNothingStored = "网关不保存回复";
 // Returns the status that an error document names, as a number or with a vendor's name for it.
 std::optional<int> status_of_error(const json::value& document);
 
-// A failure of an upstream that the client must see as a failure.
-struct Refusal {
-    int status = 502;
-    std::string text{};         // the upstream's error document, or why there is none
-    std::string retry_after{};  // the upstream's `retry-after` header
-    bool too_long = false;      // the conversation is too long; agents that learn this shorten it
-};
-// Returns an answer with this status, and with an error document in the form of the client's
-// protocol.
-net::Response refusal_response(ClientProtocol protocol, const Refusal& refusal);
+// The following functions tell the client of an upstream's failure. When the conversation is too
+// long, the words are those with which agents shorten it.
+
+// Returns an answer with the failure's status, and with an error document in the form of the
+// client's protocol.
+net::Response refusal_response(ClientProtocol protocol, const policy::Failure& failure);
 // Returns the error event of Chat Completions or Messages, for a stream that has already begun.
-std::string refusal_event(ClientProtocol protocol, const Refusal& refusal);
+std::string refusal_event(ClientProtocol protocol, const policy::Failure& failure);
 // Returns the error as Responses clients expect it.
-json::object refusal_error(const Refusal& refusal);
+json::object refusal_error(const policy::Failure& failure);
 
 }  // namespace ravo::protocol

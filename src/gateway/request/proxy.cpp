@@ -17,26 +17,17 @@ namespace {
 std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt& asked,
                                       const Failed& failed) {
     const std::string& key = asked.provider.api_key;
-    const auto* busy = std::get_if<policy::Retryable>(&failed.failure);
+    const auto* busy = std::get_if<policy::Retryable>(&failed.verdict);
     if (busy && busy->reason == policy::RetryReason::Quota)
         return RefusedKey{key, NoticeKind::Quota, retry_budget(request).covers(*busy)};
-    const auto* other = std::get_if<policy::Switch>(&failed.failure);
+    const auto* other = std::get_if<policy::Switch>(&failed.verdict);
     const auto reason = other ? other->reason : std::nullopt;
     // Another key may belong to an account that may send more tokens in a minute.
-    if (reason == NoticeKind::ContextTooLong && failed.refusal.status == 429)
+    if (reason == NoticeKind::ContextTooLong && failed.failure.status == 429)
         return RefusedKey{key, *reason, true};
     if (reason != NoticeKind::Auth && reason != NoticeKind::Credit) return std::nullopt;
-    const bool may_be_the_request = reason == NoticeKind::Auth && failed.refusal.status == 403;
+    const bool may_be_the_request = reason == NoticeKind::Auth && failed.failure.status == 403;
     return RefusedKey{key, *reason, false, !may_be_the_request};
-}
-
-// A key that is not allowed in a header counts as refused.
-Failed unsendable(const ProxyRequest& request, const Attempt& asked, const core::Error& error) {
-    constexpr policy::Switch kBadKey{NoticeKind::Auth};
-    core::log::warning("provider request error", {{"request_id", request.request_id},
-                                                  {"provider", asked.provider.name},
-                                                  {"error", error.message}});
-    return {kBadKey, error.message, policy::describe(kBadKey), {401, error.message}};
 }
 
 // Asks one upstream. Each time it refuses the key, tries the next key of its pool.
@@ -45,12 +36,11 @@ net::Task<Outcome> ask(const ProxyRequest& request, Attempt& upstream,
     upstream.ready_at = PassRecord::kNever;
     for (;;) {
         auto outcome = co_await attempt(upstream);
-        if (!outcome) outcome = Outcome(unsendable(request, upstream, outcome.error()));
-        const auto* failed = std::get_if<Failed>(&*outcome);
-        if (!failed) co_return std::move(*outcome);
+        const auto* failed = std::get_if<Failed>(&outcome);
+        if (!failed) co_return outcome;
         upstream.ready_at = std::min(
-            upstream.ready_at, record.note(failed->failure, failed->refusal, upstream.stands_in));
-        if (!take_next_key(request, upstream, *failed)) co_return std::move(*outcome);
+            upstream.ready_at, record.note(failed->verdict, failed->failure, upstream.stands_in));
+        if (!take_next_key(request, upstream, *failed)) co_return outcome;
     }
 }
 
@@ -80,7 +70,7 @@ bool take_next_key(const ProxyRequest& request, Attempt& attempt, const Failed& 
     const Attempt asked = attempt;
     attempt.refused_keys.push_back(std::move(*refused));
     if (const auto no_key = draw_key(request.state, attempt)) return false;
-    count_key_error(request, asked, failed.key_error);
+    count_key_error(request, asked, failed.failure);
     return true;
 }
 
@@ -111,7 +101,8 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
                 core::log::warning(
                     "provider 处于熔断冷却期，跳过",
                     {{"request_id", request.request_id}, {"provider", upstream.provider.name}});
-                record.note(policy::Switch{no_key}, {503, protocol::words_of(*no_key)});
+                record.note(policy::Switch{no_key},
+                            {.status = 503, .words = protocol::words_of(*no_key)});
                 continue;
             }
             if (last && last != &upstream.provider) record.note_switch();
@@ -135,7 +126,7 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
         if (!again) break;
     }
     count_given_up(request, last);
-    co_return give_up(request, record.notice(), record.refusal());
+    co_return give_up(request, record.notice(), record.failure());
 }
 
 namespace {
@@ -153,21 +144,20 @@ net::BodyPtr tell(const ProxyRequest& request, const policy::Notice& notice) {
 }
 
 // Returns the refusal as a body, for a client that already has its head.
-net::BodyPtr late_refusal(const ProxyRequest& request, const protocol::Refusal& refusal) {
+net::BodyPtr late_refusal(const ProxyRequest& request, const policy::Failure& failure) {
     if (!request.wants_stream) return broken_body(core::Error{"上游拒绝了请求"});
-    if (request.streamed_response) return net::text_body(request.streamed_response->fail(refusal));
-    return net::text_body(protocol::refusal_event(request.protocol, refusal));
+    if (request.streamed_response) return net::text_body(request.streamed_response->fail(failure));
+    return net::text_body(protocol::refusal_event(request.protocol, failure));
 }
 
 }  // namespace
 
-Reply give_up(const ProxyRequest& request, const policy::Notice& notice,
-              protocol::Refusal refusal) {
-    refusal.too_long = notice.kind == NoticeKind::ContextTooLong;
-    if (!refusal.too_long && !request.asks_for_summary) return Reply(tell(request, notice));
-    if (refusal.too_long) refusal.status = 400;
-    if (refusal.status < 400) refusal.status = 502;
-    return {protocol::refusal_response(request.protocol, refusal), late_refusal(request, refusal)};
+Reply give_up(const ProxyRequest& request, const policy::Notice& notice, policy::Failure failure) {
+    const bool is_too_long = notice.kind == NoticeKind::ContextTooLong;
+    if (!is_too_long && !request.asks_for_summary) return Reply(tell(request, notice));
+    if (is_too_long) failure.meaning = policy::Meaning::TooLong;
+    if (is_too_long || failure.status < 400) failure.status = is_too_long ? 400 : 502;
+    return {protocol::refusal_response(request.protocol, failure), late_refusal(request, failure)};
 }
 
 }  // namespace ravo::gateway

@@ -16,9 +16,8 @@ struct TryNext {};  // the upstream gave a useless answer, which is no failure
 using Outcome = std::variant<Answered, Failed, TryNext>;
 
 // Tries the upstreams of the route until one answers, or until it is time to tell the client why
-// none does. Fails only when there is no upstream at all. `attempt` asks one upstream, and fails
-// when the key can't be sent.
-using AttemptFunction = std::function<net::Task<core::Result<Outcome>>(const Attempt&)>;
+// none does. Fails only when there is no upstream at all. `attempt` asks one upstream.
+using AttemptFunction = std::function<net::Task<Outcome>(const Attempt&)>;
 net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
                                              const AttemptFunction& attempt);
 
@@ -30,6 +29,6 @@ bool take_next_key(const ProxyRequest& request, Attempt& attempt, const Failed& 
 // two cases the client gets a refusal instead. When a conversation is too long, the refusal tells
 // the agent to shorten it. When an agent asked for a summary, it would take the notice for the
 // summary.
-Reply give_up(const ProxyRequest& request, const policy::Notice& notice, protocol::Refusal refusal);
+Reply give_up(const ProxyRequest& request, const policy::Notice& notice, policy::Failure failure);
 
 }  // namespace ravo::gateway

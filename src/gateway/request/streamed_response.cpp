@@ -25,9 +25,9 @@ net::BodyPtr StreamedResponse::tell_natively(net::BodyPtr events) {
     return convert(std::move(events), stream_);
 }
 
-std::string StreamedResponse::fail(const protocol::Refusal& refusal) {
+std::string StreamedResponse::fail(const policy::Failure& failure) {
     const std::string start = is_open_ ? "" : stream_->start();
-    return start + stream_->fail(protocol::refusal_error(refusal));
+    return start + stream_->fail(protocol::refusal_error(failure));
 }
 
 }  // namespace ravo::gateway

@@ -28,7 +28,7 @@ public:
     net::BodyPtr tell_natively(net::BodyPtr events);
 
     // Returns the events that end the response with this error.
-    std::string fail(const protocol::Refusal& refusal);
+    std::string fail(const policy::Failure& failure);
 
 private:
     const std::shared_ptr<EarlyWords> early_words_;

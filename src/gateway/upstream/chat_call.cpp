@@ -62,16 +62,16 @@ std::string ChatCall::write_messages(std::string chat_text, const Dialect& diale
     return edit.text();
 }
 
-std::optional<Dialect> ChatCall::other_endpoint(const UpstreamAnswer& refused) {
+std::optional<Dialect> ChatCall::other_endpoint(const policy::Failure& refused) {
     if (dialect_.as_messages || !may_speak_messages(attempt_.provider) ||
-        !refused.has_no_endpoint())
+        !refused.may_lack_endpoint())
         return {};
     core::log::warning("chat/completions 不支持, fallback to anthropic messages",
                        {{"request_id", request_.request_id}, {"provider", attempt_.provider.name}});
     return for_messages(dialect_);
 }
 
-net::Task<core::Result<UpstreamAnswer>> ChatCall::send_once(net::SharedText body) {
+net::Task<UpstreamAnswer> ChatCall::send_once(net::SharedText body) {
     if (dialect_.as_messages) {
         auto answer = co_await send_as_messages(std::move(body));
         co_return answer;
@@ -82,14 +82,14 @@ net::Task<core::Result<UpstreamAnswer>> ChatCall::send_once(net::SharedText body
     auto earlier_calls =
         offers_tools_ ? protocol::call_ids_in(request_.body.json()) : protocol::CallIds();
     auto answer = co_await call_upstream(request_, attempt_, std::move(call));
-    if (answer && answer->ok() && offers_tools_)
-        answer->response.body =
-            keep_call_extras(std::move(answer->response.body), answer->is_events, request_,
+    if (answer.ok() && offers_tools_)
+        answer.response.body =
+            keep_call_extras(std::move(answer.response.body), answer.is_events, request_,
                              attempt_.provider, std::move(earlier_calls));
     co_return answer;
 }
 
-net::Task<core::Result<UpstreamAnswer>> ChatCall::send_as_messages(net::SharedText sent) {
+net::Task<UpstreamAnswer> ChatCall::send_as_messages(net::SharedText sent) {
     UpstreamCall call{kMessages,
                       "POST",
                       policy::build_target_url(attempt_.provider.base_url, "v1/messages"),
@@ -97,26 +97,24 @@ net::Task<core::Result<UpstreamAnswer>> ChatCall::send_as_messages(net::SharedTe
                       std::move(sent),
                       question_.accepted};
     auto answer = co_await call_upstream(request_, attempt_, std::move(call));
-    if (!answer || !answer->ok()) co_return answer;
+    if (!answer.ok()) co_return answer;
 
-    const auto useless = [&](const core::Error& error) {
-        UpstreamAnswer nothing;
-        nothing.error = error.message;
-        return nothing;
+    const auto broken = [&](const core::Error& error) {
+        return UpstreamAnswer{.failure = broken_answer(request_, attempt_, error)};
     };
-    auto body = co_await in_wanted_form(request_, *answer, kMessagesForms);
-    if (!body) co_return useless(body.error());
-    answer->is_events = request_.wants_stream;
+    auto body = co_await in_wanted_form(request_, answer, kMessagesForms);
+    if (!body) co_return broken(body.error());
+    answer.is_events = request_.wants_stream;
     if (request_.wants_stream) {
-        answer->response.body =
+        answer.response.body =
             convert(std::move(*body), std::make_shared<protocol::ChatStream>(request_.state.clock));
         co_return answer;
     }
     const auto text = co_await net::read_all(**body);
-    if (!text) co_return useless(text.error());
+    if (!text) co_return broken(text.error());
     auto converted = protocol::messages_json_to_chat_body(*text, request_.state.clock);
-    if (!converted) co_return useless(converted.error());
-    answer->response.body = net::text_body(std::move(*converted));
+    if (!converted) co_return broken(converted.error());
+    answer.response.body = net::text_body(std::move(*converted));
     co_return answer;
 }
 

@@ -31,9 +31,9 @@ public:
 private:
     std::string write(const protocol::Dialect& dialect) override;
     std::string write_messages(std::string chat, const protocol::Dialect& dialect);
-    net::Task<core::Result<UpstreamAnswer>> send_once(net::SharedText body) override;
-    net::Task<core::Result<UpstreamAnswer>> send_as_messages(net::SharedText body);
-    std::optional<protocol::Dialect> other_endpoint(const UpstreamAnswer& refused) override;
+    net::Task<UpstreamAnswer> send_once(net::SharedText body) override;
+    net::Task<UpstreamAnswer> send_as_messages(net::SharedText body);
+    std::optional<protocol::Dialect> other_endpoint(const policy::Failure& refused) override;
 
     const ChatQuestion question_;
     bool offers_tools_ = false;

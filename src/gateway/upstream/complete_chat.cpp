@@ -20,13 +20,13 @@ std::string_view text_of(ToolMiss decision) {
 
 }  // namespace
 
-net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
-                                                  const Attempt& attempt, ChatQuestion question) {
+net::Task<std::optional<UpstreamAnswer>> complete_chat(const ProxyRequest& request,
+                                                       const Attempt& attempt,
+                                                       ChatQuestion question) {
     ChatCall call(request, attempt, std::move(question));
     for (std::uint32_t misses = 1;; ++misses) {
         auto answer = co_await call.send();
-        if (!answer) co_return answer.error();
-        if (!answer->ok() || !call.offers_tools()) co_return ChatAnswer(std::move(*answer));
+        if (!answer.ok() || !call.offers_tools()) co_return answer;
 
         ToolMiss decision = decide_tool_miss({attempt.provider, request.effects.tool_text_retry,
                                               attempt.index, attempt.count, misses});
@@ -36,23 +36,26 @@ net::Task<core::Result<ChatAnswer>> complete_chat(const ProxyRequest& request,
                 text_of(decision),
                 {{"request_id", id}, {"provider", name}, {"model", model}, {"try_index", misses}});
         };
-        net::BodyPtr& body = answer->response.body;
+        net::BodyPtr& body = answer.response.body;
         // The client gets the last try in any case, so nothing is held back.
-        if (decision == ToolMiss::HandBack && answer->is_events && request.wants_stream) {
+        if (decision == ToolMiss::HandBack && answer.is_events && request.wants_stream) {
             body = watch_for_tools(std::move(body), [tell] { tell(ToolMiss::HandBack); });
-            co_return ChatAnswer(std::move(*answer));
+            co_return answer;
         }
         auto holding =
-            answer->is_events ? hold_chat_sse(std::move(body)) : hold_chat_json(std::move(body));
+            answer.is_events ? hold_chat_sse(std::move(body)) : hold_chat_json(std::move(body));
         auto held = co_await holding;
-        if (!held) co_return ChatAnswer(broken_answer(request, attempt, held.error()));
+        if (!held) {
+            answer.failure = broken_answer(request, attempt, held.error());
+            co_return answer;
+        }
         body = std::move(held->answer);
-        if (held->called_tool) co_return ChatAnswer(std::move(*answer));
+        if (held->called_tool) co_return answer;
         if (decision == ToolMiss::AskAgain && !retry_budget(request).is_left())
             decision = ToolMiss::HandBack;
         tell(decision);
-        if (decision == ToolMiss::HandBack) co_return ChatAnswer(std::move(*answer));
-        if (decision == ToolMiss::TryNext) co_return ChatAnswer(TryNext{});
+        if (decision == ToolMiss::HandBack) co_return answer;
+        if (decision == ToolMiss::TryNext) co_return std::nullopt;
     }
 }
 

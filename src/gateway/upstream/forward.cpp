@@ -79,7 +79,11 @@ core::Result<net::Headers> copy_forward_headers(const net::Headers& client, std:
     net::Headers headers = forwarded(client);
     add_rule_headers(headers, effects, request_id);
 
-    if (!net::is_header_value(key)) return core::Error{"API Key 无法写入请求头"};
+    if (!net::is_header_value(key)) {
+        core::Error error{"API Key 无法写入请求头"};
+        error.code = std::make_error_code(std::errc::invalid_argument);
+        return error;
+    }
     if (credentials == Credentials::Bearer) {
         if (!core::trim(key).empty()) headers.set("authorization", "Bearer " + std::string(key));
         return headers;

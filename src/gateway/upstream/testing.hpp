@@ -5,6 +5,7 @@
 
 #include <string>
 
+#include "gateway/policy/error_hint.hpp"
 #include "gateway/policy/upstream_url.hpp"
 #include "gateway/request/testing.hpp"
 #include "gateway/upstream/chat_body.hpp"
@@ -44,11 +45,10 @@ protected:
             }};
         return loops_.run([&]() -> net::Task<std::string> {
             auto asked = co_await complete_chat(request, attempt, std::move(question));
-            auto& answer = std::get<UpstreamAnswer>(asked.value());
-            if (!answer.ok())
-                co_return policy::describe(failure_of(request, attempt, answer).failure) + ": " +
-                    answer.failure();
-            const auto text = co_await net::read_all(*answer.response.body);
+            if (const auto& failure = asked.value().failure)
+                co_return policy::describe(policy::classify(*failure)) + ": " +
+                    policy::in_full(*failure);
+            const auto text = co_await net::read_all(*asked->response.body);
             co_return text.value();
         });
     }

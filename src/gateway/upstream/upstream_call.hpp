@@ -29,30 +29,22 @@ struct UpstreamCall {
 };
 
 struct UpstreamAnswer {
-    int status = 0;       // 0: no answer
-    std::string error{};  // the body of an error, or why there is no answer
-    policy::FailureClass why_none = policy::kNoAnswer;  // what it means when there is no answer
-    std::string retry_after{};
+    std::optional<policy::Failure> failure{};
     net::Response response{};  // the body of a successful answer has not been read yet
     bool is_events = false;    // the body is an event stream, under any content type
     ReportPtr report{};        // gets the answer's tokens while it is read
     std::string_view mode{};   // from CallTexts
 
-    bool ok() const;  // whether the status means success, and there is no error
-    bool has_no_endpoint() const { return status == 404 || status == 405; }
-    std::string failure() const;  // returns "HTTP 503 busy", or why there is no answer
+    bool ok() const { return !failure; }
 };
 
 // Sends one request with the attempt's key, and counts it for that key. An answer that breaks off
-// before its first word counts as no answer. Fails when the key can't be sent.
-net::Task<core::Result<UpstreamAnswer>> call_upstream(const ProxyRequest& request,
-                                                      const Attempt& attempt, UpstreamCall call);
+// before its first word is a failure.
+net::Task<UpstreamAnswer> call_upstream(const ProxyRequest& request, const Attempt& attempt,
+                                        UpstreamCall call);
 
-// Returns why the attempt failed when its answer was no success.
-Failed failure_of(const ProxyRequest& request, const Attempt& attempt,
-                  const UpstreamAnswer& answer);
-// Returns why the attempt failed when its answer broke off or made no sense. The key is not blamed.
-Failed broken_answer(const ProxyRequest& request, const Attempt& attempt, const core::Error& error,
-                     const policy::FailureClass& meaning = policy::kNoAnswer);
+// Returns the failure of an answer that broke off or made no sense later.
+policy::Failure broken_answer(const ProxyRequest& request, const Attempt& attempt,
+                              const core::Error& error);
 
 }  // namespace ravo::gateway
