@@ -198,7 +198,7 @@ test('he knows the pages by their names, and a stopped gateway stays off', async
     const { vendor, page, say } = await talkWith(t, ['在。', '在的。']);
     await say('在吗');
     await page.getByText('在。', { exact: true }).waitFor();
-    const places = await readFile(new URL('../../web/src/places.ts', import.meta.url), 'utf8');
+    const places = await readFile(new URL('../../web/src/frame/places.ts', import.meta.url), 'utf8');
     for (const [, title] of places.matchAll(/title: "(.*?)"/g))
         assert.ok(vendor.requests[0].body.messages[0].content.includes(title), title);
 

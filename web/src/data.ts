@@ -5,8 +5,6 @@ import { caller, inWindow, invoke, keepLogin, offers, type Takes } from "./invok
 import { onEvent } from "./events";
 import { whatIsWrong } from "./health";
 import { Latest, type Question } from "./latest";
-import { copyText } from "./parts/Copy";
-import { toast } from "./parts/Toast";
 
 export const status = new Latest("get_status");
 export const access = new Latest("get_clients_env_status");
@@ -66,29 +64,6 @@ export async function changeSettings(input: Takes<"update_gateway_settings">[0][
     return changed;
 }
 
-export async function shareGateway(allowLanAccess: boolean) {
-    // When the gateway is opened to the network, it replaces a key that is easy to guess.
-    const newKey = await changeSettings({ allowLanAccess });
-    if (allowLanAccess) (newKey ? tellAgentsMoved : toast)("同事也能用了");
-    gatewayState.ask();
-    await lanShare.ask();
-}
-
-/** Copies what a colleague needs. Without the network, that is only the key. */
-export function copyInvitation({ name, key }: { name: string; key: string }) {
-    const addresses = lanShare.value?.copy_text;
-    return copyText(
-        [addresses, `API Key: ${key}`].filter(Boolean).join("\n"),
-        `给「${name}」的${addresses ? "地址和" : ""}密钥已复制`,
-    );
-}
-
-/** Shows `text`, and asks to restart open agents: they still use the old address or key. */
-export function tellAgentsMoved(text: string) {
-    const taken = config.value?.active_takeover_ids.length;
-    toast(taken ? `${text}，已接管的 Agent 跟着换了，开着的要重新打开` : text);
-}
-
 /** The problem that stops requests now, if there is one. A browser gets no status, so it looks at the
  * troubles of the models. */
 export const wrong = computed(() => {
@@ -126,13 +101,6 @@ export const pools = new Latest("list_api_key_pools");
 export function poolOf(modelId: string) {
     const pool = pools.value?.find((one) => one.providerId === modelId);
     return pool?.keys.some((key) => key.enabled) ? pool : undefined;
-}
-
-export async function makeCurrent(id: string) {
-    await invoke("set_active_provider", { id });
-    toast(`当前模型换成了 ${providers.value?.find((one) => one.id === id)?.name}`);
-    gatewayState.ask();
-    config.ask();
 }
 
 const probed = signal<Record<string, Drift>>({});

@@ -1,8 +1,9 @@
 // The health of each model, and the one problem that stops most requests. 概览, the model's row and
 // 小ra take their texts from here, so they always agree.
 import type { ProviderView, TrafficStatsView, TroubleView } from "./commands";
-import type { State } from "./parts/LiveDot";
 import { plain, when } from "./words";
+
+export type State = "good" | "off" | "warn" | "bad";
 
 /** Returns a text such as 额度用完 (429). */
 const why = ({ reason, status }: TroubleView) => (status ? `${reason} (${status})` : reason);

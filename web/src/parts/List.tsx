@@ -1,10 +1,11 @@
 // A list, with the chosen item open beside it. ↑ and ↓ move through the list.
 import type { ComponentChildren } from "preact";
+import type { State } from "../health";
 import { isHere } from "../route";
 import { Failures } from "./act";
 import { Badge } from "./Badge";
 import * as css from "./List.module.css";
-import { LiveDot, type State } from "./LiveDot";
+import { LiveDot } from "./LiveDot";
 
 export const ListDetail = ({ wide, children }: { wide?: boolean; children: ComponentChildren }) => (
     <div class={`${css.split} ${wide ? css.wide : ""}`}>{children}</div>

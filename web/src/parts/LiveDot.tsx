@@ -1,7 +1,6 @@
 // A state, shown by colour, shape and word. In lists, the word is only in the tooltip.
+import type { State } from "../health";
 import * as css from "./LiveDot.module.css";
-
-export type State = "good" | "off" | "warn" | "bad";
 
 export const LiveDot = ({ state, word, bare }: { state: State; word: string; bare?: boolean }) => (
     <span

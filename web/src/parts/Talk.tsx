@@ -2,7 +2,7 @@
 import type { Signal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef, useState } from "preact/hooks";
-import { destination } from "../destinations";
+import { destination } from "./destinations";
 import { useAct } from "./act";
 import { Icon } from "./Icon";
 import { Markdown } from "./Markdown";

@@ -29,7 +29,7 @@ import {
     turn,
     type Mode,
     type Turn,
-} from "../talk";
+} from "./talk";
 import * as css from "./assistant.module.css";
 
 const modes: Record<Mode, string> = {

@@ -2,12 +2,13 @@
 import { useState } from "preact/hooks";
 import type { StrategyBox, StrategyMember, StrategyMemberStatus } from "../commands";
 import { providers, usable } from "../data";
+import type { State } from "../health";
 import { invoke } from "../invoke";
 import { each, Latest, useOwnFresh } from "../latest";
 import { Button } from "../parts/Button";
 import { Combo } from "../parts/Combo";
 import { FieldSet, Names, NumberField } from "../parts/Fields";
-import { LiveDot, type State } from "../parts/LiveDot";
+import { LiveDot } from "../parts/LiveDot";
 import { pace, plain } from "../words";
 import * as css from "./box-members.module.css";
 

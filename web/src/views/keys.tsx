@@ -1,13 +1,6 @@
 // 接管 › 访问密钥: who may use the gateway, and how much they did.
 import type { ClientKey, WithMaskedKeys } from "../commands";
-import {
-    config,
-    copyInvitation,
-    gatewayState,
-    lanShare,
-    shareGateway,
-    tellAgentsMoved,
-} from "../data";
+import { config, gatewayState, lanShare } from "../data";
 import { useDraft } from "../draft";
 import { invoke, keepLogin } from "../invoke";
 import { Latest, useFresh } from "../latest";
@@ -24,6 +17,7 @@ import { View } from "../parts/View";
 import { choose, path, route } from "../route";
 import { ago, client, count, plain, when } from "../words";
 import * as css from "./keys.module.css";
+import { copyInvitation, shareGateway, tellAgentsMoved } from "./changes";
 
 type Key = WithMaskedKeys<ClientKey>;
 

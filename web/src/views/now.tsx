@@ -9,7 +9,6 @@ import {
     lanShare,
     leadsSomewhere,
     localAccess,
-    makeCurrent,
     providers,
     status,
     turnGateway,
@@ -30,6 +29,7 @@ import { View } from "../parts/View";
 import { path } from "../route";
 import { count, duration, manyFail, masked, short, when } from "../words";
 import * as css from "./now.module.css";
+import { makeCurrent } from "./changes";
 import { Model } from "./models";
 import { Presets } from "./presets";
 import { isNew, Start } from "./start";

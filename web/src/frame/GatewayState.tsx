@@ -2,10 +2,10 @@
 import { useEffect, useState } from "preact/hooks";
 import { gateway, gatewayState, status, turnGateway, turning } from "../data";
 import { useFresh } from "../latest";
-import { Question } from "./Confirm";
+import { Question } from "../parts/Confirm";
+import { LiveDot } from "../parts/LiveDot";
+import { Switch } from "../parts/Switch";
 import * as css from "./GatewayState.module.css";
-import { LiveDot } from "./LiveDot";
-import { Switch } from "./Switch";
 
 const words = { true: "正在启动…", false: "正在停止…" };
 

@@ -1,13 +1,13 @@
 // The first script of every window and every browser.
 import { render } from "preact";
 import { useRef } from "preact/hooks";
-import "./tokens.css";
-import { inWindow, token } from "./invoke";
-import { Frame } from "./parts/Frame";
-import { Login } from "./parts/Login";
-import { Pet } from "./pet/Pet";
-import { PetMenu } from "./pet/PetMenu";
-import { openAsItWas } from "./remember";
+import "../tokens.css";
+import { inWindow, token } from "../invoke";
+import { Pet } from "../pet/Pet";
+import { PetMenu } from "../pet/PetMenu";
+import { openAsItWas } from "../remember";
+import { Frame } from "./Frame";
+import { Login } from "./Login";
 
 // During a new login the views are only hidden. So they look the same afterwards.
 const App = () => {

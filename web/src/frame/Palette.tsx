@@ -2,13 +2,14 @@
 // view.
 import { signal } from "@preact/signals";
 import { useLayoutEffect, useId, useRef, useState } from "preact/hooks";
-import { leadsSomewhere, makeCurrent, profiles, providers, usable } from "../data";
+import { leadsSomewhere, profiles, providers, usable } from "../data";
 import { offers } from "../invoke";
-import { places } from "../places";
+import { Failures, useAct } from "../parts/act";
+import { Icon, type IconName } from "../parts/Icon";
 import { goTo, path } from "../route";
-import { Failures, useAct } from "./act";
-import { Icon, type IconName } from "./Icon";
+import { makeCurrent } from "../views/changes";
 import * as css from "./Palette.module.css";
+import { places } from "./places";
 
 interface Entry {
     icon: IconName;

@@ -1,12 +1,12 @@
 // The conversation with the assistant. It continues while the user looks at other views.
 import { signal } from "@preact/signals";
-import type { MeEvent, MeStep, MeView } from "./commands";
-import { onEvent } from "./events";
-import { turnGateway } from "./data";
-import { invoke } from "./invoke";
-import { Latest } from "./latest";
-import type { Picture } from "./parts/pictures";
-import { blank, sendLetter } from "./parts/Talk";
+import type { MeEvent, MeStep, MeView } from "../commands";
+import { onEvent } from "../events";
+import { turnGateway } from "../data";
+import { invoke } from "../invoke";
+import { Latest } from "../latest";
+import type { Picture } from "../parts/pictures";
+import { blank, sendLetter } from "../parts/Talk";
 
 export const talk = new Latest("me_status");
 /** Notes that the assistant follows in every conversation. */

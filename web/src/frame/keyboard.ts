@@ -1,9 +1,9 @@
 // Keys that work in all views. On a Mac, ⌘ is used instead of Ctrl.
 import { useLayoutEffect } from "preact/hooks";
-import { inWindow } from "./invoke";
-import { palette } from "./parts/Palette";
+import { inWindow } from "../invoke";
+import { goTo } from "../route";
+import { palette } from "./Palette";
 import { places } from "./places";
-import { goTo } from "./route";
 
 const isField = (target: EventTarget | null) =>
     target instanceof Element &&

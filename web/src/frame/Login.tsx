@@ -1,8 +1,8 @@
 // The login of the console. The user needs a key that clients of the gateway use.
 import { useState } from "preact/hooks";
 import { login } from "../invoke";
+import { Mascot } from "../parts/Mascot";
 import * as css from "./Login.module.css";
-import { Mascot } from "./Mascot";
 
 const whereItIs =
     "密钥是运行 RAVO 的电脑上 ~/Library/Application Support/ravo/config.toml 里的 " +

@@ -1,6 +1,6 @@
 // Names of views, as the assistant, the mascot's menu and the program use them.
-import type { IconName } from "./parts/Icon";
-import { path } from "./route";
+import { path } from "../route";
+import type { IconName } from "./Icon";
 
 interface Destination {
     title: string;
