@@ -16,7 +16,6 @@ std::span<const Command> window_commands() {
         command<windowing::pet_global_cursor>("pet_global_cursor").on_main_thread(),
         command<windowing::pet_set_clickable>("pet_set_clickable", "enabled").on_main_thread(),
         command<windowing::pet_set_outline>("pet_set_outline", "boxes").on_main_thread(),
-        command<windowing::pet_set_seat>("pet_set_seat", "box").window_only(),
         command<windowing::pet_open_menu>("pet_open_menu").on_main_thread(),
         command<windowing::pet_close_menu>("pet_close_menu").on_main_thread(),
     };
