@@ -38,7 +38,7 @@ export function Pet() {
         silence.current = window.setTimeout(() => (says.value = ""), looks?.pet_bubble_ms ?? 4000);
     };
 
-    // Looks at the state of the gateway. A worried 小ra stays worried until a request succeeds.
+    // Looks at the state of the gateway.
     useRepeated(
         async () => {
             await status.ask();
@@ -48,10 +48,9 @@ export function Pet() {
             // What he said is over.
             if (seen.current?.told && !next.told) says.value = "";
             seen.current = next;
-            const calm = feeling.mood === "idle";
-            const stays = mood.value === "happy" || (mood.value === "worried" && calm);
-            if (stays && !feeling.says) return;
-            const tired = calm && now - next.activeAt > looks.pet_sleep_after_secs * 1000;
+            if (mood.value === "happy" && !feeling.says) return;
+            const tired =
+                feeling.mood === "idle" && now - next.activeAt > looks.pet_sleep_after_secs * 1000;
             show(tired ? "sleep" : feeling.mood, feeling.says);
         },
         // Asks less often when there was no request for a while.

@@ -28,7 +28,10 @@ export function feel(status: RuntimeStatus, before: Seen | undefined, now: numbe
     const wrong = status.running ? whatIsWrong(status.traffic) : undefined;
     const trouble = wrong?.trouble;
     const served = trouble !== undefined && trouble.stand_in !== "";
-    const worried = wrong?.tone === "bad" && !served;
+    // A gateway that was off from the start is no worry.
+    const worried = status.running
+        ? wrong?.tone === "bad" && !served
+        : !!before && (before.running || before.worried);
     const seen: Seen = {
         running: status.running,
         total,
@@ -42,14 +45,13 @@ export function feel(status: RuntimeStatus, before: Seen | undefined, now: numbe
     return { seen, feeling: feeling() };
 
     function feeling(): Feeling {
-        if (before && before.running && !status.running)
-            return { mood: "worried", says: "网关停了" };
+        if (before?.running && !status.running) return { mood: "worried", says: "网关停了" };
         if (before && !before.running && status.running) return { mood: "happy", says: "网关好了" };
-        const calm = active_requests > 0 ? "working" : "idle";
+        const mood = worried ? "worried" : active_requests > 0 ? "working" : "idle";
         if (wrong) {
             // Repeats the reason as long as a request is waiting.
             const says = seen.told !== before?.told || (!served && active_requests > 0);
-            return { mood: worried ? "worried" : calm, says: says ? wrong.brief : undefined };
+            return { mood, says: says ? wrong.brief : undefined };
         }
         if (before?.worried && asked > lost) return { mood: "happy", says: "又有回音了" };
         if (lost > 0 && lost >= asked)
@@ -57,6 +59,6 @@ export function feel(status: RuntimeStatus, before: Seen | undefined, now: numbe
                 mood: "worried",
                 says: lost > 1 ? `刚才 ${lost} 次请求都失败了` : "刚才的请求失败了",
             };
-        return { mood: calm };
+        return { mood };
     }
 }
