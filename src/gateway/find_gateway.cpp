@@ -35,6 +35,23 @@ net::Task<std::optional<json::value>> ask_for_health(std::string host, std::uint
     co_return std::move(*answer);
 }
 
+// Whether a record and all records in it can be read without some of their members.
+template <class T>
+constexpr bool kRequiresNothing = true;
+template <class T>
+constexpr bool kRequiresNothing<std::vector<T>> = kRequiresNothing<T>;
+template <class Record, class Member>
+constexpr bool may_be_missing(const core::Field<Record, Member>& field) {
+    return field.presence != core::Presence::Required && kRequiresNothing<Member>;
+}
+template <core::Record T>
+constexpr bool kRequiresNothing<T> = []<std::size_t... I>(std::index_sequence<I...>) {
+    return (may_be_missing(core::field_at<I>(T::fields)) && ...);
+}
+(std::make_index_sequence<T::fields.count>());
+static_assert(kRequiresNothing<policy::TrafficStatsView>,
+              "a gateway that was started before an update doesn't send a new member");
+
 }  // namespace
 
 std::string gateway_id(const std::filesystem::path& config_dir) {

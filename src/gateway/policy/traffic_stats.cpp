@@ -172,6 +172,7 @@ TrafficStatsView GatewayStatsCollector::snapshot(std::uint64_t active_requests) 
         view.hourly_buckets.push_back(minute.number == number ? minute.counts : HourlyBucketView());
     }
     view.active_clients = static_cast<std::uint32_t>(state.clients.size());
+    view.active_channels = static_cast<std::uint32_t>(state.channels.size());
     view.recent_clients = best_of<ClientActivityView>(
         state.clients, kShownClients,
         [](const auto& a, const auto& b) { return a.last_at > b.last_at; });

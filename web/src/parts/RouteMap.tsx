@@ -84,6 +84,10 @@ function lineOf({ to, at, wait }: Asker, { id, trouble }: Channel): Line | undef
     return Math.abs(waited(at)) < 60 ? "live" : "";
 }
 
+/** Says that a list shows only some of all. */
+const some = (all: number, shown: number, which: string) =>
+    all > shown && ` · ${all} 个里${which}的 ${shown} 个`;
+
 export function RouteMap({ traffic }: { traffic: TrafficStatsView }) {
     const left = askers(traffic);
     const right = channels(traffic, left);
@@ -103,7 +107,10 @@ export function RouteMap({ traffic }: { traffic: TrafficStatsView }) {
     return (
         <section class={css.routes}>
             <div>
-                <h2>谁在问</h2>
+                <h2>
+                    谁在问
+                    {some(traffic.active_clients, traffic.recent_clients.length, "最近")}
+                </h2>
                 <ul>
                     {left.map((one) => (
                         <AskerRow key={one.label} {...one} />
@@ -116,7 +123,10 @@ export function RouteMap({ traffic }: { traffic: TrafficStatsView }) {
                 {drawn("live")}
             </svg>
             <div>
-                <h2>谁在答</h2>
+                <h2>
+                    谁在答
+                    {some(traffic.active_channels, traffic.recent_channels.length, "最忙")}
+                </h2>
                 <ul>
                     {right.map((one) => (
                         <ChannelRow key={one.id} {...one} />
@@ -154,11 +164,11 @@ function ChannelRow({ name, model, requests, failed, trouble }: Channel) {
             </span>
             <small class={css.cut}>{model}</small>
             {told && (
-                <small class={`${css.push} ${trouble ? css.bad : ""}`}>
+                <small class={trouble ? css.bad : undefined}>
                     <a href={path("overview", "logs", name)}>{told}</a>
                 </small>
             )}
-            <b class={told ? undefined : css.push}>{count(requests)}</b>
+            <b>{count(requests)}</b>
         </li>
     );
 }
