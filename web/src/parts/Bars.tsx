@@ -39,7 +39,7 @@ export function Bars({ minutes, waiting }: BarsProps) {
             <figcaption>
                 <span>60 分钟前</span>
                 <span>
-                    {most ? `每分钟最多 ${count(most)} 次` : waiting ? "在等回答" : "还没有请求"}
+                    {most ? `每分钟最多 ${count(most)} 次` : waiting ? "在等回答" : "这一小时没有请求"}
                 </span>
                 <span>现在</span>
             </figcaption>

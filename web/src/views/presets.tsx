@@ -13,12 +13,18 @@ import * as css from "./presets.module.css";
 
 const presets = new Latest("list_config_presets");
 
+const seconds = (ms: number | null, usual: number, what: string) =>
+    ms !== null && ms !== usual * 1000 && `${what} ${ms / 1000} 秒`;
+
 function told({ settings }: ConfigPreset): string {
     const model = providers.value?.find((one) => one.id === settings.activeProviderId);
     return [
         model && `用 ${model.name}`,
         settings.failoverEnabled ? "失败时换渠道" : "失败时不换渠道",
+        seconds(settings.upstreamRetryBudgetMs, 480, "最多试"),
+        seconds(settings.upstreamRetrySingleMs, 60, "最多歇"),
         offersFree.value && settings.experimentalFreeAutoRotate && "免费通道自动选最快的",
+        offersFree.value && settings.experimentalFreeIdleProbeEnabled && "免费通道闲着时重测",
     ]
         .filter(Boolean)
         .join("，");
