@@ -33,7 +33,7 @@ test('a new user takes over an agent and shares the gateway', async (t) => {
     await button('添加模型').click();
     await field('名称').fill('书房');
     await page.getByLabel('服务商').selectOption('custom');
-    await field('Base URL').fill(`${vendor.url}/v1`);
+    await field('Base URL').fill(` ${vendor.url}/v1`); // pasted with a blank
     await field('API Key').fill(upstreamKey);
     await button('获取列表').click();
     await page.getByRole('combobox', { name: '模型', exact: true }).click();

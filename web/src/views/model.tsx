@@ -73,7 +73,9 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
         const before = new Set(providers.value?.map((one) => one.id));
         // The field shows this number where none was stored.
         const tool_text_retry_extra = now.tool_text_retry_extra || usualRetries;
-        const input = { ...now, name, api_key, tool_text_retry_extra };
+        // Pasted addresses often begin with a blank.
+        const base_url = now.base_url.trim();
+        const input = { ...now, name, base_url, api_key, tool_text_retry_extra };
         const all = await invoke("save_provider", { input });
         providers.tell(all);
         draft.drop();

@@ -30,6 +30,10 @@ function told({ settings }: ConfigPreset): string {
         .join("，");
 }
 
+/** Without a free channel, the built-in preset for it would be the same as the first one. */
+const differs = ({ builtin, settings }: ConfigPreset) =>
+    offersFree.value || !builtin || !settings.experimentalFreeAutoRotate;
+
 export const Presets = () => (
     <Popover quiet name="预设">
         {(close) => <List close={close} />}
@@ -56,7 +60,7 @@ function List({ close }: { close: () => void }) {
     return (
         <>
             <ul>
-                {presets.value?.map((preset) => (
+                {presets.value?.filter(differs).map((preset) => (
                     <Offer
                         key={preset.id}
                         name={preset.name}
