@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "core/error.hpp"
+#include "takeover/borrowed_files.hpp"
 #include "takeover/situation.hpp"
 #include "takeover/values.hpp"
 
@@ -22,22 +23,16 @@ struct TakeoverPreview;
 // How a takeover changes an agent's own files. It leaves the files of most agents alone: variables
 // in the shell's start-up file are enough for them.
 struct AgentConfig {
-    using Operation = core::Result<void> (*)(const Situation&);
-    using Probe = core::Result<Drift> (*)(const Situation&);
-    static core::Result<void> nothing(const Situation&) { return {}; }
+    using Files = core::Result<std::vector<BorrowedFiles>>;
+    static Files no_files(const User&) { return std::vector<BorrowedFiles>(); }
     static core::Result<Drift> no_drift(const Situation&) { return Drift({}); }
-    static bool never(const Situation&) { return false; }
     static std::vector<std::string> no_options(const Situation&) { return {}; }
     static void no_preview(const Situation&, TakeoverPreview&) {}
 
     std::string_view kind = "user_env";
     std::string_view path{};
-    Operation check = nothing;  // fails when `apply` could not change the files
-    Operation apply = nothing;
-    Operation clear = nothing;
-    Probe drift = no_drift;
-    // Whether the files are taken over, by this or another configuration.
-    bool (*is_taken_over)(const Situation&) = never;
+    Files (*files)(const User&) = no_files;
+    core::Result<Drift> (*drift)(const Situation&) = no_drift;
     // Whether the files name the user's model. If they do, `apply` must run again when the user
     // chooses another model.
     bool names_model = false;
@@ -46,6 +41,14 @@ struct AgentConfig {
     std::vector<std::string> (*launch_options)(const Situation&) = no_options;
     // Adds the keys that `apply` writes, and warnings for the user.
     void (*preview)(const Situation&, TakeoverPreview&) = no_preview;
+
+    // Fails when `apply` could not change the files. Invalid files are never changed.
+    core::Result<void> check(const Situation& situation) const;
+    // Both functions go on after a failure, and return the first one.
+    core::Result<void> apply(const Situation& situation) const;
+    core::Result<void> clear(const Situation& situation) const;
+    // Whether the files are taken over, by this or another configuration.
+    bool is_taken_over(const Situation& situation) const;
 };
 
 struct AgentAdapter {

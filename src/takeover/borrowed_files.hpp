@@ -18,25 +18,29 @@
 
 #include "core/files.hpp"
 #include "core/json.hpp"
-#include "takeover/file_copies.hpp"
 #include "takeover/situation.hpp"
 
 namespace ravo::takeover {
+
+using core::FileText;
 
 // The texts of a file before and after a takeover.
 struct Replaced {
     FileText before;
     std::string after;
+    mode_t rights = 0;  // of other users, which the takeover took away
 };
 
 struct BorrowedFile {
     std::string_view name;
     core::Access access;
-    core::Result<std::string> (*take_over)(const FileText& now, const Situation& situation);
+    std::function<core::Result<std::string>(const FileText& now, const Situation& situation)>
+        take_over;
     // Returns the text without the gateway's values. This function is called for files that were
     // edited after the takeover, and for files without a record (`replaced` is null).
-    core::Result<FileText> (*give_back)(const std::string& now, const Replaced* replaced,
-                                        const Situation& situation);
+    std::function<core::Result<FileText>(const std::string& now, const Replaced* replaced,
+                                         const Situation& situation)>
+        give_back;
     // Whether only a takeover can have written this text.
     bool (*is_taken_over)(const std::string& text, const Situation& situation);
 };
@@ -44,7 +48,7 @@ struct BorrowedFile {
 struct BorrowedFiles {
     std::string_view agent;  // the agent's name, for messages
     std::filesystem::path folder;
-    std::vector<BorrowedFile> files;
+    std::vector<BorrowedFile> files;  // the first one shows whether the files are taken over
     // Adds to the record what earlier versions of this program expect there.
     void (*complete_record)(json::object& record) = nullptr;
 };
@@ -52,10 +56,14 @@ struct BorrowedFiles {
 // When one of the files is invalid, both functions leave all files as they are.
 core::Result<void> take_over(const BorrowedFiles& files, const Situation& situation);
 core::Result<void> give_back(const BorrowedFiles& files, const Situation& situation);
+core::Result<void> can_take_over(const BorrowedFiles& files, const Situation& situation);
+bool is_taken_over(const BorrowedFiles& files, const Situation& situation);
 // Returns what a takeover adds beside these files: its record, and a folder with copies.
 std::vector<std::filesystem::path> files_beside(const BorrowedFiles& files);
-// Whether there is a record of a takeover beside these files.
-bool is_on_record(const BorrowedFiles& files);
+
+// Returns the text of a file, or nothing when there is no file. Fails when the file can't be read
+// as text: such a file must not be replaced.
+core::Result<FileText> read_owned_text(const std::filesystem::path& path);
 
 // One change of a file. Takeovers and releases consist of such steps.
 struct FileStep {
@@ -63,6 +71,7 @@ struct FileStep {
     FileText before;
     FileText after;
     core::Access access;
+    mode_t rights = 0;  // for other users, who get them back
 };
 core::Result<std::vector<FileStep>> plan_takeover(const BorrowedFiles& files,
                                                   const Situation& situation);

@@ -8,7 +8,6 @@
 #include "core/log.hpp"
 #include "core/text.hpp"
 #include "core/toml_edit.hpp"
-#include "takeover/file_copies.hpp"
 #include "takeover/takeover_preview.hpp"
 #include "takeover/values.hpp"
 
@@ -133,6 +132,7 @@ Result<FileText> config_without_takeover(const std::string& text, const Replaced
     if (foreign && !replaced) return FileText(text);
     if (auto whole = with_added_lines(text, replaced, situation)) return FileText(*whole);
     const bool legacy = !replaced && is_legacy_takeover(config);
+    if (legacy) core::log::warning("检测到 1.1.7 遗留 Codex 接管态，按已知写入值清理残留字段");
 
     const TomlEdit before = open_or_empty(replaced ? replaced->before : FileText());
     const TomlEdit after = open_or_empty(replaced ? FileText(replaced->after) : FileText());
@@ -321,45 +321,16 @@ std::optional<std::string> base_url_in(const TomlEdit& config) {
 
 }  // namespace
 
-Result<BorrowedFiles> borrowed_files(const User& user) {
+Result<std::vector<BorrowedFiles>> files(const User& user) {
     const auto home = home_dir(user);
     if (!home) return home.error();
-    return BorrowedFiles{"Codex",
-                         *home,
-                         {{"config.toml", core::Access::AsBefore, config_with_takeover,
-                           config_without_takeover, config_is_taken_over},
-                          {"auth.json", core::Access::OwnerOnly, auth_with_takeover,
-                           auth_without_takeover, auth_is_taken_over}},
-                         note_web_search};
-}
-
-Result<void> check(const Situation& situation) {
-    const auto files = borrowed_files(situation.user);
-    if (!files) return files.error();
-    const auto plan = plan_takeover(*files, situation);
-    return plan ? Result<void>() : plan.error();
-}
-
-Result<void> apply(const Situation& situation) {
-    const auto files = borrowed_files(situation.user);
-    return files ? take_over(*files, situation) : files.error();
-}
-
-Result<void> clear(const Situation& situation) {
-    const auto files = borrowed_files(situation.user);
-    if (!files) return files.error();
-    const auto text = core::read_file(files->folder / "config.toml");
-    if (text && !is_on_record(*files) && is_legacy_takeover(open_or_empty(*text)))
-        core::log::warning("检测到 1.1.7 遗留 Codex 接管态，按已知写入值清理残留字段");
-    return give_back(*files, situation);
-}
-
-bool is_taken_over(const Situation& situation) {
-    const auto files = borrowed_files(situation.user);
-    if (!files || is_on_record(*files)) return files.has_value();
-    // An editor may have saved the text of a takeover once more after its release.
-    const auto text = core::read_file(files->folder / "config.toml");
-    return text && config_is_taken_over(*text, situation);
+    return std::vector{BorrowedFiles{"Codex",
+                                     *home,
+                                     {{"config.toml", core::Access::AsBefore, config_with_takeover,
+                                       config_without_takeover, config_is_taken_over},
+                                      {"auth.json", core::Access::OwnerOnly, auth_with_takeover,
+                                       auth_without_takeover, auth_is_taken_over}},
+                                     note_web_search}};
 }
 
 const std::vector<std::string>& written_keys() {
@@ -385,9 +356,6 @@ void preview(const Situation& situation, TakeoverPreview& preview) {
                 ? ConfigWritePreview{"~/.codex/auth.json", key.substr(kLogin.size())}
                 : ConfigWritePreview{"~/.codex/config.toml", key});
     }
-    if (const auto files = borrowed_files(situation.user))
-        for (const auto& file : files_beside(*files))
-            preview.added_files.push_back(core::to_utf8(file.string()));
     preview.warnings.push_back(
         "MCP server 由客户端自己的 [mcp_servers] 配置管理，RAVO 不代管；read_mcp_resource "
         "等工具能否使用取决于客户端侧是否已启动 server");
@@ -398,7 +366,8 @@ void preview(const Situation& situation, TakeoverPreview& preview) {
     if (!config)
         preview.warnings.push_back(
             fmt::format("{} 不是合法 TOML，接入会被拒绝；请先修复该文件", path.string()));
-    else if (const auto possible = check(situation); !possible)
+    else if (const auto possible = can_take_over(files(situation.user)->front(), situation);
+             !possible)
         preview.warnings.push_back(possible.error().message);
 }
 

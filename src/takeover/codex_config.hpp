@@ -14,12 +14,7 @@ struct TakeoverPreview;
 
 namespace ravo::takeover::codex {
 
-// Fails when a takeover could not change the files. Invalid files are never changed.
-core::Result<void> check(const Situation& situation);
-core::Result<void> apply(const Situation& situation);
-core::Result<void> clear(const Situation& situation);
-// Whether the files are taken over, by this or another configuration.
-bool is_taken_over(const Situation& situation);
+core::Result<std::vector<BorrowedFiles>> files(const User& user);
 
 // Returns options for Codex's command line that lead Codex to the gateway. The key is not among
 // them: Codex reads it from the variable OPENAI_API_KEY.
@@ -39,8 +34,5 @@ ConfigStatus status(const settings::AppConfig& config, const User& user);
 // Returns the keys that a takeover writes. Those in `auth.json` begin with "auth.json.".
 const std::vector<std::string>& written_keys();
 void preview(const Situation& situation, TakeoverPreview& preview);
-
-// Returns the files of Codex, with the functions that change them.
-core::Result<BorrowedFiles> borrowed_files(const User& user);
 
 }  // namespace ravo::takeover::codex

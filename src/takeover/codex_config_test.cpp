@@ -8,6 +8,7 @@
 
 #include "core/testing.hpp"
 #include "core/toml_edit.hpp"
+#include "takeover/agent_adapters.hpp"
 
 namespace ravo::takeover::codex {
 namespace {
@@ -57,11 +58,11 @@ protected:
 
     Situation situation() const { return {dir.path(), gateway, user, {}, clock}; }
     std::string apply() {
-        const auto applied = codex::apply(situation());
+        const auto applied = by_id("codex")->config.apply(situation());
         return applied ? "" : applied.error().message;
     }
     std::string release() {
-        const auto released = codex::clear(situation());
+        const auto released = by_id("codex")->config.clear(situation());
         return released ? "" : released.error().message;
     }
 };
@@ -257,9 +258,9 @@ TEST_F(CodexConfig, WhatAnEditorSavesOnceMoreAfterTheReleaseIsStillATakeover) {
     ASSERT_EQ(apply(), "");
     const Text taken_over = text_of("config.toml");
     ASSERT_EQ(release(), "");
-    EXPECT_FALSE(is_taken_over(situation()));
+    EXPECT_FALSE(is_taken_over(files(user)->front(), situation()));
     put("config.toml", taken_over);
-    EXPECT_TRUE(is_taken_over(situation()));
+    EXPECT_TRUE(is_taken_over(files(user)->front(), situation()));
     ASSERT_EQ(release(), "");
     EXPECT_THAT(*text_of("config.toml"), testing::Not(testing::HasSubstr("127.0.0.1")));
 }
@@ -309,7 +310,7 @@ TEST_F(CodexConfig, ATakeoverWithoutARecordIsUndoneByWhatItWrote) {
 
 TEST_F(CodexConfig, WhatCodexWritesMeanwhileIsKept) {
     put("config.toml", "model = \"o3\"\n");
-    const auto steps = plan_takeover(borrowed_files(user).value(), situation());
+    const auto steps = plan_takeover(files(user)->front(), situation());
     ASSERT_TRUE(steps);
     fs::create_directory(home / "ravo-backup");
     put("config.toml", "model = \"o4\"\n");
@@ -420,10 +421,10 @@ protected:
             case 3:  // the program is killed during a takeover
                 gateway = gateway_on(one_of(8787, 9878), one_of("kotai", "fast"),
                                      one_of("client-1", "client-2"));
-                carry_out_some(plan_takeover(borrowed_files(user).value(), situation()));
+                carry_out_some(plan_takeover(files(user)->front(), situation()));
                 break;
             case 4:
-                carry_out_some(plan_release(borrowed_files(user).value(), situation()));
+                carry_out_some(plan_release(files(user)->front(), situation()));
                 break;
             case 5:
                 EXPECT_EQ(release(), "") << history;

@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "core/text.hpp"
-#include "takeover/file_copies.hpp"
 #include "takeover/yaml.hpp"
 
 namespace ravo::takeover::dsh {
@@ -13,6 +12,11 @@ namespace {
 
 namespace fs = std::filesystem;
 using core::Result;
+
+constexpr std::string_view kPatch = "cordis.patch.yml";
+
+// What a takeover adds to a list without an entry for the plug-in, besides the provider.
+const json::object kNewEntry{{"id", "llm-pi-ai"}, {"name", "@deepseek-ai/dsh-llm-pi-ai"}};
 
 json::value* find_plugin(json::value& patch) {
     auto* entries = patch.if_array();
@@ -23,19 +27,19 @@ json::value* find_plugin(json::value& patch) {
     return found == entries->end() ? nullptr : &*found;
 }
 
-json::value provider_value(const std::vector<RavoModelSpec>& models, const std::string& openai_base,
-                           const std::string& client_key) {
+json::value provider_value(const Situation& situation) {
+    const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
     json::array list;
-    for (const auto& model : models)
+    for (const auto& model : public_models(situation))
         list.push_back({{"contextWindow", 262144},
                         {"id", model.id},
                         {"input", json::array{"text"}},
                         {"maxTokens", 32768},
                         {"name", model.chat_only ? model.id + "（仅对话）" : model.id}});
     return {{"api", "openai-completions"},
-            {"baseURL", core::trim_end(openai_base, '/')},
+            {"baseURL", gateway.openai_base},
             {"displayName", "RAVO"},
-            {"headers", {{"Authorization", "Bearer " + client_key}}},
+            {"headers", {{"Authorization", "Bearer " + gateway.client_key}}},
             {"models", std::move(list)}};
 }
 
@@ -51,9 +55,9 @@ json::object* mapping_under(json::object* parent, std::string_view key) {
 void set_provider(json::value& patch, const json::value& provider) {
     json::value* plugin = find_plugin(patch);
     if (!plugin) {
-        patch.get_array().push_back({{"config", {{"providers", {{"ravo", provider}}}}},
-                                     {"id", "llm-pi-ai"},
-                                     {"name", "@deepseek-ai/dsh-llm-pi-ai"}});
+        json::object entry = kNewEntry;
+        entry["config"] = {{"providers", {{"ravo", provider}}}};
+        patch.get_array().push_back(std::move(entry));
         return;
     }
     auto* config = mapping_under(&plugin->get_object(), "config");
@@ -88,7 +92,7 @@ Result<json::value> open_patch(const fs::path& path, const std::string& text) {
     return patch ? core::Error{message} : core::wrap(message, patch.error());
 }
 
-// Returns the text with this value for the provider "ravo".
+// Returns the text with this provider.
 Result<std::string> with_provider(const fs::path& path, const std::string& text,
                                   const json::value& provider) {
     auto patch = open_patch(path, text);
@@ -103,151 +107,67 @@ Result<std::string> with_provider(const fs::path& path, const std::string& text,
     return before && after && *before == *after ? text : after;
 }
 
-// Whether the first text is the user's own, and a takeover made the second text from it.
-bool is_takeover_of(const std::string& before, const std::string& after) {
-    auto patch = parse_foreign_yaml(after);
-    const json::value* ours = patch ? our_provider(*patch) : nullptr;
-    if (!ours || core::contains(before, "ravo")) return false;
-    const auto again = with_provider({}, before, *ours);
-    return again && *again == after;
-}
-
-bool is_users_own(const std::string& copy) {
-    auto patch = parse_foreign_yaml(copy);
-    return !patch || !our_provider(*patch);
-}
-
-// Returns the text without the provider "ravo". The user's comments come back, unless the file was
-// edited after the takeover. Returns nothing when there was no file before the takeover.
-Result<FileText> text_before_takeover(const fs::path& path, const std::string& now,
-                                      json::value patch) {
-    const auto before =
-        find_copy(path, [&](const std::string& copy) { return is_takeover_of(copy, now); });
-    if (before) return before;
-    const bool was_there = find_copy(path, is_users_own).has_value();
-    if (!was_there && is_takeover_of("", now)) return FileText();
-    remove_provider(patch);
-    auto text = write_foreign_yaml(patch);
-    return text ? Result<FileText>(std::move(*text)) : text.error();
-}
-
-// Writes the provider into a file, or removes it when `provider` is empty. Returns whether the file
-// had to be written.
-Result<bool> render_file(const fs::path& path, const std::optional<json::value>& provider,
-                         const core::Clock& clock) {
-    const auto old = read_owned_text(path);
-    if (!old) return old.error();
-    if (provider) {
-        const auto next = with_provider(path, old->value_or(""), *provider);
-        if (!next) return next.error();
-        if (*next == old->value_or("")) return false;
-        const auto done = replace_and_keep(path, *old, *next, clock);
-        return done ? Result<bool>(true) : done.error();
-    }
+// Returns the text without the provider. Returns nothing when a takeover has made the file and
+// nothing else is in it.
+Result<FileText> without_provider(const fs::path& path, const std::string& text,
+                                  bool made_by_takeover) {
     // A file without "ravo" needs no change. It may be invalid now, because the user may be editing
     // it.
-    if (!core::contains(old->value_or(""), "ravo")) return false;
-    auto patch = open_patch(path, **old);
+    if (!core::contains(text, "ravo")) return FileText(text);
+    auto patch = open_patch(path, text);
     if (!patch) return patch.error();
-    if (!our_provider(*patch)) return false;
-    const auto before = text_before_takeover(path, **old, std::move(*patch));
-    if (!before) return before.error();
-    const auto done = give_back_file(path, **old, *before, is_takeover_of, clock);
-    return done ? Result<bool>(true) : done.error();
+    if (!our_provider(*patch)) return FileText(text);
+    remove_provider(*patch);
+    if (made_by_takeover && *patch == json::array{kNewEntry}) return FileText();
+    auto written = write_foreign_yaml(*patch);
+    return written ? Result<FileText>(std::move(*written)) : written.error();
 }
 
-// Returns the path of each profile's `cordis.patch.yml`, sorted. The files may not exist yet.
-std::vector<fs::path> list_patch_files(const fs::path& home) {
-    std::vector<fs::path> files;
+bool has_provider(const std::string& text, const Situation&) {
+    auto patch = parse_foreign_yaml(text);
+    return patch && yaml_text(core::find(our_provider(*patch), "displayName")) == "RAVO";
+}
+
+// Returns the folders of all profiles, sorted.
+std::vector<fs::path> list_profiles(const User& user) {
+    std::vector<fs::path> profiles;
     std::error_code error, ignored;
-    for (fs::directory_iterator entry(home / "profiles", error), end; !error && entry != end;
-         entry.increment(error)) {
-        const fs::path& profile = entry->path();
-        if (!profile.filename().string().starts_with('.') &&
-            fs::is_regular_file(profile / "package.json", ignored))
-            files.push_back(profile / "cordis.patch.yml");
-    }
-    std::sort(files.begin(), files.end());
-    return files;
-}
-
-// Changes the files of all profiles. After a failure, the function goes on and returns the first
-// failure.
-Result<std::size_t> render_all(const fs::path& home, const std::optional<json::value>& provider,
-                               const core::Clock& clock) {
-    Result<std::size_t> outcome = std::size_t{0};
-    for (const auto& path : list_patch_files(home)) {
-        const auto written = render_file(path, provider, clock);
-        if (!outcome) continue;
-        if (written)
-            *outcome += *written;
-        else
-            outcome = written.error();
-    }
-    return outcome;
+    for (fs::directory_iterator entry(locate_dsh_home(user) / "profiles", error), end;
+         !error && entry != end; entry.increment(error))
+        if (!entry->path().filename().string().starts_with('.') &&
+            fs::is_regular_file(entry->path() / "package.json", ignored))
+            profiles.push_back(entry->path());
+    std::ranges::sort(profiles);
+    return profiles;
 }
 
 }  // namespace
 
-Result<void> check(const Situation& situation) {
-    for (const auto& path : list_patch_files(locate_dsh_home(situation.user))) {
-        const auto text = read_owned_text(path);
-        if (!text) return text.error();
-        const auto possible = with_provider(path, text->value_or(""), json::object());
-        if (!possible) return possible.error();
+Result<std::vector<BorrowedFiles>> files(const User& user) {
+    std::vector<BorrowedFiles> all;
+    for (const auto& profile : list_profiles(user)) {
+        const fs::path path = profile / kPatch;
+        const auto take_over = [path](const FileText& now, const Situation& situation) {
+            return with_provider(path, now.value_or(""), provider_value(situation));
+        };
+        const auto give_back = [path](const std::string& now, const Replaced* replaced,
+                                      const Situation&) {
+            return without_provider(path, now, !replaced || !replaced->before);
+        };
+        all.push_back({"DSH",
+                       profile,
+                       {{kPatch, core::Access::OwnerOnly, take_over, give_back, has_provider}}});
     }
-    return {};
-}
-
-Result<void> apply(const Situation& situation) {
-    const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
-    const auto synced = sync_all(locate_dsh_home(situation.user), public_models(situation),
-                                 gateway.openai_base, gateway.client_key, situation.clock);
-    return synced ? Result<void>() : synced.error();
-}
-
-Result<void> clear(const Situation& situation) {
-    const auto cleared = clear_all(locate_dsh_home(situation.user), situation.clock);
-    return cleared ? Result<void>() : cleared.error();
-}
-
-bool is_taken_over(const Situation& situation) {
-    return std::ranges::any_of(
-        list_patch_files(locate_dsh_home(situation.user)), [](const fs::path& path) {
-            const auto text = core::read_file(path);
-            auto patch = parse_foreign_yaml(text ? *text : "");
-            return patch && yaml_text(core::find(our_provider(*patch), "displayName")) == "RAVO";
-        });
+    return all;
 }
 
 Result<Drift> drift(const Situation& situation) {
+    const auto profiles = list_profiles(situation.user);
+    if (profiles.empty()) return Drift({"未发现 DSH profile（~/.dsh/profiles）"});
     const GatewayEndpoint gateway = gateway_endpoint_and_key(situation.config);
-    return probe_drift(locate_dsh_home(situation.user), public_models(situation),
-                       gateway.openai_base, gateway.client_key);
-}
-
-fs::path locate_dsh_home(const User& user) {
-    const std::string named = user.environment.get("DSH_HOME").value_or("");
-    const std::string_view home = core::trim(named);
-    return home.empty() ? user.home / ".dsh" : fs::path(home);
-}
-
-Result<std::size_t> sync_all(const fs::path& home, const std::vector<RavoModelSpec>& models,
-                             const std::string& openai_base, const std::string& client_key,
-                             const core::Clock& clock) {
-    return render_all(home, provider_value(models, openai_base, client_key), clock);
-}
-
-Result<std::size_t> clear_all(const fs::path& home, const core::Clock& clock) {
-    return render_all(home, std::nullopt, clock);
-}
-
-Drift probe_drift(const fs::path& home, const std::vector<RavoModelSpec>& models,
-                  const std::string& openai_base, const std::string& client_key) {
-    const auto files = list_patch_files(home);
-    if (files.empty()) return Drift({"未发现 DSH profile（~/.dsh/profiles）"});
     std::vector<std::string> findings;
-    for (const auto& path : files) {
+    for (const auto& profile : profiles) {
+        const fs::path path = profile / kPatch;
         const auto text = core::read_file(path);
         auto patch = parse_foreign_yaml(text ? *text : "");
         if (patch && !patch->is_array()) {
@@ -260,12 +180,13 @@ Drift probe_drift(const fs::path& home, const std::vector<RavoModelSpec>& models
             continue;
         }
         const auto base_url = yaml_text(core::find(provider, "baseURL")).value_or("");
-        if (core::trim_end(base_url, '/') != core::trim_end(openai_base, '/'))
+        if (core::trim_end(base_url, '/') != gateway.openai_base)
             findings.push_back("baseURL 已改动");
-        if (yaml_text(core::find(provider, "headers", "Authorization")) != "Bearer " + client_key)
+        if (yaml_text(core::find(provider, "headers", "Authorization")) !=
+            "Bearer " + gateway.client_key)
             findings.push_back("API Key 已改动");
         const auto* listed = core::as_array(core::find(provider, "models"));
-        for (const auto& model : models) {
+        for (const auto& model : public_models(situation)) {
             const auto is_it = [&](const json::value& entry) {
                 return yaml_text(core::find(&entry, "id")) == model.id;
             };
@@ -274,6 +195,12 @@ Drift probe_drift(const fs::path& home, const std::vector<RavoModelSpec>& models
         }
     }
     return Drift(findings);
+}
+
+fs::path locate_dsh_home(const User& user) {
+    const std::string named = user.environment.get("DSH_HOME").value_or("");
+    const std::string_view home = core::trim(named);
+    return home.empty() ? user.home / ".dsh" : fs::path(home);
 }
 
 }  // namespace ravo::takeover::dsh

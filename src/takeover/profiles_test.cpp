@@ -53,7 +53,7 @@ TEST(AgentAdapters, AreFoundByIdAndLeadHome) {
         EXPECT_FALSE(adapter.note.empty()) << adapter.id;
         // A takeover of an agent on the list must change something.
         EXPECT_TRUE(adapter.profile.empty() || !adapter.env_vars.empty() ||
-                    adapter.config.apply != AgentConfig::nothing)
+                    adapter.config.files != AgentConfig::no_files)
             << adapter.id;
     }
     EXPECT_EQ(by_id(" Codex ")->name, "Codex ChatGPT");
