@@ -102,4 +102,11 @@ std::string shell_quoted(std::string_view text) {
     return "'" + core::replace_all(std::string(text), "'", "'\\''") + "'";
 }
 
+std::string shell_word(const std::string& text) {
+    constexpr std::string_view kPlain =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_./:@%+=,-";
+    const bool is_plain = !text.empty() && text.find_first_not_of(kPlain) == text.npos;
+    return is_plain ? text : shell_quoted(text);
+}
+
 }  // namespace ravo::platform

@@ -38,5 +38,8 @@ std::string path_in_new_terminal(const core::Environment& environment);
 
 // Quotes a text, so that POSIX shells read it as one word.
 std::string shell_quoted(std::string_view text);
+// Does the same, but leaves out the quotes when they are not needed. Most addresses and keys don't
+// need them.
+std::string shell_word(const std::string& text);
 
 }  // namespace ravo::platform

@@ -45,13 +45,6 @@ std::vector<std::string> unwanted_by_claude() {
     return {names.begin(), names.end()};
 }
 
-std::vector<std::string> client_variables(const settings::AppConfig& config) {
-    std::vector<std::string> names = unwanted_by_claude();
-    for (const auto& variables : {variables_of(kClaude, config), codex_vars(config)})
-        for (const auto& [name, value] : variables) names.push_back(name);
-    return names;
-}
-
 // Whether an agent that is taken over needs the OPENAI_* variables.
 bool openai_takeover_active(const Situation& situation) {
     if (situation.config.is_taken_over(kCodex)) return true;
@@ -83,6 +76,14 @@ bool urls_point_to_gateway(std::string_view url, std::string_view gateway_url) {
     const std::string gateway = core::ascii_lower(core::trim_end(core::trim(gateway_url), '/'));
     if (address.empty() || gateway.empty()) return false;
     return address == gateway || address.starts_with(gateway + "/");
+}
+
+// Whether a variable still leads to the gateway after a takeover. If the user's own line sets it,
+// this is what the user wants.
+bool is_left_over(const Situation& situation, const std::string& name) {
+    const std::string value = effective_env_value(situation.user, name);
+    return urls_point_to_gateway(value, situation.config.listen_url()) &&
+           read_users_own_env(situation.user, name) != value;
 }
 
 std::vector<std::string> missing_from(const Variables& wanted, const User& user) {
@@ -118,7 +119,7 @@ ClientEnvStatus claude_status(const Situation& situation) {
          {"ANTHROPIC_BASE_URL", "ANTHROPIC_AUTH_TOKEN", "ANTHROPIC_API_KEY", "CLAUDE_CODE_API_KEY"})
         status.variables[name] = mask_env_value(name, value(name));
     if (!active) {
-        if (urls_point_to_gateway(value("ANTHROPIC_BASE_URL"), situation.config.listen_url()))
+        if (is_left_over(situation, "ANTHROPIC_BASE_URL"))
             status.issues.push_back(
                 "检测到残留 ANTHROPIC_BASE_URL 指向本机网关，可点「修复」或对 Claude "
                 "点「接管/取消」清理");
@@ -182,8 +183,7 @@ ClientEnvStatus codex_status(const Situation& situation) {
             "Codex config.toml 未正确指向本地网关（需 model_providers.ravo + wire_api=responses）");
     if (!openai)
         for (const std::string name : {"OPENAI_BASE_URL", "OPENAI_API_BASE"})
-            if (urls_point_to_gateway(effective_env_value(situation.user, name),
-                                      situation.config.listen_url()))
+            if (is_left_over(situation, name))
                 status.issues.push_back(fmt::format(
                     "检测到残留 {} 指向本机网关，可能影响 OpenCode；可点「修复」清理", name));
     status.note = codex_note(file, openai, enabled);
@@ -192,27 +192,6 @@ ClientEnvStatus codex_status(const Situation& situation) {
         status.missing = missing_from(wanted, situation.user);
     status.configured = enabled && openai && file.configured && status.missing.empty();
     return status;
-}
-
-// Turns the user's own lines into comments if they lead to the gateway and no takeover needs them.
-// Such lines may come from "env print". This includes lines with the gateway's key: without the
-// address, the key would be sent to the vendor.
-void comment_out_users_lines(Situation& situation) {
-    const TerminalNeeds needs = needs_of(living_takeovers(situation.config_dir, situation.user));
-    std::vector<std::string> names = client_variables(situation.config);
-    std::erase_if(names, [&](const auto& name) { return needs.variables.contains(name); });
-    const KnownValue leads_here = [&](const std::string& name, const std::string& value) {
-        return std::ranges::find(names, name) != names.end() &&
-               leads_to_gateway(situation.config, value);
-    };
-    if (!sets_in_new_terminals(situation.user, leads_here)) return;
-    const std::string key = client_api_key_for_config(situation.config);
-    const KnownValue unwanted = [&](const std::string& name, const std::string& value) {
-        return leads_here(name, value) ||
-               (value == key && std::ranges::find(names, name) != names.end());
-    };
-    if (const auto done = comment_out(situation.user, unwanted); !done)
-        core::log::warning("start-up file not repaired", {{"error", done.error().chain()}});
 }
 
 void log_failure(std::string_view message, const std::string& agent, const core::Error& error) {
@@ -333,7 +312,6 @@ void repair(Situation& situation) {
     if (!situation.config.is_taken_over(kClaude)) (void)uninstall_for(situation, "claude");
     if (!openai_takeover_active(situation)) (void)uninstall_for(situation, "codex");
     (void)clean_up(situation);
-    comment_out_users_lines(situation);
 }
 
 void clear_active_env_writes(Situation& situation) {

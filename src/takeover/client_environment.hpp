@@ -74,8 +74,7 @@ core::Result<void> uninstall_for(Situation& situation, std::string_view client);
 
 // Writes the variables, files and skills of all takeovers again.
 void take_over_again(Situation& situation);
-// Writes all takeovers again, and turns some of the user's own lines into comments: lines that lead
-// to the gateway although no takeover needs them. Call this only when the user asks for a repair.
+// Writes all takeovers again, and removes what is left of others.
 void repair(Situation& situation);
 
 // Gives all agents back. The program calls this when it ends.

@@ -241,9 +241,7 @@ TEST_F(TakeoverTest, AgentsWithoutVariablesNeedNoStartUpFile) {
     EXPECT_TRUE(log.has("ravo-cli"));
     const auto refused = apply_profile(situation, "claude-code");
     ASSERT_FALSE(refused);
-    if (::geteuid() != 0) {  // root is told so only when it tries to write
-        EXPECT_THAT(refused.error().message, testing::HasSubstr("rc 无法写入；请运行 ravo-cli"));
-    }
+    EXPECT_THAT(refused.error().message, testing::HasSubstr("rc 无法写入；请运行 ravo-cli"));
     ASSERT_TRUE(release_profile(situation, "workbuddy"));
     EXPECT_EQ(read_text(home / ".workbuddy/models.json"), "[]");
 }
