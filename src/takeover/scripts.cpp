@@ -85,8 +85,9 @@ Result<void> write_cli_script(const Situation& situation) {
                                     shell_quoted(situation.cli.string())));
 }
 
-void remove_cli_script(const fs::path& config_dir) {
+void remove_terminal_files(const fs::path& config_dir) {
     std::error_code ignored;
+    fs::remove_all(keys_dir(config_dir), ignored);
     fs::remove(programs_dir(config_dir) / "ravo-cli", ignored);
     fs::remove(programs_dir(config_dir), ignored);
 }

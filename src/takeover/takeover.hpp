@@ -36,10 +36,16 @@ struct TakeoverParts {
     bool skill = true;
 };
 
-// Take over or release an agent. Both functions return the agent's profile.
+// Take over an agent at the user's present place, or release it everywhere. Both functions return
+// the agent's profile.
 core::Result<TakeoverProfile> apply_profile(Situation& situation, std::string_view id,
                                             TakeoverParts parts = {});
 core::Result<TakeoverProfile> release_profile(Situation& situation, std::string_view id);
+
+// Gives the gateway's present address, key and model to an agent that is taken over. This happens
+// at the places where it was taken over, and only if no other configuration has taken it over
+// since.
+core::Result<void> refresh(Situation& situation, std::string_view id);
 
 // Returns the functions that write the agent's own files.
 const AgentConfig& files_of(const std::filesystem::path& config_dir, std::string_view id);
@@ -57,15 +63,5 @@ void remove_all_skills(const Situation& situation);
 // Returns whether an agent's own list of models differs from what a takeover would write now. Most
 // agents have no such list.
 core::Result<Drift> probe_profile_drift(const Situation& situation, std::string_view id);
-
-// Whether another configuration has taken over the agent later than this one.
-bool belongs_to_another(const Situation& situation, std::string_view id);
-
-// Records the gateway's present address and key for an agent that another configuration has taken
-// over. The agent gets them when the other configuration releases it.
-void refresh_record(const Situation& situation, std::string_view id);
-
-// Whether a value contains the gateway's address from the settings.
-bool leads_to_gateway(const settings::AppConfig& config, std::string_view value);
 
 }  // namespace ravo::takeover

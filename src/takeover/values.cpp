@@ -16,15 +16,6 @@ GatewayEndpoint gateway_endpoint_and_key(const settings::AppConfig& config) {
     return {base, base + "/chat/completions", client_api_key_for_config(config)};
 }
 
-bool mentions_address(std::string_view value, std::string_view address) {
-    const std::string text = core::ascii_lower(value), wanted = core::ascii_lower(address);
-    for (auto at = text.find(wanted); at != text.npos; at = text.find(wanted, at + 1)) {
-        const auto end = at + wanted.size();
-        if (end == text.size() || text[end] < '0' || text[end] > '9') return true;
-    }
-    return false;
-}
-
 std::map<std::string, std::string> resolve_env(const settings::AppConfig& config,
                                                std::map<std::string, std::string> env_vars) {
     const GatewayEndpoint gateway = gateway_endpoint_and_key(config);

@@ -24,10 +24,6 @@ struct GatewayEndpoint {
 // `config` must hold the port that the gateway uses now.
 GatewayEndpoint gateway_endpoint_and_key(const settings::AppConfig& config);
 
-// Whether a value contains this address. Upper and lower case are the same. Port 87871 is not taken
-// for port 8787.
-bool mentions_address(std::string_view value, std::string_view address);
-
 // Replaces "{anthropic_base}", "{openai_base}" and "{client_key}" in the values of a profile's
 // variables.
 std::map<std::string, std::string> resolve_env(const settings::AppConfig& config,
