@@ -105,11 +105,12 @@ TEST_F(ConsoleTest, RefusesInAFixedOrder) {
          "Failed to deserialize the JSON body into the target type: missing field `cmd`"},
         {"application/problem+JSON; a=b", R"({"cmd":1})", 422,
          "Failed to deserialize the JSON body into the target type: cmd: invalid type"},
-        {"application/json", R"({"cmd":"x"} )" + longest, 401,
-         R"({"error":"unauthorized","ok":false})"},
+        {"application/json", R"({"cmd":"x"} )" + longest, 200, R"({"ok":false)"},
     };
+    const std::string login = "Bearer " + token();
     for (const auto& c : cases) {
-        const auto answer = ask("/api/invoke", c.body, {{"content-type", c.type}});
+        const auto answer =
+            ask("/api/invoke", c.body, {{"content-type", c.type}, {"authorization", login}});
         EXPECT_EQ(answer.status, c.status) << c.text;
         EXPECT_THAT(net::body_text(answer), StartsWith(c.text));
     }
@@ -278,46 +279,12 @@ TEST_F(ConsoleTest, AColleagueLearnsNoSecretAndChangesNothing) {
     EXPECT_EQ(core::write_toml(*store->config()), core::write_toml(before));
 }
 
-// Sends a long text. Before its end, another request with such a body is made, and so on.
-class LongBody : public net::Body {
-public:
-    using Ask = std::function<net::Task<int>(net::BodyPtr)>;
-    LongBody(int others, Ask ask, int& worst) : others_(others), ask_(ask), worst_(worst) {}
-    net::Task<core::Result<std::string>> next() override {
-        if (std::exchange(begins_, false)) co_return std::string(1024 * 1024, ' ');
-        if (others_ > 0) {
-            auto status = ask_(std::make_unique<LongBody>(others_ - 1, ask_, worst_));
-            worst_ = std::max(worst_, co_await status);
-            others_ = 0;
-        }
-        co_return std::string();
-    }
-
-private:
-    int others_;
-    const Ask ask_;
-    int& worst_;
-    bool begins_ = true;
-};
-
-TEST_F(ConsoleTest, OnlyTheOwnerMayFillTheMemory) {
-    const auto worst_of = [&](const net::Peer& peer) {
-        int worst = 0;
-        const LongBody::Ask ask = [&](net::BodyPtr body) -> net::Task<int> {
-            net::Request request;
-            request.method = "POST";
-            request.path = "/api/login";
-            request.headers = {{"content-type", "application/json"}};
-            request.peer = peer;
-            request.body = std::move(body);
-            const net::Response response = co_await handler(std::move(request));
-            co_return response.status;
-        };
-        runtime.wait(ask(std::make_unique<LongBody>(70, ask, worst)));
-        return worst;
-    };
-    EXPECT_EQ(worst_of(kOtherUser), 503);
-    EXPECT_EQ(worst_of(kHere), 400) << "no JSON";
+// Otherwise strangers could fill the memory.
+TEST_F(ConsoleTest, OnlyManagersSendLongRequests) {
+    const std::string body = R"({"cmd":"x","key":"x"})" + std::string(65 * 1024, ' ');
+    EXPECT_EQ(ask("/api/login", body).status, 413);
+    EXPECT_EQ(ask("/api/invoke", body).status, 413);
+    EXPECT_EQ(ask("/api/invoke", body, {{"authorization", "Bearer " + token()}}).status, 200);
 }
 
 TEST_F(ConsoleTest, EndsConnectionsOfOthersOnceTheyAreShutOut) {
