@@ -54,6 +54,8 @@ TEST(ModelAction, IsASentenceOrTwoAndOneCommand) {
     const auto run = std::get<RunCommand>(parse("I look.\n```sh\nls\n```\nexit: 0\na.txt"));
     EXPECT_EQ(run.prose, "I look.") << "the model has made up the output";
     EXPECT_FALSE(run.goes_on);
+    EXPECT_TRUE(
+        std::get<RunCommand>(parse("```sh\ncat <<'E' > a\nE\nls\n```\nexit: 0\nE")).runs_document);
     EXPECT_TRUE(std::get<RunCommand>(parse("```sh\nls\n```\nThat's all.")).goes_on);
 }
 
