@@ -85,15 +85,17 @@ std::map<std::string, std::string> read_exports(std::string_view line, ShellSynt
     std::map<std::string, std::string> variables;
     std::string_view rest = skip_blanks(line);
     while (skip_export(rest, syntax)) {
-        for (rest = skip_blanks(rest); !rest.empty() && !is_one_of(rest.front(), "#;&|)");
-             rest = skip_blanks(rest)) {
-            std::string name = take_word(rest, syntax);
-            if (syntax == ShellSyntax::Fish) {
-                rest = skip_blanks(rest);
-                variables.emplace(std::move(name), take_word(rest, syntax));
-            } else if (const auto equals = name.find('='); equals != name.npos) {
-                variables[name.substr(0, equals)] = name.substr(equals + 1);
-            }
+        rest = skip_blanks(rest);
+        if (syntax == ShellSyntax::Fish) {
+            const std::string name = take_word(rest, syntax);
+            rest = skip_blanks(rest);
+            variables[name] = take_word(rest, syntax);
+            rest.remove_prefix(std::min(rest.find(';'), rest.size()));  // a list's other elements
+        }
+        for (; !rest.empty() && !is_one_of(rest.front(), "#;&|)"); rest = skip_blanks(rest)) {
+            const std::string word = take_word(rest, syntax);
+            if (const auto equals = word.find('='); equals != word.npos)
+                variables[word.substr(0, equals)] = word.substr(equals + 1);
         }
         if (!rest.starts_with(';')) break;
         rest = skip_blanks(rest.substr(1));

@@ -98,6 +98,7 @@ TEST_F(ShellFilesTest, NewShellsHaveTheValuesAndAfterwardsTheirOldFile) {
             EXPECT_EQ(user.environment.get(name), value);
         }
         EXPECT_TRUE(seen.at("PATH").ends_with(":" + programs.string())) << shell;
+        EXPECT_EQ(read_user_env(user, "cat"), std::nullopt) << "only a part of our command";
 
         ASSERT_TRUE(give_back());
         EXPECT_EQ(read_text(file), original);
