@@ -46,6 +46,8 @@ test('a model that has answered is well, also after a restart', async (t) => {
     await page.reload();
     await row(/^可用 House/).waitFor();
     await picture(page, 'well after a restart');
+    await page.getByRole('link', { name: '概览' }).click();
+    await page.getByText('当前模型').waitFor(); // and not the guide for new users
 });
 
 test('a corrected key ends the complaints', async (t) => {
@@ -62,6 +64,10 @@ test('a corrected key ends the complaints', async (t) => {
     await button('自己填地址').click();
     const complaint = page.getByRole('main').getByText(/没答上来|都失败了|不答了/);
     await complaint.waitFor();
+    const pet = await page.context().newPage();
+    await pet.goto(new URL('overlay.html', page.url()).href);
+    const worried = pet.locator('svg.worried');
+    await worried.waitFor();
     await picture(page, 'a wrong key');
 
     await link('换一个 Key').click();
@@ -76,6 +82,7 @@ test('a corrected key ends the complaints', async (t) => {
     await link('概览').click();
     await page.getByText('当前模型').waitFor();
     assert.equal(await complaint.count(), 0);
+    await worried.waitFor({ state: 'detached' });
     await picture(page, 'a corrected key');
 });
 
