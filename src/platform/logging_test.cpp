@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <gmock/gmock.h>
+#include <pty.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -136,19 +137,29 @@ TEST_F(Logging, KeepsToItselfWhatOutsidersAndUsersPutIntoTexts) {
 
 // When no program reads standard error, events still reach the file, and callers never wait.
 TEST_F(Logging, GoesOnWithoutATerminalThatStandsStill) {
-    int ends[2];
-    ASSERT_EQ(::pipe(ends), 0);
-    const core::Descriptor reader(ends[0]);
-    constexpr std::size_t kEvents = 1000;
-    {
-        const ErrorsTo terminal{core::Descriptor(ends[1])};
-        const auto logging = init_logging(log_file, {}).value();
-        for (std::size_t i = 0; i < kEvents; ++i)
-            core::log::info("event", {{"text", std::string(1000, 'x')}});
-    }
-    EXPECT_EQ(core::split(core::trim(newest_text()), '\n').size(), kEvents);
-    std::string late(64 * 1024, ' ');  // reading the rest lets the blocked thread end
-    while (::read(*reader, late.data(), late.size()) > 0) {
+    using Ends = int[2];  // for reading and for writing
+    const struct {
+        const char* name;
+        int (*open)(Ends& ends);
+    } cases[] = {
+        {"pipe", [](Ends& ends) { return ::pipe(ends); }},
+        {"terminal",
+         [](Ends& ends) { return ::openpty(&ends[0], &ends[1], nullptr, nullptr, nullptr); }},
+    };
+    for (const auto& c : cases) {
+        Ends ends;
+        ASSERT_EQ(c.open(ends), 0);
+        const core::Descriptor reader(ends[0]);
+        const core::TempDir logs;
+        constexpr std::size_t kEvents = 1000;
+        {
+            const ErrorsTo terminal{core::Descriptor(ends[1])};
+            const auto logging = init_logging(logs / "ravo.log", {}).value();
+            for (std::size_t i = 0; i < kEvents; ++i)
+                core::log::info("event", {{"text", std::string(1000, 'x')}});
+        }
+        const auto written = core::read_text(latest_log_file(logs / "ravo.log").value());
+        EXPECT_EQ(core::split(core::trim(written), '\n').size(), kEvents) << c.name;
     }
 }
 
