@@ -4,14 +4,14 @@
 
 #include <algorithm>
 #include <charconv>
+#include <ranges>
 
+#include "cli/commands.hpp"
 #include "core/text.hpp"
 #include "core/version.hpp"
 
 namespace ravo::cli {
 namespace {
-
-using Form = Argument::Form;
 
 // Returns an argument as help texts and error messages show it: "<PROFILE>", "--lan" or
 // "--webui-port <WEBUI_PORT>".
@@ -23,105 +23,89 @@ std::string shown(const Argument& argument) {
     return fmt::format("--{} <{}>", argument.name, value);
 }
 
-std::string usage(const Command& command, std::string_view path) {
-    std::string line = fmt::format("Usage: {}", path);
-    const auto is_value = [](const Argument& argument) { return argument.form == Form::Value; };
-    if (!std::ranges::all_of(command.arguments, is_value)) line += " [OPTIONS]";
+std::string usage(const Command& command, std::string_view program_name) {
+    std::string options, values;
     for (const auto& argument : command.arguments)
-        if (is_value(argument)) line += " " + shown(argument);
-    if (!command.subcommands.empty()) line += " <COMMAND>";
-    return line + "\n";
+        if (argument.form == Form::Value)
+            values += " " + shown(argument);
+        else
+            options = " [OPTIONS]";
+    return fmt::format("Usage: {}{}{}{}{}{}\n", program_name, command.name.empty() ? "" : " ",
+                       command.name, options, values, command.run ? "" : " <COMMAND>");
 }
 
-struct Row {
-    std::string left;
-    std::string right;
-};
+using Rows = std::vector<std::pair<std::string, std::string>>;
 
-std::string section(std::string_view title, const std::vector<Row>& rows) {
+std::string section(std::string_view title, const Rows& rows) {
     if (rows.empty()) return {};
     std::size_t width = 0;
-    for (const auto& row : rows) width = std::max(width, row.left.size());
+    for (const auto& [left, right] : rows) width = std::max(width, left.size());
     std::string text = fmt::format("\n{}:\n", title);
-    for (const auto& row : rows) {
-        const std::string line = fmt::format("  {:{}}  {}", row.left, width, row.right);
-        text += std::string(core::trim_end(line, ' ')) + "\n";
-    }
+    for (const auto& [left, right] : rows)
+        text += right.empty() ? fmt::format("  {}\n", left)
+                              : fmt::format("  {:{}}  {}\n", left, width, right);
     return text;
 }
 
-std::string help(const Command& command, std::string_view path, bool is_root) {
-    std::vector<Row> commands, values, options;
-    for (const auto& sub : command.subcommands)
-        commands.push_back({std::string(sub.name), std::string(sub.about)});
-    if (!commands.empty())
-        commands.push_back({"help", "Print this message or the help of the given command"});
+// Splits "me send" into the group "me" and the name "send". The group of "me" is "".
+std::pair<std::string_view, std::string_view> group_and_name(const Command& command) {
+    const auto blank = command.name.rfind(' ');
+    return {command.name.substr(0, blank == command.name.npos ? 0 : blank),
+            command.name.substr(blank + 1)};
+}
+
+std::string help(const Command& command, std::string_view program_name) {
+    Rows commands, values, options;
+    for (const auto& other : all_commands() | std::views::drop(1))
+        if (const auto [group, name] = group_and_name(other); group == command.name)
+            commands.emplace_back(name, other.about);
+    if (!command.run)
+        commands.emplace_back("help", "Print this message or the help of the given command");
     for (const auto& argument : command.arguments) {
         std::string text(argument.help);
         if (!argument.when_absent.empty())
             text += fmt::format("{}[default: {}]", text.empty() ? "" : " ", argument.when_absent);
         if (argument.form == Form::Value)
-            values.push_back({shown(argument), text});
+            values.emplace_back(shown(argument), text);
         else
-            options.push_back({"    " + shown(argument), text});
+            options.emplace_back("    " + shown(argument), text);
     }
-    options.push_back({"-h, --help", "Print help"});
-    if (is_root) options.push_back({"-V, --version", "Print version"});
-
-    std::string text;
-    if (!command.about.empty()) text = fmt::format("{}\n\n", command.about);
-    return text + usage(command, path) + section("Commands", commands) +
-           section("Arguments", values) + section("Options", options);
+    options.emplace_back("-h, --help", "Print help");
+    if (command.name.empty()) options.emplace_back("-V, --version", "Print version");
+    return fmt::format("{}{}{}{}{}{}", command.about, command.about.empty() ? "" : "\n\n",
+                       usage(command, program_name), section("Commands", commands),
+                       section("Arguments", values), section("Options", options));
 }
 
-bool contains(const std::vector<const Argument*>& given, const Argument* argument) {
-    return std::ranges::find(given, argument) != given.end();
+std::optional<std::uint16_t> as_port(std::string_view text) {
+    std::uint16_t port = 0;
+    const auto end = text.data() + text.size();
+    const auto [stop, error] = std::from_chars(text.data(), end, port);
+    return error == std::errc() && stop == end ? std::optional(port) : std::nullopt;
 }
 
 }  // namespace
 
-std::string_view read_value(std::string_view text, std::string& value) {
-    value = text;
-    return core::is_utf8(text) ? "" : "not valid UTF-8";
+Arguments::Arguments(const std::vector<Argument>& accepted) {
+    for (const auto& argument : accepted) values_[argument.name];
 }
 
-std::string_view read_value(std::string_view text, std::uint16_t& port) {
-    const auto end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, port);
-    return error == std::errc() && stop == end ? "" : "not a number from 0 to 65535";
+std::optional<std::uint16_t> Arguments::port(std::string_view name) const {
+    const auto& text = values_.at(name);
+    return text ? as_port(*text) : std::nullopt;
 }
 
-Command command(std::string_view name, std::string_view about,
-                core::Result<void> (*run)(Program&)) {
-    const auto without_record = [run](const std::any&, Program& program) { return run(program); };
-    return {name, about, {}, {}, {}, without_record};
-}
-
-Command group(std::string_view name, std::string_view about, std::vector<Command> subcommands) {
-    return {name, about, {}, std::move(subcommands), {}, {}};
-}
-
-std::variant<Call, Reply> read_command_line(const Command& root, std::string_view program_name,
+std::variant<Call, Reply> read_command_line(std::string_view program_name,
                                             const std::vector<std::string_view>& words) {
-    const Command* command = &root;
-    std::string path(program_name);  // the program and the commands up to here
-    std::any record = root.record;
-    std::vector<const Argument*> given;
+    const Command* command = &all_commands().front();
+    Arguments given;
 
-    const auto enter = [&](std::string_view name) {
-        const auto next = std::ranges::find(command->subcommands, name, &Command::name);
-        if (next == command->subcommands.end()) return false;
-        command = &*next;
-        path += fmt::format(" {}", name);
-        record = command->record;
-        return true;
-    };
     const auto explain = [&](bool asked_for) {
-        return Reply{help(*command, path, command == &root), asked_for};
+        return Reply{help(*command, program_name), asked_for};
     };
     const auto complain = [&](std::string_view what) {
         return Reply{fmt::format("error: {}\n\n{}\nFor more information, try '--help'.\n",
-                                 core::to_utf8(what), usage(*command, path)),
+                                 core::to_utf8(what), usage(*command, program_name)),
                      false};
     };
 
@@ -134,51 +118,60 @@ std::variant<Call, Reply> read_command_line(const Command& root, std::string_vie
             continue;
         }
         if (is_option && (*word == "-h" || *word == "--help")) return explain(true);
-        if (is_option && command == &root && (*word == "-V" || *word == "--version"))
-            return Reply{fmt::format("{} {}\n", root.name, core::version()), true};
+        if (is_option && command->name.empty() && (*word == "-V" || *word == "--version"))
+            return Reply{fmt::format("ravo-cli {}\n", core::version()), true};
 
-        if (!is_option && !command->subcommands.empty()) {
-            if (*word == "help")
+        if (!is_option && !command->run) {
+            if (*word == "help") {
                 wants_help = true;
-            else if (!enter(*word))
+                continue;
+            }
+            const auto next =
+                std::ranges::find(all_commands(), std::pair(command->name, *word), group_and_name);
+            if (next == all_commands().end() || word->empty())
                 return complain(fmt::format("unrecognized subcommand '{}'", *word));
+            command = &*next;
+            given = Arguments(command->arguments);
             continue;
         }
 
-        const auto equals = is_option ? word->find('=') : std::string_view::npos;
-        const auto name = word->substr(0, equals);
+        const auto equals = is_option ? word->find('=') : word->npos;
         const auto argument = std::ranges::find_if(command->arguments, [&](const Argument& a) {
-            if (a.form == Form::Value) return !is_option && !contains(given, &a);
-            return is_option && name.starts_with("--") && name.substr(2) == a.name;
+            if (a.form == Form::Value) return !is_option && !given.has(a.name);
+            return is_option && word->substr(0, equals) == fmt::format("--{}", a.name);
         });
         if (argument == command->arguments.end())
             return complain(fmt::format("unexpected argument '{}'", *word));
-        if (contains(given, &*argument))
+        if (given.has(argument->name))
             return complain(fmt::format("'{}' is given twice", shown(*argument)));
-        given.push_back(&*argument);
 
         std::string_view text = *word;
-        if (equals != std::string_view::npos) {
+        if (equals != word->npos) {
             text = word->substr(equals + 1);
             if (argument->form == Form::Flag)
                 return complain(fmt::format("'{}' takes no value", shown(*argument)));
-        } else if (argument->form == Form::Option) {
+        } else if (argument->form == Form::Text || argument->form == Form::Port) {
             const auto next = std::next(word);
             if (next == words.end() || (next->size() > 1 && next->front() == '-'))
                 return complain(fmt::format("'{}' needs a value", shown(*argument)));
-            word = next;
-            text = *word;
+            text = *(word = next);
         }
-        if (const auto wrong = argument->store(record, text); !wrong.empty())
+        const bool is_wrong_port = argument->form == Form::Port && !as_port(text);
+        if (is_wrong_port || !core::is_utf8(text))
             return complain(
-                fmt::format("invalid value '{}' for '{}': {}", text, shown(*argument), wrong));
+                fmt::format("invalid value '{}' for '{}': {}", text, shown(*argument),
+                            is_wrong_port ? "not a number from 0 to 65535" : "not valid UTF-8"));
+        given.set(argument->name, text);
     }
 
-    if (wants_help || !command->subcommands.empty()) return explain(wants_help);
-    for (const auto& argument : command->arguments)
-        if (argument.form == Form::Value && !contains(given, &argument))
+    if (wants_help || !command->run) return explain(wants_help);
+    for (const auto& argument : command->arguments) {
+        if (given.has(argument.name)) continue;
+        if (argument.form == Form::Value)
             return complain(fmt::format("'{}' is missing", shown(argument)));
-    return Call{command, std::move(record)};
+        if (!argument.when_absent.empty()) given.set(argument.name, argument.when_absent);
+    }
+    return Call{command, std::move(given)};
 }
 
 }  // namespace ravo::cli

@@ -14,37 +14,36 @@ namespace {
 
 using Words = std::vector<std::string_view>;
 
-template <class Record>
-Record record(const Words& words) {
-    const auto asked = read_command_line(ravo_cli(), "ravo-cli", words);
+Arguments arguments(const Words& words) {
+    const auto asked = read_command_line("ravo-cli", words);
     if (const auto* reply = std::get_if<Reply>(&asked)) ADD_FAILURE() << reply->text;
-    return std::any_cast<Record>(std::get<Call>(asked).record);
+    return std::get<Call>(asked).arguments;
 }
 
 Reply reply(const Words& words, std::string_view program_name = "ravo-cli") {
-    return std::get<Reply>(read_command_line(ravo_cli(), program_name, words));
+    return std::get<Reply>(read_command_line(program_name, words));
 }
 
-TEST(CommandLine, FillsTheRecordOfTheCommand) {
-    const auto send = record<MeSend>({"me", "send", "hello"});
-    EXPECT_EQ(send.message, "hello");
-    EXPECT_FALSE(send.auto_write);
-    EXPECT_EQ(send.lang, "zh");
-    EXPECT_EQ(send.project, std::nullopt);
+TEST(CommandLine, FindsTheArgumentsOfTheCommand) {
+    const auto send = arguments({"me", "send", "hello"});
+    EXPECT_EQ(send.text("MESSAGE"), "hello");
+    EXPECT_FALSE(send.has("auto-write"));
+    EXPECT_EQ(send.text("lang"), "zh");
+    EXPECT_EQ(send.text("project"), std::nullopt);
 
-    const auto other = record<MeSend>(
-        {"me", "send", "--lang=", "--project", "a b", "--auto-write", "--", "--help"});
-    EXPECT_EQ(other.message, "--help");
-    EXPECT_TRUE(other.auto_write);
-    EXPECT_EQ(other.lang, "");
-    EXPECT_EQ(other.project, "a b");
+    const auto other =
+        arguments({"me", "send", "--lang=", "--project", "a b", "--auto-write", "--", "--help"});
+    EXPECT_EQ(other.text("MESSAGE"), "--help");
+    EXPECT_TRUE(other.has("auto-write"));
+    EXPECT_EQ(other.text("lang"), "");
+    EXPECT_EQ(other.text("project"), "a b");
 
-    const auto serve = record<Serve>({"serve", "--port", "0", "--webui-port=65535", "--host", "-"});
-    EXPECT_EQ(serve.port, 0);
-    EXPECT_EQ(serve.webui_port, 65535);
-    EXPECT_EQ(serve.host, "-");
-    EXPECT_EQ(record<SkillMount>({"skill", "mount", "x"}).target, "both");
-    EXPECT_EQ(record<Init>({"init", "--api-key==a=b"}).api_key, "=a=b");
+    const auto serve = arguments({"serve", "--port", "0", "--webui-port=65535", "--host", "-"});
+    EXPECT_EQ(serve.port("port"), 0);
+    EXPECT_EQ(serve.port("webui-port"), 65535);
+    EXPECT_EQ(serve.text("host"), "-");
+    EXPECT_EQ(arguments({"skill", "mount", "x"}).text("target"), "both");
+    EXPECT_EQ(arguments({"init", "--api-key==a=b"}).text("api-key"), "=a=b");
 }
 
 TEST(CommandLine, ComplainsAboutWhatDoesNotFit) {
@@ -108,20 +107,6 @@ TEST(CommandLine, ExplainsEveryLevel) {
     EXPECT_EQ(reply({"skill", "help", "mount"}).text, mount);
     EXPECT_THAT(mount, HasSubstr("--target <TARGET>  [default: both]\n"));
     EXPECT_EQ(reply({"-V"}).text, "ravo-cli 1.2.4\n");
-}
-
-// Checks that all arguments of a command belong to its own record. Otherwise the command would fail
-// when it is used.
-void expect_matching_records(const Command& command) {
-    for (const auto& sub : command.subcommands) expect_matching_records(sub);
-    for (const auto& argument : command.arguments) {
-        std::any record = command.record;
-        EXPECT_NO_THROW(argument.store(record, "1")) << command.name << " " << argument.name;
-    }
-}
-
-TEST(CommandLine, EveryEntryFillsItsOwnRecord) {
-    expect_matching_records(ravo_cli());
 }
 
 }  // namespace

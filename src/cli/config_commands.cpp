@@ -10,11 +10,13 @@
 
 namespace ravo::cli {
 
-core::Result<void> init(const Init& arguments, Program& program) {
+core::Result<void> init(Program& program) {
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
     settings::ConfigStore& store = *(*runtime)->config_store;
-    const auto& [base_url, api_key, model] = arguments;
+    const auto& base_url = program.arguments.text("base-url");
+    const auto& api_key = program.arguments.text("api-key");
+    const auto& model = program.arguments.text("model");
     if (base_url && api_key && model) {
         const auto sound = (*runtime)->wait(app::check_base_url(**runtime, *base_url));
         if (!sound) return sound;

@@ -74,20 +74,22 @@ core::Result<settings::ConfigSnapshot> edit_settings(const Program& program, Cha
 
 }  // namespace
 
-core::Result<void> serve(const Serve& arguments, Program& program) {
+core::Result<void> serve(Program& program) {
     // With port 0, the system would choose any free port, and clients could not know which.
-    if (arguments.port == 0) return core::Error{"端口不能为 0"};
+    const auto port = program.arguments.port("port");
+    if (port == 0) return core::Error{"端口不能为 0"};
     // A wrong address would be stored, and then no program could start a gateway any more.
-    if (const auto& host = arguments.host; host && !host->empty() && !net::is_ip_address(*host))
+    const auto& host = program.arguments.text("host");
+    if (host && !host->empty() && !net::is_ip_address(*host))
         return core::Error{fmt::format("监听地址无效：{}（请填 IP 地址，例如 127.0.0.1）", *host)};
     windowing::Shell no_windows;
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
 
     const auto config = app::edit_gateway_access(**runtime, [&](settings::AppConfig& config) {
-        if (arguments.host) config.host = *arguments.host;
-        if (arguments.port) config.port = *arguments.port;
-        if (arguments.lan) config.allow_lan_access = true;
+        if (host) config.host = *host;
+        if (port) config.port = *port;
+        if (program.arguments.has("lan")) config.allow_lan_access = true;
         return core::Result<void>();
     });
     if (!config) return config.error();
@@ -103,9 +105,9 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     print("RAVO gateway listening on {}", *address);
 
     std::optional<OpenConsole> console;
-    if (arguments.webui) {
+    if (program.arguments.has("webui")) {
         console.emplace(commands::Context{**runtime, no_windows},
-                        arguments.webui_port.value_or((*config)->webui_port));
+                        program.arguments.port("webui-port").value_or((*config)->webui_port));
         const auto bound = console->open();
         if (!bound) return bound.error();
         tell_how_to_browse(*bound);
@@ -121,10 +123,10 @@ core::Result<void> serve(const Serve& arguments, Program& program) {
     return {};
 }
 
-core::Result<void> webui_on(const WebuiOn& arguments, Program& program) {
+core::Result<void> webui_on(Program& program) {
     const auto config = edit_settings(program, [&](settings::AppConfig& config) {
         config.webui_enabled = true;
-        config.webui_port = arguments.port.value_or(config.webui_port);
+        config.webui_port = program.arguments.port("port").value_or(config.webui_port);
     });
     if (!config) return config.error();
     print("WebUI 已启用（webui_enabled=true），端口 {}", (*config)->webui_port);

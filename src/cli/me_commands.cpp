@@ -125,45 +125,50 @@ Result<void> me_status(Program& program) {
     return {};
 }
 
-Result<void> me_send(const MeSend& arguments, Program& program) {
+Result<void> me_send(Program& program) {
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
-    const bool zh = assistant::is_zh(arguments.lang);
-    if (auto entered = enter_project((*runtime)->config_dir(), arguments.project, zh); !entered)
+    const bool zh = assistant::is_zh(*program.arguments.text("lang"));
+    const bool auto_write = program.arguments.has("auto-write");
+    if (auto entered =
+            enter_project((*runtime)->config_dir(), program.arguments.text("project"), zh);
+        !entered)
         return entered;
     (*runtime)->ends_soon = true;
     const std::stop_source stop = stop_by_signal();
     const assistant::TurnSettings settings{
         .zh = zh,
-        .mode = arguments.auto_write ? assistant::MeAuthMode::Auto : assistant::MeAuthMode::Ask,
+        .mode = auto_write ? assistant::MeAuthMode::Auto : assistant::MeAuthMode::Ask,
         .ending = stop.get_token(),
         .terminal = own_terminal()};
     const auto view = [&] {
         TerminalProgress progress;
-        return assistant::turn(**runtime, progress, assistant::Send{arguments.message, {}},
-                               settings);
+        return assistant::turn(**runtime, progress,
+                               assistant::Send{*program.arguments.text("MESSAGE"), {}}, settings);
     }();
     if (!view) return view.error();
-    print_reply(*view, arguments.auto_write);
+    print_reply(*view, auto_write);
     if (stop.stop_requested()) return core::Error{"已中断"};
     return {};
 }
 
-Result<void> me_run(const MeRun& arguments, Program& program) {
+Result<void> me_run(Program& program) {
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
     const fs::path& config_dir = (*runtime)->config_dir();
-    if (auto entered = enter_project(config_dir, arguments.project, true); !entered) return entered;
+    if (auto entered = enter_project(config_dir, program.arguments.text("project"), true); !entered)
+        return entered;
     const auto work_dir = assistant::ensure_work_dir(
         config_dir, assistant::load_session(config_dir, own_terminal()).place);
     if (!work_dir) return work_dir.error();
     const MeStep step = assistant::run_shell(
         {.directory = *work_dir, .environment = program.environment, .for_model = false},
-        arguments.command, {});
+        *program.arguments.text("COMMAND"), {});
 
+    const auto& open = program.arguments.text("open");
     fs::path opened;
-    if (arguments.open) {
-        opened = *work_dir / *arguments.open;
+    if (open) {
+        opened = *work_dir / *open;
         std::error_code error;
         if (!fs::exists(opened, error))
             return core::Error{fmt::format("要打开的路径不存在：{}", opened.string())};
@@ -172,7 +177,7 @@ Result<void> me_run(const MeRun& arguments, Program& program) {
     print("work_dir={}\nexit={}", work_dir->string(), shown_exit(step.exit_code));
     if (step.timed_out) print("timed_out=true");
     if (!core::trim(step.output).empty()) print("--- output ---\n{}", step.output);
-    if (arguments.open) print("opened={}", opened.string());
+    if (open) print("opened={}", opened.string());
     return {};
 }
 

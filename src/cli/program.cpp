@@ -9,17 +9,15 @@
 namespace ravo::cli {
 namespace {
 
-core::Result<void> run(const Call& call, Program& program) {
+core::Result<void> run(const Command& command, Program& program) {
     const auto paths = settings::ensure_paths(program.environment, program.user);
     if (!paths) return paths.error();
     platform::end_commands_with_program();
     // The gateway shows more of its log, because its user wants to see what happens.
-    const bool serves = std::any_cast<Serve>(&call.record);
-    const auto logging =
-        platform::init_logging(paths->log_file, program.environment,
-                               serves ? core::log::Level::Info : core::log::Level::Warning);
+    const auto level = command.run == serve ? core::log::Level::Info : core::log::Level::Warning;
+    const auto logging = platform::init_logging(paths->log_file, program.environment, level);
     if (!logging) return logging.error();
-    return call.command->run(call.record, program);
+    return command.run(program);
 }
 
 void report(const core::Error& error) {
@@ -39,14 +37,15 @@ std::string printable_lines(std::string_view text) {
 
 int run_program(std::string_view program_name, const std::vector<std::string_view>& words,
                 core::Environment environment) {
-    const auto asked = read_command_line(ravo_cli(), program_name, words);
+    const auto asked = read_command_line(program_name, words);
     if (const auto* reply = std::get_if<Reply>(&asked)) {
         std::fputs(reply->text.c_str(), reply->asked_for ? stdout : stderr);
         return reply->asked_for ? 0 : 2;
     }
+    const auto& [command, arguments] = std::get<Call>(asked);
     const auto user = settings::UserFolders::find(environment);
-    Program program{std::move(environment), user};
-    auto done = run(std::get<Call>(asked), program);
+    Program program{std::move(environment), user, arguments};
+    auto done = run(*command, program);
     if (done && std::ferror(stdout)) done = core::Error{"无法写入标准输出"};
     if (done) return 0;
     report(done.error());

@@ -5,6 +5,7 @@
 
 #include <cstdio>
 
+#include "cli/command_line.hpp"
 #include "core/environment.hpp"
 #include "settings/paths.hpp"
 
@@ -13,6 +14,7 @@ namespace ravo::cli {
 struct Program {
     core::Environment environment;
     settings::UserFolders user;
+    Arguments arguments;
 };
 
 // Prints one line on standard output at once, because another program may be waiting for it.

@@ -92,7 +92,7 @@ std::ptrdiff_t count_matches(const SkillCatalogItem& item, const Keywords& keywo
 
 }  // namespace
 
-Result<void> skill_search(const SkillSearch& arguments, Program& program) {
+Result<void> skill_search(Program& program) {
     const auto store = open_store(program);
     if (!store) return store.error();
     platform::end_commands_with_program();
@@ -105,11 +105,11 @@ Result<void> skill_search(const SkillSearch& arguments, Program& program) {
     }
     const auto catalog = skills::build_catalog(*store);
     if (!catalog) return catalog.error();
-    const std::string keyword = core::lower(arguments.keyword);
+    const std::string& keyword = *program.arguments.text("KEYWORD");
     bool any = false;
     for (const auto& item : *catalog) {
         const auto has = [&](const std::string& text) {
-            return core::contains(core::lower(text), keyword);
+            return core::contains(core::lower(text), core::lower(keyword));
         };
         if (!has(item.name) && !has(item.id) && !(item.description && has(*item.description)))
             continue;
@@ -117,7 +117,7 @@ Result<void> skill_search(const SkillSearch& arguments, Program& program) {
         print_item(item, core::printable(item.repo_label));
         if (item.description) print("  {}", core::printable(*item.description));
     }
-    if (!any) print("未找到匹配 \"{}\" 的技能", arguments.keyword);
+    if (!any) print("未找到匹配 \"{}\" 的技能", keyword);
     return {};
 }
 
@@ -136,14 +136,15 @@ Result<void> skill_list(Program& program) {
     return {};
 }
 
-Result<void> skill_info(const SkillInfo& arguments, Program& program) {
+Result<void> skill_info(Program& program) {
+    const std::string& id = *program.arguments.text("SKILL_ID");
     const auto store = open_store(program);
     if (!store) return store.error();
     const auto skills = skills::list_all_skills(*store);
     if (!skills) return skills.error();
-    const auto* item = core::find_by_id(*skills, arguments.skill_id);
+    const auto* item = core::find_by_id(*skills, id);
     if (!item) {
-        print("未找到技能：{}", arguments.skill_id);
+        print("未找到技能：{}", id);
         return {};
     }
     print("ID: {}", core::printable(item->id));
@@ -155,31 +156,33 @@ Result<void> skill_info(const SkillInfo& arguments, Program& program) {
     return {};
 }
 
-Result<void> skill_install(const SkillInstall& arguments, Program& program) {
+Result<void> skill_install(Program& program) {
+    const std::string& id = *program.arguments.text("SKILL_ID");
     const auto store = open_store(program);
     if (!store) return store.error();
-    const auto installed = skills::install_skill(*store, arguments.skill_id);
+    const auto installed = skills::install_skill(*store, id);
     if (!installed) return installed.error();
-    print("已安装：{}", arguments.skill_id);
+    print("已安装：{}", id);
     return {};
 }
 
-Result<void> skill_uninstall(const SkillUninstall& arguments, Program& program) {
+Result<void> skill_uninstall(Program& program) {
+    const std::string& id = *program.arguments.text("SKILL_ID");
     const auto store = open_store(program);
     if (!store) return store.error();
-    if (auto removed = skills::uninstall_skill(*store, arguments.skill_id); !removed)
-        return removed;
-    print("已卸载：{}", arguments.skill_id);
+    if (auto removed = skills::uninstall_skill(*store, id); !removed) return removed;
+    print("已卸载：{}", id);
     return {};
 }
 
-Result<void> skill_mount(const SkillMount& arguments, Program& program) {
+Result<void> skill_mount(Program& program) {
+    const std::string& id = *program.arguments.text("SKILL_ID");
     const auto store = open_store(program);
     if (!store) return store.error();
-    const auto target = skills::parse_mount_target(arguments.target);
-    const auto mounted = skills::mount_skill(*store, arguments.skill_id, target);
+    const auto target = skills::parse_mount_target(*program.arguments.text("target"));
+    const auto mounted = skills::mount_skill(*store, id, target);
     if (!mounted) return mounted.error();
-    print("已挂载 {} 到 {}", arguments.skill_id, skills::name_of(target));
+    print("已挂载 {} 到 {}", id, skills::name_of(target));
     return {};
 }
 

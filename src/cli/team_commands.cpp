@@ -43,12 +43,13 @@ std::string user_name() {
 
 }  // namespace
 
-core::Result<void> team_setup(const TeamSetup& arguments, Program& program) {
-    if (arguments.port == 0) return core::Error{"端口不能为 0"};
+core::Result<void> team_setup(Program& program) {
+    const auto port = program.arguments.port("port");
+    if (port == 0) return core::Error{"端口不能为 0"};
     const auto runtime = app::AppRuntime::load_runtime(program.environment, program.user);
     if (!runtime) return runtime.error();
     const auto saved = app::edit_gateway_access(**runtime, [&](settings::AppConfig& config) {
-        config.port = arguments.port.value_or(config.port);
+        config.port = port.value_or(config.port);
         config.allow_lan_access = true;
         return core::Result<void>();
     });
