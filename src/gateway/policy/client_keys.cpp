@@ -55,33 +55,6 @@ void ClientKeysFile::complete() {
     core::complete_ids(keys);
 }
 
-void ClientKeysFile::add_usage(const ClientKeysFile& now, const ClientKeysFile& before) {
-    for (std::size_t i = 0; i < now.keys.size(); ++i) {
-        const ClientKeyUsage& counted = now.keys[i].usage;
-        const ClientKeyUsage& known = before.keys[i].usage;
-        if (counted == known) continue;
-        ClientKey* key = core::find_by_id(keys, now.keys[i].id);
-        if (!key || was_reset(key->usage, known)) continue;
-
-        add_difference(key->usage, counted, known);
-        key->usage.last_used_at = std::max(key->usage.last_used_at, counted.last_used_at);
-        for (const auto& client : counted.clients) {
-            const auto old = std::find_if(
-                known.clients.begin(), known.clients.end(),
-                [&](const auto& c) { return c.label == client.label && c.ip == client.ip; });
-            // A client that had dropped out of the list and came back has new counts, which began
-            // at zero.
-            const bool counted_on = old != known.clients.end() && !was_reset(client, *old);
-            const ClientUsage start = counted_on ? *old : ClientUsage();
-            if (client == start) continue;
-            ClientUsage& to = client_of(key->usage.clients, client.label, client.ip);
-            to.last_seen_at = std::max(to.last_seen_at, client.last_seen_at);
-            add_difference(to, client, start);
-        }
-        trim_clients(key->usage.clients);
-    }
-}
-
 bool ensure_primary(std::vector<ClientKey>& keys, std::string_view gateway_key) {
     const auto text = trim(gateway_key);
     if (keys.empty()) {

@@ -79,7 +79,6 @@ struct ClientKeysFile {
     std::vector<ClientKey> keys;
 
     void complete();
-    void add_usage(const ClientKeysFile& now, const ClientKeysFile& before);
 
     static constexpr std::string_view file_name = "client-keys.json";
     static constexpr core::StoreTexts texts{"读取入站密钥失败，按空表处理",

@@ -38,7 +38,7 @@ TEST(ClientKeys, FileHoldsEveryFieldInOrder) {
     const TempDir dir;
     ClientKeysStore store(dir.path());
     store.amend([](auto& file) { return ensure_primary(file.keys, " abc "); });
-    EXPECT_TRUE(store.count(
+    EXPECT_TRUE(store.amend(
         [](auto& file) { return record_request(file.keys, " abc", "codex", "127.0.0.1", kNow); }));
     ASSERT_TRUE(store.sync());
     EXPECT_EQ(core::read_text(dir / "client-keys.json"), R"({
@@ -184,12 +184,12 @@ Result<void> change_key(ClientKeysStore& store, std::string id, Change change) {
     });
 }
 
-TEST(ClientKeys, AResetByAnotherProgramIsNotUndoneByUnsavedUsage) {
+TEST(ClientKeys, AfterAResetByAnotherProgramOnlyUnsavedUsageCounts) {
     const TempDir dir;
     ClientKeysStore gateway(dir.path());
     ASSERT_TRUE(add_key(gateway, key("k", "k")));
     const auto use = [&](ClientKeysStore& store) {
-        store.count([](auto& file) { return record_request(file.keys, "k", "a", "", kNow); });
+        store.amend([](auto& file) { return record_request(file.keys, "k", "a", "", kNow); });
     };
     use(gateway);
     use(gateway);
@@ -197,9 +197,6 @@ TEST(ClientKeys, AResetByAnotherProgramIsNotUndoneByUnsavedUsage) {
     use(gateway);
     ClientKeysStore window(dir.path());
     ASSERT_TRUE(change_key(window, "k", [](ClientKey& key) { key.usage = {}; }));
-    ASSERT_TRUE(gateway.sync());
-    EXPECT_EQ(gateway.copy().keys[0].usage, ClientKeyUsage());
-    use(gateway);
     ASSERT_TRUE(gateway.sync());
     ASSERT_TRUE(window.sync());
     EXPECT_EQ(window.copy().keys[0].usage.request_count, 1u);
@@ -217,7 +214,7 @@ TEST(ClientKeys, EditsAndCountsNeverUndoEachOther) {
 
     const auto use_keys = [](ClientKeysStore& store, std::string client) {
         for (int i = 0; i < kRequests; ++i) {
-            store.count([&](auto& file) {
+            store.amend([=](auto& file) {
                 record_request(file.keys, "reset", client, "", kNow);
                 return record_request(file.keys, "steady", client, "", kNow) &&
                        record_tokens(file.keys, "steady", client, "", 3, kNow);

@@ -34,23 +34,6 @@ void ApiKeyPoolsFile::complete() {
     for (auto& pool : pools) core::complete_ids(pool.keys);
 }
 
-void ApiKeyPoolsFile::add_usage(const ApiKeyPoolsFile& now, const ApiKeyPoolsFile& before) {
-    for (std::size_t p = 0; p < now.pools.size(); ++p) {
-        ApiKeyPool* pool = core::find_by_id(pools, now.pools[p].id);
-        if (!pool) continue;
-        for (std::size_t k = 0; k < now.pools[p].keys.size(); ++k) {
-            const ApiKeyEntry& counted = now.pools[p].keys[k];
-            const KeyUsage& known = before.pools[p].keys[k].usage;
-            if (counted.usage == known) continue;
-            ApiKeyEntry* entry = core::find_by_id(pool->keys, counted.id);
-            if (!entry || was_reset(entry->usage, known)) continue;
-            add_difference(entry->usage, counted.usage, known);
-            if (counted.usage.last_error != known.last_error)
-                entry->usage.last_error = counted.usage.last_error;
-        }
-    }
-}
-
 Result<void> validate(const ApiKeyPool& pool, const std::vector<ApiKeyPool>& pools) {
     const auto name = trim(pool.name);
     if (name.empty()) return Error{"池名称不能为空"};

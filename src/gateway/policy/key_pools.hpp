@@ -75,7 +75,6 @@ struct ApiKeyPoolsFile {
     std::vector<ApiKeyPool> pools;
 
     void complete();
-    void add_usage(const ApiKeyPoolsFile& now, const ApiKeyPoolsFile& before);
 
     static constexpr std::string_view file_name = "api-key-pools.json";
     static constexpr core::StoreTexts texts{"读取 API Key 池失败，按空表处理",

@@ -32,8 +32,8 @@ TEST(KeyPools, FilesWrittenByHandAreReadAndCompleted) {
                          {"key":"a","quota":{"tokenLimit":5}},{"key":"b"}]}],"note":"by hand"})");
     KeyPoolsStore store(dir.path());
     for (int i = 0; i < 2; ++i)
-        store.count([](auto& file) { return record_request(file.pools, "p", "b"); });
-    store.count([](auto& file) { return record_error(file.pools, "p", "a", "refused"); });
+        store.amend([](auto& file) { return record_request(file.pools, "p", "b"); });
+    store.amend([](auto& file) { return record_error(file.pools, "p", "a", "refused"); });
     ASSERT_TRUE(store.sync());
     const std::string text = core::read_text(dir / "api-key-pools.json");
     EXPECT_EQ(
@@ -164,12 +164,12 @@ TEST(KeyPools, UsageSurvivesTheEditsOfAnotherProgram) {
     KeyPoolsStore window(dir.path());
     for (int i = 0; i < 3; ++i)
         for (KeyPoolsStore* store : {&gateway, &window})
-            store->count([](auto& file) {
+            store->amend([](auto& file) {
                 return record_tokens(file.pools, "p", "x", 10) &&
                        record_request(file.pools, "p", "y");
             });
-    // One key gets a new text, one is deleted, and a new one is added.
-    ASSERT_TRUE(store_pool(window, pool("1", "p", {entry("c", "z"), entry("a", "new")})));
+    // One key is moved, one is deleted, and a new one is added.
+    ASSERT_TRUE(store_pool(window, pool("1", "p", {entry("c", "z"), entry("a", "x")})));
     ASSERT_TRUE(gateway.sync());
     const auto keys = gateway.copy().pools.at(0).keys;
     ASSERT_EQ(keys.size(), 2u);

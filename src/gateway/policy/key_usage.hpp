@@ -22,25 +22,11 @@ struct KeyQuota {
     };
 };
 
-// The following functions work on every record with `request_count` and `total_tokens`.
-
+// Works on every record with `request_count` and `total_tokens`.
 template <class Usage>
 void add_counts(Usage& to, std::uint64_t requests, std::uint64_t tokens) {
     core::add_saturating(to.request_count, requests);
     core::add_saturating(to.total_tokens, tokens);
-}
-
-// Adds what was counted between `before` and `now`.
-template <class Usage>
-void add_difference(Usage& to, const Usage& now, const Usage& before) {
-    add_counts(to, now.request_count - before.request_count,
-               now.total_tokens - before.total_tokens);
-}
-
-// Whether the usage was reset since `before`. Without a reset, counts only grow.
-template <class Usage>
-bool was_reset(const Usage& usage, const Usage& before) {
-    return usage.request_count < before.request_count || usage.total_tokens < before.total_tokens;
 }
 
 }  // namespace ravo::policy
