@@ -80,16 +80,18 @@ std::string member_key(std::string_view box_id, std::string_view provider_id,
 }
 
 void StrategyRuntime::record_failure(const std::string& member_key, std::string_view error,
+                                     std::string_view reason,
                                      std::optional<std::uint64_t> cooldown_ms,
                                      core::SteadyTime now) {
     MemberHealth& health = health_[member_key];
     core::add_saturating(health.consecutive_failures, 1);
     health.last_error = error;
+    health.reason = reason;
     if (cooldown_ms) health.cooldown_until = later(now, std::max<std::uint64_t>(*cooldown_ms, 1));
 }
 
 void StrategyRuntime::record_success(const std::string& member_key, std::uint64_t latency_ms) {
-    health_[member_key] = {latency_ms, {}, {}, 0};
+    health_[member_key] = {latency_ms, {}, {}, 0, {}};
 }
 
 MemberHealth StrategyRuntime::status(const std::string& member_key) const {
@@ -134,6 +136,7 @@ std::vector<StrategyMemberStatus> member_statuses(const StrategyBox& box,
         status.last_latency_ms = health.last_latency_ms;
         status.consecutive_failures = health.consecutive_failures;
         status.last_error = health.last_error;
+        status.reason = health.reason;
         if (!health.cooldown_until || *health.cooldown_until < now) continue;
         // A rest may end after the latest date that can be written. It is then shown without an
         // end.

@@ -21,6 +21,7 @@ struct MemberHealth {
     std::optional<std::string> last_error;         // since the latest success
     std::optional<core::SteadyTime> cooldown_until;
     std::uint32_t consecutive_failures = 0;
+    std::string reason;  // of the last error, in a few words
 };
 
 // Returns "box::provider::model". The member's health is kept under this name.
@@ -34,7 +35,8 @@ public:
 
     // The member rests for `cooldown_ms`. Without `cooldown_ms`, an earlier rest goes on.
     void record_failure(const std::string& member_key, std::string_view error,
-                        std::optional<std::uint64_t> cooldown_ms, core::SteadyTime now);
+                        std::string_view reason, std::optional<std::uint64_t> cooldown_ms,
+                        core::SteadyTime now);
     void record_success(const std::string& member_key, std::uint64_t latency_ms);
 
     // A member that was never tried has the values of a new MemberHealth.
@@ -57,6 +59,7 @@ struct StrategyMemberStatus {
     std::uint32_t consecutive_failures = 0;
     std::optional<core::UtcTime> cooldown_until;
     std::optional<std::string> last_error;
+    std::string reason;  // such as "额度用完"
 
     static constexpr std::string_view record_name = "StrategyMemberStatus";
     static constexpr auto fields = core::Fields{
@@ -66,6 +69,7 @@ struct StrategyMemberStatus {
         core::required("consecutiveFailures", &StrategyMemberStatus::consecutive_failures),
         core::required("cooldownUntil", &StrategyMemberStatus::cooldown_until),
         core::required("lastError", &StrategyMemberStatus::last_error),
+        core::required("reason", &StrategyMemberStatus::reason),
     };
 };
 std::vector<StrategyMemberStatus> member_statuses(const StrategyBox& box,

@@ -80,7 +80,7 @@ TEST(MemberOrder, SlowAndRestingMembersComeLast) {
     runtime.record_success("box::p::B", 300);
     runtime.record_success("box::p::D", 100);
     EXPECT_EQ(order(speed, 1, runtime, clock.steady()), "DBCA");
-    runtime.record_failure("box::p::D", "down", 1000, clock.steady());
+    runtime.record_failure("box::p::D", "down", "", 1000, clock.steady());
     EXPECT_EQ(order(speed, 1, runtime, clock.steady()), "BCDA");
     EXPECT_EQ(order(speed, 1, runtime, clock.steady() + milliseconds(1000)), "DBCA");
     speed.speed_threshold_ms.reset();
@@ -93,27 +93,29 @@ TEST(StrategyRuntime, RemembersFailuresUntilTheNextSuccess) {
     const StrategyBox one = box(StrategyMode::Priority, {1});
     const auto shown = [&] { return core::write_json(member_statuses(one, runtime, clock)); };
     const std::string key = member_key("box", "p", "A");
-    EXPECT_EQ(shown(), R"([{"providerId":"p","modelName":"A","lastLatencyMs":null,)"
-                       R"("consecutiveFailures":0,"cooldownUntil":null,"lastError":null}])");
+    EXPECT_EQ(shown(),
+              R"([{"providerId":"p","modelName":"A","lastLatencyMs":null,)"
+              R"("consecutiveFailures":0,"cooldownUntil":null,"lastError":null,"reason":""}])");
 
     runtime.record_success(key, 70);
-    runtime.record_failure(key, "first", 1500, clock.steady());
-    runtime.record_failure(key, "second", std::nullopt, clock.steady());
+    runtime.record_failure(key, "first", "", 1500, clock.steady());
+    runtime.record_failure(key, "second", "busy", std::nullopt, clock.steady());
     EXPECT_EQ(shown(), R"([{"providerId":"p","modelName":"A","lastLatencyMs":70,)"
                        R"("consecutiveFailures":2,"cooldownUntil":"2026-01-05T09:30:01.500Z",)"
-                       R"("lastError":"second"}])");
-    runtime.record_failure(key, "", 0, clock.steady());
+                       R"("lastError":"second","reason":"busy"}])");
+    runtime.record_failure(key, "", "", 0, clock.steady());
     EXPECT_EQ(runtime.status(key).cooldown_until, clock.steady() + milliseconds(1));
 
     // The longest possible rest. The member rests, but there is no date to show.
     clock.advance(std::chrono::hours(1));
-    runtime.record_failure(key, "", UINT64_MAX, clock.steady());
+    runtime.record_failure(key, "", "", UINT64_MAX, clock.steady());
     EXPECT_GT(*runtime.status(key).cooldown_until, clock.steady() + std::chrono::years(100));
     EXPECT_FALSE(member_statuses(one, runtime, clock)[0].cooldown_until);
 
     runtime.record_success(key, 5);
-    EXPECT_EQ(shown(), R"([{"providerId":"p","modelName":"A","lastLatencyMs":5,)"
-                       R"("consecutiveFailures":0,"cooldownUntil":null,"lastError":null}])");
+    EXPECT_EQ(shown(),
+              R"([{"providerId":"p","modelName":"A","lastLatencyMs":5,)"
+              R"("consecutiveFailures":0,"cooldownUntil":null,"lastError":null,"reason":""}])");
     EXPECT_EQ(runtime.next_rotation("box"), 1u);
     EXPECT_EQ(runtime.next_rotation("box"), 2u);
     EXPECT_EQ(runtime.next_rotation("other"), 1u);

@@ -9,7 +9,7 @@ import { Button } from "../parts/Button";
 import { Combo } from "../parts/Combo";
 import { FieldSet, Names, NumberField } from "../parts/Fields";
 import { LiveDot } from "../parts/LiveDot";
-import { pace, plain } from "../words";
+import { pace } from "../words";
 import * as css from "./box-members.module.css";
 
 const statusOf = each((box_id) => new Latest("get_strategy_box_status", { input: { box_id } }));
@@ -19,33 +19,15 @@ const name = (id: string) =>
         ? (providers.value.find((one) => one.id === id)?.name ?? "已删除的服务商")
         : "…";
 
-/** Explains the names that the gateway has for failures, as in "Terminal(Auth)". */
-const reasons: Record<string, string> = {
-    Quota: "额度用完或被限流",
-    Auth: "密钥无效或没有权限",
-    BadRequest: "不接受这个请求",
-    ContextTooLong: "对话太长",
-    Untrusted: "证书不受信任",
-    Unavailable: "服务忙不过来",
-    UpstreamDown: "服务出错",
-    Switch: "没答上来",
-};
-
-function why({ lastError }: StrategyMemberStatus) {
-    const [, kind = "Switch"] =
-        lastError?.match(/^(?:Terminal\(|Retryable.*: )?(\w+)[ )}]*$/) ?? [];
-    return reasons[kind] ?? plain(lastError ?? "");
-}
-
 function doing(id: string, status?: StrategyMemberStatus): [State, string, string] {
     const model = providers.value?.find((one) => one.id === id);
     if (model && !usable.value.includes(model))
         return ["off", "请求不会到它这里", model.enabled ? "没有地址" : "已停用"];
     if (!status) return ["off", "没用过", ""];
     const pause = status.cooldownUntil ? (Date.parse(status.cooldownUntil) - Date.now()) / 1000 : 0;
-    if (pause > 0) return ["warn", why(status), `冷却 ${Math.ceil(pause)} 秒`];
+    if (pause > 0) return ["warn", status.reason, `冷却 ${Math.ceil(pause)} 秒`];
     if (status.consecutiveFailures > 0)
-        return ["bad", why(status), `连续失败 ${status.consecutiveFailures} 次`];
+        return ["bad", status.reason, `连续失败 ${status.consecutiveFailures} 次`];
     if (status.lastLatencyMs === null) return ["off", "没用过", ""];
     return ["good", "可用", pace(status.lastLatencyMs)];
 }
