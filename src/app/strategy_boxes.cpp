@@ -38,8 +38,7 @@ Result<StrategyBox> save_strategy_box(AppRuntime& runtime, SaveStrategyBoxInput 
     const auto config = runtime.config_store->config();
     return runtime.stores->strategy_boxes.edit([&](StrategyBoxFile& file) -> Result<StrategyBox> {
         drop_orphans(input.spec, core::find_by_id(file.boxes, input.spec.id), config->providers);
-        auto sound = policy::validate(input.spec, config->providers);
-        if (sound) sound = policy::check_public_id_conflict(file.boxes, input.spec);
+        const auto sound = policy::validate(input.spec, file.boxes, config->providers);
         if (!sound) return sound.error();
         return policy::upsert(file.boxes, std::move(input.spec));
     });

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <numeric>
 
 #include "core/by_id.hpp"
 #include "core/text.hpp"
@@ -18,7 +17,7 @@ void StrategyBoxFile::complete() {
     core::complete_ids(boxes);
 }
 
-Result<void> validate(const StrategyBox& box,
+Result<void> validate(const StrategyBox& box, const std::vector<StrategyBox>& boxes,
                       const std::vector<settings::ProviderConfig>& providers) {
     const auto public_id = trim(box.public_model_id);
     if (trim(box.name).empty()) return Error{"策略盒子名称不能为空"};
@@ -47,12 +46,6 @@ Result<void> validate(const StrategyBox& box,
             }))
             return Error{fmt::format("同一策略盒子内成员重复: {} / {}", member->provider_id,
                                      member->model_name)};
-    return {};
-}
-
-Result<void> check_public_id_conflict(const std::vector<StrategyBox>& boxes,
-                                      const StrategyBox& box) {
-    const auto public_id = trim(box.public_model_id);
     for (const auto& other : boxes)
         if (other.id != box.id && trim(other.public_model_id) == public_id)
             return Error{
@@ -63,15 +56,7 @@ Result<void> check_public_id_conflict(const std::vector<StrategyBox>& boxes,
 StrategyBox upsert(std::vector<StrategyBox>& boxes, StrategyBox box) {
     box.id = core::settled_id(box.id);
     box.name = std::string(trim(box.name));
-    const std::string wanted(trim(box.public_model_id));
-    box.public_model_id = wanted;
-    const auto taken = [&] {
-        return std::any_of(boxes.begin(), boxes.end(), [&](const StrategyBox& other) {
-            return other.id != box.id && other.public_model_id == box.public_model_id;
-        });
-    };
-    for (int number = 2; taken(); ++number)
-        box.public_model_id = fmt::format("{}-{}", wanted, number);
+    box.public_model_id = std::string(trim(box.public_model_id));
     core::put_by_id(boxes, box);
     return box;
 }

@@ -81,15 +81,12 @@ struct StrategyBoxFile {
     };
 };
 
-// Both check whether a box may be stored. Call them before upsert, with the box exactly as a page
-// sent it.
-core::Result<void> validate(const StrategyBox& box,
+// Checks whether a box may be stored. Call this before upsert, with the box exactly as a page sent
+// it.
+core::Result<void> validate(const StrategyBox& box, const std::vector<StrategyBox>& boxes,
                             const std::vector<settings::ProviderConfig>& providers);
-core::Result<void> check_public_id_conflict(const std::vector<StrategyBox>& boxes,
-                                            const StrategyBox& box);
 
-// Replaces the box with the same id, or adds a new one. When another box has the same public model
-// id, this box's id gets a number. Returns the stored box.
+// Replaces the box with the same id, or adds a new one. Returns the stored box.
 StrategyBox upsert(std::vector<StrategyBox>& boxes, StrategyBox box);
 
 }  // namespace ravo::policy

@@ -35,7 +35,7 @@ TEST(StrategyBoxes, RefusesWhatCannotBeServed) {
     provider.model_alias = " fast ";
     provider.enabled = false;
     const StrategyBox good = box("1", "mix");
-    EXPECT_TRUE(validate(good, {provider}));
+    EXPECT_TRUE(validate(good, {}, {provider}));
 
     const struct {
         void (*spoil)(StrategyBox&);
@@ -67,21 +67,23 @@ TEST(StrategyBoxes, RefusesWhatCannotBeServed) {
     for (const auto& c : cases) {
         StrategyBox changed = good;
         c.spoil(changed);
-        const auto result = validate(changed, {provider});
+        const auto result = validate(changed, {}, {provider});
         EXPECT_EQ(result ? "accepted" : result.error().message, c.message);
     }
 }
 
 TEST(StrategyBoxes, NoTwoBoxesShareAPublicModel) {
-    std::vector<StrategyBox> boxes = {box("1", "a"), box("2", "a-2")};
-    EXPECT_TRUE(check_public_id_conflict(boxes, box("1", "a")));
-    EXPECT_EQ(check_public_id_conflict(boxes, box("", " a ")).error().message,
+    settings::ProviderConfig provider;
+    provider.id = "p1";
+    std::vector<StrategyBox> boxes = {box("1", "a")};
+    EXPECT_TRUE(validate(box("1", "a"), boxes, {provider}));
+    EXPECT_EQ(validate(box("", " a "), boxes, {provider}).error().message,
               "对外模型 ID 已被策略盒子「box 1」占用（a）");
-    const StrategyBox stored = upsert(boxes, box(" ", " a "));
-    EXPECT_EQ(stored.public_model_id, "a-3");
+    const StrategyBox stored = upsert(boxes, box(" ", " b "));
+    EXPECT_EQ(stored.public_model_id, "b");
     EXPECT_EQ(stored.id.size(), 36u);
     upsert(boxes, box(" 1 ", "new"));
-    ASSERT_EQ(boxes.size(), 3u);
+    ASSERT_EQ(boxes.size(), 2u);
     EXPECT_EQ(boxes[0].public_model_id, "new");
 }
 
