@@ -26,8 +26,8 @@ std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt
     if (reason == NoticeKind::ContextTooLong && failed.failure.status == 429)
         return RefusedKey{key, *reason, true};
     if (reason != NoticeKind::Auth && reason != NoticeKind::Credit) return std::nullopt;
-    const bool may_be_the_request = reason == NoticeKind::Auth && failed.failure.status == 403;
-    return RefusedKey{key, *reason, false, !may_be_the_request};
+    // With NoAccess, the upstream may have refused the request.
+    return RefusedKey{key, *reason, false, failed.failure.meaning != policy::Meaning::NoAccess};
 }
 
 // Asks one upstream. Each time it refuses the key, tries the next key of its pool.
