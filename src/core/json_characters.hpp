@@ -67,4 +67,25 @@ inline char* copy_some(const char* from, const char* end, char* to) {
     return to + (end - from);
 }
 
+// Writes a character as UTF-8, which takes up to four bytes. Returns where it ends.
+inline char* write_utf8(std::uint32_t character, char* to) {
+    const auto rest = [&](int shift) { return char(0x80 | (character >> shift & 0x3F)); };
+    if (character < 0x80) {
+        *to++ = char(character);
+    } else if (character < 0x800) {
+        *to++ = char(0xC0 | character >> 6);
+        *to++ = rest(0);
+    } else if (character < 0x10000) {
+        *to++ = char(0xE0 | character >> 12);
+        *to++ = rest(6);
+        *to++ = rest(0);
+    } else {
+        *to++ = char(0xF0 | character >> 18);
+        *to++ = rest(12);
+        *to++ = rest(6);
+        *to++ = rest(0);
+    }
+    return to;
+}
+
 }  // namespace ravo::core

@@ -235,22 +235,7 @@ private:
                 point = 0xFFFD;
             }
         }
-        const auto continuation = [&](int shift) { return char(0x80 | (point >> shift & 0x3F)); };
-        if (point < 0x80) {
-            *to++ = char(point);
-        } else if (point < 0x800) {
-            *to++ = char(0xC0 | point >> 6);
-            *to++ = continuation(0);
-        } else if (point < 0x10000) {
-            *to++ = char(0xE0 | point >> 12);
-            *to++ = continuation(6);
-            *to++ = continuation(0);
-        } else {
-            *to++ = char(0xF0 | point >> 18);
-            *to++ = continuation(12);
-            *to++ = continuation(6);
-            *to++ = continuation(0);
-        }
+        to = write_utf8(point, to);
         return true;
     }
 
