@@ -10,7 +10,7 @@
 #include "gateway/policy/stores.hpp"
 #include "net/side_by_side.hpp"
 #include "settings/base_url.hpp"
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 
 namespace ravo::app {
 namespace {

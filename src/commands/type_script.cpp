@@ -7,7 +7,7 @@
 #include "core/version.hpp"
 #include "gateway/policy/error_hint.hpp"
 #include "settings/overlay.hpp"
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 #include "updates/updater.hpp"
 #include "windowing/overlay.hpp"
 

@@ -18,7 +18,7 @@
 #include "gateway/upstream/chat_body.hpp"
 #include "gateway/upstream/complete_chat.hpp"
 #include "gateway/upstream/rewriting_call.hpp"
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 
 namespace ravo::gateway {
 namespace {

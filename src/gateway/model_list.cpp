@@ -7,7 +7,7 @@
 #include "gateway/policy/error_hint.hpp"
 #include "gateway/upstream/forward.hpp"
 #include "net/client.hpp"
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 
 namespace ravo::gateway {
 

@@ -2,7 +2,7 @@
 
 #include "core/log.hpp"
 #include "core/text.hpp"
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 
 namespace ravo::settings {
 namespace {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "core/testing.hpp"
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 
 namespace ravo::settings {
 namespace {

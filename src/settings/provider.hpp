@@ -46,7 +46,7 @@ constexpr auto spellings(AnthropicAccessMode) {
 struct ProviderConfig {
     std::string id;
     std::string name;
-    std::string provider;  // the vendor's id in provider_catalog.hpp, or any other text
+    std::string provider;  // the vendor's id in vendors.hpp, or any other text
     std::string base_url;  // ends with the version, without a slash
     std::string api_key;
     std::string model_name;

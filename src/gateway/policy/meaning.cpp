@@ -6,7 +6,7 @@
 
 #include "core/text.hpp"
 #include "net/client.hpp"
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 
 namespace ravo::policy {
 namespace {

@@ -6,7 +6,7 @@
 #include "core/text.hpp"
 #include "settings/base_url.hpp"
 #include "settings/free_routes.hpp"
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 
 namespace ravo::policy {
 namespace {

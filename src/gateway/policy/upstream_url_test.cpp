@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "settings/free_routes.hpp"
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 
 namespace ravo::policy {
 namespace {

@@ -8,7 +8,7 @@
 #include "gateway/request/call_extras.hpp"
 #include "gateway/upstream/answer_forms.hpp"
 #include "settings/free_routes.hpp"
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 
 namespace ravo::gateway {
 namespace {

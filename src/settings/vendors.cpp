@@ -1,4 +1,4 @@
-#include "settings/provider_catalog.hpp"
+#include "settings/vendors.hpp"
 
 #include <algorithm>
 
