@@ -38,14 +38,14 @@ Result<json::value> take_json(std::string_view& text);
 
 // Writes compact JSON. The members of every object are sorted by the bytes of their names.
 std::string write_sorted(const json::value& value);
-// Writes `object` as write_sorted does, with the members of `changed` and without those in
-// `left_out`. This avoids a copy of a large body that is sent several times with small changes.
-// `size` is the expected length of the text.
-using MemberNames = std::set<std::string, std::less<>>;
-std::string write_sorted(const json::object& object, const json::object& changed,
-                         const MemberNames& left_out = {}, std::size_t size = 0);
 // Writes compact JSON. The members keep their order.
 std::string write_compact(const json::value& value);
+// Writes `object` with the members of `changed` and without those in `left_out`. This avoids a copy
+// of a large body that is sent several times with small changes. `size` is the expected length of
+// the text.
+using MemberNames = std::set<std::string, std::less<>>;
+std::string write_compact(const json::object& object, const json::object& changed,
+                          const MemberNames& left_out = {}, std::size_t size = 0);
 // Writes JSON with two spaces for each level. The members keep their order. No line end at the end.
 std::string write_pretty(const json::value& value);
 

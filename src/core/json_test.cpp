@@ -96,9 +96,9 @@ TEST(Json, WritesInTheOrderThatIsAskedFor) {
 }
 
 TEST(Json, WritesAnObjectWithSomeMembersChanged) {
-    const auto body = parsed(R"({"model":"a","b":{"z":1,"a":2}})");
-    EXPECT_EQ(write_sorted(body.get_object(), {{"model", "x"}, {"c", 3}}),
-              R"({"b":{"a":2,"z":1},"c":3,"model":"x"})");
+    const auto body = parsed(R"({"model":"a","d":1,"b":{"z":1,"a":2}})");
+    EXPECT_EQ(write_compact(body.get_object(), {{"c", 3}, {"model", "x"}}, {"d"}),
+              R"({"model":"x","b":{"z":1,"a":2},"c":3})");
 }
 
 TEST(Json, ForeignNumbersKeepTheirText) {

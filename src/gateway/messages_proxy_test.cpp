@@ -94,8 +94,8 @@ TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
     EXPECT_EQ(sent.headers.get("anthropic-version"), "2023-06-01");
     EXPECT_EQ(sent.headers.get("anthropic-beta"), "one");
     EXPECT_FALSE(sent.headers.has("authorization"));
-    EXPECT_EQ(sent.body, R"({"max_tokens":9,"messages":[{"content":"hi","role":"user"}],)"
-                         R"("model":"up-a","stream":true})");
+    EXPECT_EQ(sent.body, R"({"model":"up-a","max_tokens":9,"stream":true,)"
+                         R"("messages":[{"role":"user","content":"hi"}]})");
     const auto stats = gateway.state->traffic_stats();
     EXPECT_EQ(stats.total_input_tokens, 100u);
     EXPECT_EQ(stats.total_output_tokens, 45u);
@@ -103,7 +103,7 @@ TEST_F(MessagesProxy, AMessagesUpstreamGetsTheRequestAsItIs) {
     ask(R"({"messages":[{"role":"assistant","content":[{"type":"text","text":"a"},)"
         R"({"type":"thinking","thinking":"of a Chat model","signature":""}]}]})");
     EXPECT_EQ(first.requests().at(1).body,
-              R"({"messages":[{"content":[{"text":"a","type":"text"}],"role":"assistant"}],)"
+              R"({"messages":[{"role":"assistant","content":[{"type":"text","text":"a"}]}],)"
               R"("model":"up-a"})");
 }
 
@@ -125,7 +125,7 @@ TEST_F(MessagesProxy, AMessagesUpstreamMayHaveWishes) {
                       R"({"role":"system","content":"b"}]})"),
                   answer);
         EXPECT_EQ(asked(), times);
-        EXPECT_EQ(first.requests().back().body,
+        EXPECT_EQ(core::write_sorted(parsed(first.requests().back().body)),
                   R"({"max_tokens":8000,"messages":[{"content":[{"text":"a","type":"text"},)"
                   R"({"text":"b","type":"text"}],"role":"user"}],"model":"up-a","system":"s"})");
     }

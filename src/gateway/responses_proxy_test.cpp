@@ -50,7 +50,7 @@ private:
 
 TEST_F(ResponsesProxy, AnUpstreamThatTakesResponsesGetsThem) {
     EXPECT_EQ(ask(), kNativeAnswer);
-    EXPECT_EQ(first.requests()[0].body, R"({"input":"hi","model":"up-a"})");
+    EXPECT_EQ(first.requests()[0].body, R"({"model":"up-a","input":"hi"})");
     // The upstream may only know one form of answer.
     const std::string events = ask(kStreamedResponse);
     EXPECT_THAT(events, HasSubstr(R"("delta":"Hello")"));
@@ -120,7 +120,8 @@ TEST_F(ResponsesProxy, AnAnswerIsKnownByItsIdToTheClientThatGotIt) {
         [&](auto& config) { config.providers[0].base_url = first.url("/volcengine/api/v3"); });
     first.answers({{200, kNativeAnswer}});
     gateway.post("/v1/responses", refer_to("msg_theirs"), owner);
-    EXPECT_THAT(first.requests().back().body, HasSubstr(R"({"id":"msg_theirs","type":"item_ref)"));
+    EXPECT_THAT(first.requests().back().body,
+                HasSubstr(R"({"type":"item_reference","id":"msg_theirs"})"));
 }
 
 TEST_F(ResponsesProxy, CodexGetsRoomForItsAnswer) {
@@ -178,8 +179,8 @@ TEST_F(ResponsesProxy, CommandsInAStreamFitTheToolThatTheRequestDeclared) {
     first.answers([](const net::ScriptedUpstream::Request& request) {
         if (core::contains(request.body, "\"tools\"")) return Answer{400, "tools not supported"};
         return Answer::events(
-            {"data: {\"choices\":[{\"delta\":{\"content\":\"```sh\\nls\\n```\"}}]}\n\n",
-             "data: [DONE]\n\n"});
+            {"data: {\"choices\":[{\"delta\":{\"content\":\"```sh\\nls\\n```\"},"
+             "\"finish_reason\":\"stop\"}]}\n\ndata: [DONE]\n\n"});
     });
     const std::string answer =
         ask(R"({"input":"list","stream":true,"tools":[{"type":"function","name":"shell",)"

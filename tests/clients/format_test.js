@@ -52,7 +52,8 @@ for (const [name, ask] of Object.entries(clients))
                 t,
                 ({ response_format: chat, output_config: messages }) => {
                     const demanded = chat?.json_schema.schema ?? messages?.format.schema;
-                    const obeys = JSON.stringify(demanded) === JSON.stringify(sorted(schema));
+                    // Models write their answers in the order of the schema.
+                    const obeys = JSON.stringify(demanded) === JSON.stringify(schema);
                     return { text: obeys ? JSON.stringify(answer) : 'It is Oslo.' };
                 },
                 wishes[wish],
@@ -61,12 +62,3 @@ for (const [name, ask] of Object.entries(clients))
             const gateway = await startGateway(t, [upstream], { protocol });
             assert.deepEqual(JSON.parse(await ask(gateway)), answer);
         });
-
-function sorted(value) {
-    if (typeof value !== 'object' || Array.isArray(value)) return value;
-    return Object.fromEntries(
-        Object.keys(value)
-            .sort()
-            .map((key) => [key, sorted(value[key])]),
-    );
-}

@@ -56,7 +56,7 @@ core::Result<std::string> messages_json_to_chat_body(std::string_view answer,
         if (type != "tool_use") continue;
         json::object call = call_head(block);
         const json::value* input = find(&block, "input");
-        call["function"].get_object()["arguments"] = input ? core::write_sorted(*input) : "{}";
+        call["function"].get_object()["arguments"] = input ? core::write_compact(*input) : "{}";
         calls.push_back(std::move(call));
     }
     json::object said{{"content", nullptr}, {"role", "assistant"}};
@@ -134,7 +134,7 @@ void ChatStream::begin_block(const json::value& event) {
     if (as_text(find(block, "type")) != "tool_use") return read_delta(block, number);
     tell_call(calls_[number] = {calls_.size()}, call_head(*block));
     if (const auto* input = core::as_object(find(block, "input")); input && !input->empty())
-        tell_arguments(number, core::write_sorted(*input));
+        tell_arguments(number, core::write_compact(*input));
 }
 
 void ChatStream::read_delta(const json::value* delta, std::uint64_t block) {

@@ -96,7 +96,7 @@ void StreamedToolCall::add(const json::value& fragment) {
     if (const auto text = as_text(piece))
         arguments += *text;
     else if (piece && piece->is_structured())  // some upstreams send the value itself, not its text
-        arguments += core::write_sorted(*piece);
+        arguments += core::write_compact(*piece);
     end_of_arguments.push(std::string_view(arguments).substr(before));
 }
 

@@ -180,7 +180,7 @@ json::value with_schema_in_words(const json::value* messages, const json::value*
     json::array changed = *list;
     const std::string text =
         "Your final answer must be only JSON that fits this schema, without a code block:\n" +
-        core::write_sorted(*schema);
+        core::write_compact(*schema);
     if (changed.empty() || core::as_text(core::find(&changed.front(), "role")) != "system")
         changed.insert(changed.begin(), json::object{{"content", text}, {"role", "system"}});
     else

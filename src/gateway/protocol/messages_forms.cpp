@@ -29,7 +29,7 @@ std::string block_events(std::size_t index, const json::value& block) {
         json::value* value = find(&begun, member);
         const bool is_json = member == "input";
         if (!value || !(is_json || value->is_string())) continue;
-        const json::value told = is_json ? json::value(core::write_sorted(*value)) : *value;
+        const json::value told = is_json ? json::value(core::write_compact(*value)) : *value;
         *value = is_json ? json::value(json::object()) : json::value("");
         deltas += format_sse_data({{"type", "content_block_delta"},
                                    {"index", index},

@@ -60,7 +60,7 @@ void convert_assistant_blocks(const json::array& blocks, bool keep_thoughts,
         } else if (type == "tool_use") {
             const json::value* input = find(&block, "input");
             json::object function{
-                {"arguments", input ? core::write_sorted(*input) : "{}"},
+                {"arguments", input ? core::write_compact(*input) : "{}"},
                 {"name", fit_tool_name(as_text(find(&block, "name")).value_or("tool"))},
             };
             tool_calls.push_back(json::object{

@@ -195,7 +195,7 @@ TEST(MessagesRequest, BlocksBecomeMessages) {
               {"type":"thinking","thinking":"hm","signature":"s"},{"type":"text","text":"ok"},
               {"type":"tool_use","id":"c1","name":"run","input":{"b":1,"a":[2]}},{"type":"tool_use"}]}]})",
          R"([{"role":"assistant","content":"[thinking]\nhm\nok","tool_calls":[
-              {"id":"c1","type":"function","function":{"name":"run","arguments":"{\"a\":[2],\"b\":1}"}},
+              {"id":"c1","type":"function","function":{"name":"run","arguments":"{\"b\":1,\"a\":[2]}"}},
               {"id":"tool","type":"function","function":{"name":"tool","arguments":"{}"}}]}])"},
         {"calls alone have no content",
          R"({"messages":[{"role":"assistant","content":[{"type":"tool_use","id":"c","name":"n","input":{}}]},

@@ -30,8 +30,8 @@ TEST(ModelRewriter, SendsTheUpstreamsModelAndAnOutputLimit) {
         std::optional<std::uint64_t> limit;
         const char* sent;
     } cases[] = {
-        {R"({"n":1,"model":"a"})", {}, R"({"model":"up","n":1})"},
-        {"{}", 9, R"({"max_tokens":9,"model":"up"})"},
+        {R"({"n":1,"model":"a"})", {}, R"({"n":1,"model":"up"})"},
+        {"{}", 9, R"({"model":"up","max_tokens":9})"},
         {R"({"max_tokens":null})", 9, R"({"max_tokens":9,"model":"up"})"},
         {R"({"max_tokens":5})", 9, R"({"max_tokens":5,"model":"up"})"},
         {R"({"max_completion_tokens":5,"max_tokens":null})", 9,

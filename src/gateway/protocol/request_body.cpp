@@ -48,7 +48,7 @@ void RequestEdit::keep_only(std::span<const std::string_view> keys) {
 
 std::string RequestEdit::text() const {
     if (!object_ || (changed_.empty() && dropped_.empty())) return body_.text();
-    return core::write_sorted(*object_, changed_, dropped_, body_.size_ + kAdded);
+    return core::write_compact(*object_, changed_, dropped_, body_.size_ + kAdded);
 }
 
 }  // namespace ravo::protocol

@@ -42,7 +42,7 @@ TEST(ResponsesAnswer, HoldsWhatTheMessageHolds) {
         {R"({"reasoning":"Hm"})",
          R"([{"id":"rs_ravo_1_0","summary":[{"text":"Hm","type":"summary_text"}],"type":"reasoning"},{"content":[{"annotations":[],"text":"Hm","type":"output_text"}],"id":"msg_ravo_1_1","role":"assistant","status":"completed","type":"message"}])"},
         {R"({"tool_calls":[{"function":{"name":"f","arguments":{"b":1,"a":2}}},{"function":{"name":"g","arguments":"null"}}]})",
-         R"([{"arguments":"{\"a\":2,\"b\":1}","call_id":"call_ravo_1_0","id":"fc_ravo_1_0","name":"f","status":"completed","type":"function_call"},{"arguments":"{}","call_id":"call_ravo_1_1","id":"fc_ravo_1_1","name":"g","status":"completed","type":"function_call"}])"},
+         R"([{"arguments":"{\"b\":1,\"a\":2}","call_id":"call_ravo_1_0","id":"fc_ravo_1_0","name":"f","status":"completed","type":"function_call"},{"arguments":"{}","call_id":"call_ravo_1_1","id":"fc_ravo_1_1","name":"g","status":"completed","type":"function_call"}])"},
         {R"({"tool_calls":[{"id":"c","function":{"name":"apply_patch","arguments":" *** Begin "}}]})",
          R"([{"call_id":"c","id":"ctc_ravo_1_0","input":"*** Begin","name":"apply_patch","status":"completed","type":"custom_tool_call"}])"},
         {R"({"tool_calls":[{"id":"c","function":{"name":"exec","arguments":"{\"input\":{\"a\":1}}"}}]})",

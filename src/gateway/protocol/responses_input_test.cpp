@@ -19,7 +19,7 @@ TEST(ResponsesInput, EveryItemBecomesAMessage) {
         {R"({"role":"tool","tool_call_id":"c","content":"ok"})",
          R"({"content":"ok","role":"tool","tool_call_id":"c"})"},
         {R"({"type":"function_call","call_id":"c1","name":"run","arguments":{"x":1,"a":2}})",
-         R"({"content":null,"role":"assistant","tool_calls":[{"function":{"arguments":"{\"a\":2,\"x\":1}","name":"run"},"id":"c1","type":"function"}]})"},
+         R"({"content":null,"role":"assistant","tool_calls":[{"function":{"arguments":"{\"x\":1,\"a\":2}","name":"run"},"id":"c1","type":"function"}]})"},
         {R"({"type":"function_call"})",
          R"({"content":null,"role":"assistant","tool_calls":[{"function":{"arguments":"{}","name":"function"},"id":"call","type":"function"}]})"},
         {R"({"type":"custom_tool_call","call_id":"c2","name":"apply_patch","input":"*** Begin"})",

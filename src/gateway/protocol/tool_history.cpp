@@ -258,15 +258,15 @@ std::string canonicalize_tool_arguments(std::string_view arguments) {
     std::string_view rest = text;
     auto value = core::take_json(rest);
     // Some models write the object twice. Only the first one counts.
-    if (value && value->is_object()) return core::write_sorted(*value);
+    if (value && value->is_object()) return core::write_compact(*value);
     if (!value || !rest.empty()) value = json::string(text);
-    return core::write_sorted(json::object{{"input", std::move(*value)}});
+    return core::write_compact(json::object{{"input", std::move(*value)}});
 }
 
 std::string arguments_to_raw_string(const json::value& arguments) {
     if (arguments.is_null()) return "";
     const auto text = as_text(&arguments);
-    return text ? std::string(*text) : core::write_sorted(arguments);
+    return text ? std::string(*text) : core::write_compact(arguments);
 }
 
 }  // namespace ravo::protocol

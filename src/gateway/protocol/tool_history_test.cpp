@@ -18,7 +18,7 @@ TEST(ToolHistory, ArgumentsAreAlwaysAnObject) {
         const char *arguments, *canonical;
     } cases[] = {
         {"", "{}"},
-        {" {\"b\": 1, \"a\": 2} ", R"({"a":2,"b":1})"},
+        {" {\"b\": 1, \"a\": 2} ", R"({"b":1,"a":2})"},
         {R"({"a":1}{"a":2})", R"({"a":1})"},
         {"ls -la", R"({"input":"ls -la"})"},
         {"5 apples", R"({"input":"5 apples"})"},
@@ -53,7 +53,7 @@ TEST(ToolHistory, IsRepaired) {
     } cases[] = {
         {"a filler stands in front of the result that came",
          {calls({call("a"), call("b", {{"y", 1}, {"x", 1}})}), result("a", "A")},
-         {calls({call("a"), call("b", R"({"x":1,"y":1})")}), filler("b"), result("a", "A")}},
+         {calls({call("a"), call("b", R"({"y":1,"x":1})")}), filler("b"), result("a", "A")}},
         {"parallel calls are one message",
          {calls({call("a")}, " "), calls({call("b")}), result("a", "A"), result("b", "B")},
          {calls({call("a"), call("b")}, " "), result("a", "A"), result("b", "B")}},

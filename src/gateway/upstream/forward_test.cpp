@@ -82,7 +82,7 @@ TEST(Forward, RulesSetMembersOfTheBody) {
     const struct {
         const char *body, *sent, *told;
     } cases[] = {
-        {R"({"a":{"x":1},"z":0})", R"({"a":1,"b":"word","c":{"d":[]},"z":0})", ""},
+        {R"({"a":{"x":1},"z":0})", R"({"a":1,"z":0,"b":"word","c":{"d":[]}})", ""},
         {"[1, 2]", "[1, 2]", "请求体不是 JSON 对象，跳过规则 body_fields"},
         {"no JSON", "no JSON", "请求体不是合法 JSON，跳过规则 body_fields"},
         {"", "", ""},
