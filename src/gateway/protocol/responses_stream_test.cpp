@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "core/testing.hpp"
+#include "core/text.hpp"
 #include "gateway/protocol/chat_stream_collector.hpp"
 #include "gateway/protocol/command_mode.hpp"
 #include "gateway/protocol/responses_answer.hpp"
@@ -262,12 +263,15 @@ TEST(ResponsesStream, SaysWhyAnAnswerIsIncomplete) {
     const char* text = R"({"delta":{"content":"So"}})";
     const char* call =
         R"({"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"f","arguments":"{}"}}]}})";
+    const char* half_call =
+        R"({"delta":{"tool_calls":[{"index":0,"id":"a","function":{"name":"f","arguments":"{\"a"}}]}})";
     const struct {
         const char *said, *finish_reason, *status, *reason;
     } cases[] = {
         {text, "length", "incomplete", "max_output_tokens"},
         {text, "content_filter", "incomplete", "refusal"},
         {call, "length", "completed", nullptr},  // the client goes on
+        {half_call, "length", "incomplete", "max_output_tokens"},
     };
     for (const auto& c : cases) {
         const std::string end =
@@ -280,6 +284,8 @@ TEST(ResponsesStream, SaysWhyAnAnswerIsIncomplete) {
             EXPECT_EQ(as_text(find(&response, "status")), c.status);
             const auto reason = as_text(find(&response, "incomplete_details", "reason"));
             EXPECT_EQ(reason.value_or("none"), c.reason ? c.reason : "none") << c.finish_reason;
+            EXPECT_EQ(core::contains(core::write_sorted(response), "function_call"),
+                      c.said == call);
         }
     }
 }
