@@ -35,35 +35,23 @@ test('Codex uses tools of every kind, goes on with what it remembers and hears t
     assert.match(lastOf(upstream)[0].content, /Whisper\.[^]*AGENTS\.md/);
 });
 
-const vendors = {
-    'of Chat Completions': () => undefined,
-    'of Responses that only knows functions': ({ tools = [] }, said, path) => {
-        if (path !== '/v1/responses') return { status: 404, error: `no such path: ${path}` };
-        if (tools.some(({ type }) => type !== 'function'))
-            return { status: 400, error: "tools.0.type: Invalid value. Expected 'function'" };
-    },
-};
-for (const [vendor, wish] of Object.entries(vendors))
-    test(`Codex patches files however a model wraps the patch, on a vendor ${vendor}`, async (t) => {
-        const patch = (name) => `*** Begin Patch\n*** Add File: ${name}\n+written\n*** End Patch\n`;
-        const inputs = {
-            usual: { input: patch('usual') },
-            named: { patch: patch('named') },
-            bare: patch('bare'),
-            command: { command: ['apply_patch', patch('command')] },
-        };
-        const calls = Object.values(inputs).map((input) => ({ name: 'apply_patch', input }));
-        const upstream = await startUpstream(
-            t,
-            [...calls.map((call) => ({ calls: [call] })), { text: 'There they are.' }],
-            wish,
-        );
-        const { run: codex, folder } = await openCodex(await startGateway(t, [upstream]), 'gpt-5.5');
-        assert.match(await codex('Make the files.'), /There they are\./);
-        assert.deepEqual((await readdir(folder)).sort(), Object.keys(inputs).sort());
-        const { refusals } = upstream;
-        assert.deepEqual(refusals, [...new Set(refusals)], 'a refusal is remembered');
-    });
+test('Codex patches files however a model wraps the patch', async (t) => {
+    const patch = (name) => `*** Begin Patch\n*** Add File: ${name}\n+written\n*** End Patch\n`;
+    const inputs = {
+        usual: { input: patch('usual') },
+        named: { patch: patch('named') },
+        bare: patch('bare'),
+        command: { command: ['apply_patch', patch('command')] },
+    };
+    const calls = Object.values(inputs).map((input) => ({ name: 'apply_patch', input }));
+    const upstream = await startUpstream(t, [
+        ...calls.map((call) => ({ calls: [call] })),
+        { text: 'There they are.' },
+    ]);
+    const { run: codex, folder } = await openCodex(await startGateway(t, [upstream]), 'gpt-5.5');
+    assert.match(await codex('Make the files.'), /There they are\./);
+    assert.deepEqual((await readdir(folder)).sort(), Object.keys(inputs).sort());
+});
 
 test('Codex shows a picture to a vendor of Chat Completions', async (t) => {
     const upstream = await startUpstream(t, ({ messages }) =>

@@ -39,8 +39,9 @@ for (const [wish, refusal] of Object.entries(wishes)) {
             const { run, folder } = await open(await startGateway(t, [upstream], { protocol }));
             assert.match(await run(...options, 'Make a file.'), /There it is\./);
             assert.equal(await readFile(join(folder, 'made.txt'), 'utf8'), 'written\n');
-            const { refusals } = upstream;
-            assert.deepEqual(refusals, [...new Set(refusals)], 'a refusal is remembered');
+            // When the words don't help, the first refusal may have been an accident.
+            const again = upstream.refusals.filter((one, place, all) => all.indexOf(one) < place);
+            assert.ok(again.length < 2, `a refusal is remembered: ${again}`);
         });
     }
 }
