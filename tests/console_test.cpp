@@ -115,6 +115,44 @@ TEST_F(ProgramConsole, EndsAtOnceWhileAnEditWaitsForAnotherProgram) {
     EXPECT_LT(std::chrono::steady_clock::now() - begin, net::kPromptly);
 }
 
+TEST_F(ProgramConsole, AGatewayFinishesItsAnswersBeforeItEnds) {
+    net::ScriptedUpstream upstream;
+    settings::AppConfig config;
+    config.port = port;
+    config.providers = {settings::new_provider("a", "custom", upstream.url(), "key", "model")};
+    core::write_text(ravo_cli.config_file, core::write_toml(config));
+    const auto stop = [&] {
+        ::kill(static_cast<pid_t>(started.back()), SIGTERM);
+        EXPECT_TRUE(net::eventually([&] { return !answers(port); }));
+    };
+    const auto has_ended = [&] { return platform::command_line(started.back()).empty(); };
+    const std::string request = R"({"stream":true,"messages":[]})";
+    auto answer = net::Answer::events(
+        {"data: {\"choices\":[{\"delta\":{\"content\":\"Hi\"}}]}\n\n", "data: [DONE]\n\n"});
+    answer.between = stop;
+    upstream.answers({answer});
+    start({}, port);
+    EXPECT_THAT(net::ask(port, "POST", "/v1/chat/completions", {}, request).body,
+                HasSubstr("[DONE]"));
+    EXPECT_TRUE(net::eventually(has_ended));
+
+    answer.pieces.pop_back();
+    answer.end = net::Answer::End::Silence;
+    upstream.answers({answer});
+    start({}, port);
+    std::jthread asking([&] {
+        try {
+            net::ask(port, "POST", "/v1/chat/completions", {}, request);
+        } catch (const std::exception&) {  // the program ends before the answer
+        }
+    });
+    ASSERT_TRUE(net::eventually([&] { return upstream.new_requests() > 0; }));
+    stop();
+    EXPECT_FALSE(has_ended());
+    ::kill(static_cast<pid_t>(started.back()), SIGINT);
+    EXPECT_TRUE(net::eventually(has_ended)) << "the second signal ends it at once";
+}
+
 TEST(Program, PreparesAGatewayForATeam) {
     RavoCli ravo_cli;
     const auto config_dir = ravo_cli.home / "a b 100%n";

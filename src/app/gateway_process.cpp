@@ -1,5 +1,7 @@
 #include "app/gateway_process.hpp"
 
+#include <unistd.h>
+
 #include <charconv>
 #include <optional>
 
@@ -88,9 +90,15 @@ bool is_pid_file_alive(const fs::path& config_dir) {
 
 void stop_detached(const fs::path& config_dir) {
     for (const auto pid : platform::other_processes())
-        if (is_gateway(pid, config_dir)) platform::kill_pid(pid);
+        if (is_gateway(pid, config_dir)) platform::end_pid(pid);
     std::error_code ignored;
     fs::remove(pid_file(config_dir), ignored);
+}
+
+void leave_pid_file(const fs::path& config_dir) {
+    std::error_code ignored;
+    if (read_pid(config_dir) == static_cast<std::uint32_t>(::getpid()))
+        fs::remove(pid_file(config_dir), ignored);
 }
 
 }  // namespace ravo::app

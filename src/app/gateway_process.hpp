@@ -24,7 +24,10 @@ core::Result<void> spawn_detached(
 
 bool is_pid_file_alive(const std::filesystem::path& config_dir);
 
-// Ends every other process that is a gateway on these settings, even if it runs in a terminal.
+// Stops every other process that is a gateway on these settings, even if it runs in a terminal. It
+// finishes the answers that it is sending. Stopping it again ends it at once.
 void stop_detached(const std::filesystem::path& config_dir);
+// Call this in a gateway process that has stopped, so that another one can be started.
+void leave_pid_file(const std::filesystem::path& config_dir);
 
 }  // namespace ravo::app

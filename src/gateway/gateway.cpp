@@ -63,6 +63,14 @@ void Gateway::stop() {
     if (listener_) close_listener();
 }
 
+void Gateway::finish_answers() {
+    std::unique_lock lock(listening_);
+    std::vector<std::shared_ptr<std::atomic<bool>>> ends;
+    for (const auto& listener : draining_) ends.push_back(listener.drained);
+    lock.unlock();
+    for (const auto& drained : ends) drained->wait(false);
+}
+
 core::Result<void> Gateway::follow_settings() {
     std::lock_guard lock(listening_);
     if (!wanted_address_) return {};
@@ -108,6 +116,7 @@ void Gateway::close_listener() {
     listener_->stop([drained] {
         log::info("RAVO gateway stopped");
         *drained = true;
+        drained->notify_all();
     });
     draining_.push_back({std::move(listener_), drained});
     end_what_is_not_shared();

@@ -29,8 +29,23 @@ std::string proc_file(std::uint32_t pid, std::string_view name) {
     return text ? *text : "";
 }
 
-// A global variable, because a signal handler can't use anything else.
+// Global variables, because a signal handler can't use anything else.
+constexpr int kStopSignals[] = {SIGINT, SIGTERM};
 int stop_pipe[2];
+
+// Sends a signal to a process. Returns whether the process has ended within a second.
+bool ends_after(int signal, std::uint32_t pid) {
+    // kill() would send the signal to many processes for 0 and for negative numbers.
+    if (pid == 0 || pid > INT32_MAX) return true;
+    const auto process = command_line(pid);
+    if (process.empty()) return true;
+    ::kill(static_cast<pid_t>(pid), signal);
+    for (int i = 0; i < 100; ++i) {
+        if (command_line(pid) != process) return true;
+        std::this_thread::sleep_for(10ms);
+    }
+    return false;
+}
 
 }  // namespace
 
@@ -69,11 +84,12 @@ StopSignal::StopSignal() {
     struct sigaction action {};
     action.sa_handler = [](int) {
         const int saved = errno;
+        for (const int signal : kStopSignals) ::signal(signal, SIG_DFL);
         [[maybe_unused]] const auto written = ::write(stop_pipe[1], "", 1);
         errno = saved;
     };
-    action.sa_flags = SA_RESETHAND | SA_RESTART;
-    for (const int signal : {SIGINT, SIGTERM}) ::sigaction(signal, &action, nullptr);
+    action.sa_flags = SA_RESTART;
+    for (const int signal : kStopSignals) ::sigaction(signal, &action, nullptr);
 }
 
 void StopSignal::wait() const {
@@ -159,18 +175,12 @@ std::vector<std::uint32_t> other_processes() {
     return processes;
 }
 
+bool end_pid(std::uint32_t pid) {
+    return ends_after(SIGTERM, pid);
+}
+
 void kill_pid(std::uint32_t pid) {
-    // kill() would send the signal to many processes for 0 and for negative numbers.
-    if (pid == 0 || pid > INT32_MAX) return;
-    const auto process = command_line(pid);
-    if (process.empty()) return;
-    for (const int signal : {SIGTERM, SIGKILL}) {
-        ::kill(static_cast<pid_t>(pid), signal);
-        for (int i = 0; i < 100; ++i) {
-            if (command_line(pid) != process) return;
-            std::this_thread::sleep_for(10ms);
-        }
-    }
+    if (!end_pid(pid)) ends_after(SIGKILL, pid);
 }
 
 }  // namespace ravo::platform

@@ -27,7 +27,7 @@ void return_unused_memory();
 std::size_t unused_memory();
 
 // Notices that the program has to end, because of Ctrl-C or because the system shuts down. A second
-// Ctrl-C ends the program immediately.
+// signal ends the program immediately.
 class StopSignal {
 public:
     StopSignal();
@@ -54,7 +54,9 @@ std::filesystem::path directory_of(std::uint32_t pid);
 // Returns all running processes of our user except this one.
 std::vector<std::uint32_t> other_processes();
 
-// Asks a process to end, and kills it when it still runs after a second. Returns when it has ended.
+// Asks a process to end. Returns whether it has ended within a second.
+bool end_pid(std::uint32_t pid);
+// Also kills the process if it still runs. Returns when it has ended.
 void kill_pid(std::uint32_t pid);
 
 }  // namespace ravo::platform
