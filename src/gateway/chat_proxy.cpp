@@ -22,9 +22,7 @@ net::Task<Outcome> answer_chat(const ProxyRequest& request, const Attempt& attem
             return ChatBody{finish_chat_body(request, attempt.provider, request.body, dialect),
                             request.declares_tools};
         }};
-    auto asked = co_await complete_chat(request, attempt, std::move(question));
-    if (!asked) co_return TryNext{};
-    auto& answer = *asked;
+    auto answer = co_await complete_chat(request, attempt, std::move(question));
     if (!answer.ok()) co_return Failed(*answer.failure, attempt.free_route);
 
     auto body = co_await in_wanted_form(request, answer);

@@ -168,7 +168,7 @@ net::Task<Reply> serve(ProxyRequest request) {
                      {{"request_id", request.request_id}, {"error", answer.error().message}});
         count_unserved(request.state, request.client, request.path, request.started);
         const auto upstreams = upstream_attempts(request.route, *request.config,
-                                                 request.state.config_store->free_routes(), false);
+                                                 request.state.config_store->free_routes());
         answer = give_up(
             request,
             upstreams.empty() ? policy::NoticeKind::NoModel : policy::NoticeKind::UpstreamDown,

@@ -352,18 +352,12 @@ TEST_F(Entry, WordsArriveWhileTheyComeAlthoughToolsAreOffered) {
     box.members = {{"a", "one"}};
     edit(gateway.state->stores->strategy_boxes, [&](auto& file) { file.boxes = {box}; });
     for (const char* path : {"/v1/chat/completions", "/v1/messages", "/v1/responses"}) {
-        const core::LogCapture log;
         Answer endless = Answer::events({word});
         endless.end = Answer::End::Silence;
         upstream.answers({endless});
         auto client = net::Wire::to(gateway.port());
         client.send(post_request(path, request));
         EXPECT_THAT(client.read_until("word"), HasSubstr("word")) << path;
-        EXPECT_FALSE(log.has("多次未返回工具调用，交回文本"));
-
-        upstream.answers({Answer::events({word, "data: [DONE]\n\n"})});
-        gateway.post(path, request);
-        EXPECT_TRUE(log.has("多次未返回工具调用，交回文本")) << path;
 
         // The client has already read a part of the answer. So the answer can't be replaced, but
         // the upstream's health gets worse.

@@ -105,9 +105,7 @@ net::Task<Outcome> answer_message_by_chat(const ProxyRequest& request, const Att
                           [&](const protocol::Dialect& dialect) {
                               return chat_body(request, attempt.provider, dialect);
                           }};
-    auto asked = co_await complete_chat(request, attempt, std::move(question));
-    if (!asked) co_return TryNext{};
-    auto& answer = *asked;
+    auto answer = co_await complete_chat(request, attempt, std::move(question));
     if (!answer.ok()) co_return Failed(*answer.failure, attempt.free_route);
 
     const auto broken = [&](const core::Error& error) {

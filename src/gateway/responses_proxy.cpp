@@ -127,9 +127,7 @@ net::Task<Outcome> answer_response_by_chat(const ProxyRequest& request, const At
                 return write_chat(request, attempt, dialect, conversation);
             }};
         if (request.wants_stream) question.accepted = [&] { request.streamed_response->open(); };
-        auto asked = co_await complete_chat(request, attempt, std::move(question));
-        if (!asked) co_return TryNext{};
-        auto& answer = *asked;
+        auto answer = co_await complete_chat(request, attempt, std::move(question));
 
         if (!answer.ok()) {
             const auto& [meaning, status, words, pause] = *answer.failure;
@@ -193,7 +191,7 @@ net::Task<Outcome> answer_response(const ProxyRequest& request, const Attempt& a
                                                 {"model", attempt.provider.model_name},
                                                 {"try_native_responses", native},
                                                 {"request_has_tools", request.declares_tools},
-                                                {"attempt", attempt.index}});
+                                                {"attempt", attempt.position}});
     if (native) {
         auto outcome = co_await answer_response_natively(request, attempt, has_chat);
         if (outcome) co_return std::move(*outcome);

@@ -53,9 +53,7 @@ TEST(AppConfig, DefaultsDifferByWhatIsMissing) {
     EXPECT_TRUE(read->port_fallback_ports.empty());
     EXPECT_EQ(read->gateway_client_api_key, "");
     EXPECT_EQ(read->quit_behavior, QuitBehavior::ExitOnly);
-    EXPECT_TRUE(read->providers[0].tool_text_retry_enabled);
-    EXPECT_EQ(read->providers[0].tool_text_retry_extra, 2u);
-    EXPECT_FALSE(new_provider("", "", "", "", "").tool_text_retry_enabled);
+    EXPECT_FALSE(read->providers[0].tool_text_retry_enabled) << "this costs requests";
     EXPECT_EQ(read->overlay.opacity, 1.0);
     EXPECT_EQ(read->overlay.height, 168.0);
     EXPECT_EQ(read->workspace_rules.rules_text, "");

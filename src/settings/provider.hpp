@@ -57,8 +57,7 @@ struct ProviderConfig {
     std::optional<std::string> last_error;
     std::optional<std::string> model_alias;
     bool auto_adapt_base_url = true;
-    // Asks the model again when it answers a request with tools in plain text only. A file without
-    // these keys means "yes, twice". A new provider starts with "no".
+    // Asks the model again when it answers a request with tools in plain text only.
     bool tool_text_retry_enabled = false;
     std::uint32_t tool_text_retry_extra = 0;
 
@@ -77,8 +76,8 @@ struct ProviderConfig {
         core::defaulted("last_error", &ProviderConfig::last_error),
         core::defaulted("model_alias", &ProviderConfig::model_alias),
         core::defaulted("auto_adapt_base_url", &ProviderConfig::auto_adapt_base_url),
-        core::defaulted("tool_text_retry_enabled", &ProviderConfig::tool_text_retry_enabled, true),
-        core::defaulted("tool_text_retry_extra", &ProviderConfig::tool_text_retry_extra, 2u),
+        core::defaulted("tool_text_retry_enabled", &ProviderConfig::tool_text_retry_enabled),
+        core::defaulted("tool_text_retry_extra", &ProviderConfig::tool_text_retry_extra),
     };
 };
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/log.hpp"
-#include "settings/free_routes.hpp"
 
 namespace ravo::gateway {
 
@@ -100,23 +99,6 @@ net::Task<bool> PassRecord::wait_for_next(int pass, const net::Sleep& sleep,
     has_retried_ = true;
     co_await sleep(*granted);
     co_return true;
-}
-
-ToolMiss decide_tool_miss(const ToolMissCase& miss) {
-    // The first three free routes get 3, 2 and 1 tries. The others are not asked.
-    constexpr std::size_t kFreeTries = 3;
-    if (settings::is_experimental_free(miss.provider)) {
-        const std::size_t limit = miss.index < kFreeTries ? kFreeTries - miss.index : 0;
-        if (miss.misses < limit) return ToolMiss::AskAgain;
-        const std::size_t next = miss.index + 1;
-        return next < std::min(miss.attempts, kFreeTries) ? ToolMiss::TryNext : ToolMiss::HandBack;
-    }
-    std::uint32_t limit = 1;
-    if (miss.provider.tool_text_retry_enabled) {
-        const std::uint32_t extra = miss.rule_extra.value_or(miss.provider.tool_text_retry_extra);
-        limit = std::clamp(extra, 1u, 5u) + 1;
-    }
-    return miss.misses < limit ? ToolMiss::AskAgain : ToolMiss::HandBack;
 }
 
 }  // namespace ravo::gateway

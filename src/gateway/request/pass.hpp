@@ -13,7 +13,6 @@
 #include "gateway/policy/failure.hpp"
 #include "gateway/policy/retry_budget.hpp"
 #include "net/loop.hpp"
-#include "settings/provider.hpp"
 
 namespace ravo::gateway {
 
@@ -70,17 +69,5 @@ private:
     policy::Failure failure_;
     std::optional<policy::Failure> too_long_;  // said while another upstream may take more
 };
-
-// What to do when a model was offered tools but answered with plain text. This depends on the place
-// of the model among the upstreams, and on how often it has done so in this attempt.
-enum class ToolMiss { AskAgain, TryNext, HandBack };
-struct ToolMissCase {
-    const settings::ProviderConfig& provider;
-    std::optional<std::uint32_t> rule_extra;  // extra tries that a request rule asks for
-    std::size_t index = 0;                    // number of the attempt, from 0
-    std::size_t attempts = 1;
-    std::uint32_t misses = 1;
-};
-ToolMiss decide_tool_miss(const ToolMissCase& miss);
 
 }  // namespace ravo::gateway

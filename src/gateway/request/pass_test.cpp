@@ -89,35 +89,5 @@ TEST_F(Pass, TellsWhenTheFirstUpstreamAnswersAgain) {
     EXPECT_EQ(record.notice().until, std::nullopt) << "that one may answer any time";
 }
 
-TEST_F(Pass, AModelThatCallsNoToolIsAskedAgain) {
-    settings::ProviderConfig plain, patient, free;
-    patient.tool_text_retry_enabled = true;
-    patient.tool_text_retry_extra = 2;
-    free.provider = "ravo-free";
-    const struct {
-        const char* name;
-        ToolMissCase miss;
-        int asked;  // how often all upstreams together were asked
-        ToolMiss end;
-    } cases[] = {
-        {"once", {plain, 5, 0, 3}, 1, ToolMiss::HandBack},
-        {"as the provider says", {patient, {}, 0, 3}, 3, ToolMiss::HandBack},
-        {"as a rule says", {patient, 4, 0, 3}, 5, ToolMiss::HandBack},
-        {"at least twice", {patient, 0, 0, 3}, 2, ToolMiss::HandBack},
-        {"at most six times", {patient, 9, 0, 3}, 6, ToolMiss::HandBack},
-        {"the first free route", {free, {}, 0, 11}, 3, ToolMiss::TryNext},
-        {"the second", {free, {}, 1, 11}, 2, ToolMiss::TryNext},
-        {"the third", {free, {}, 2, 11}, 1, ToolMiss::HandBack},
-        {"a late one", {free, {}, 7, 11}, 1, ToolMiss::HandBack},
-        {"the only one", {free, {}, 0, 1}, 3, ToolMiss::HandBack},
-    };
-    for (const auto& c : cases) {
-        ToolMissCase miss = c.miss;
-        while (decide_tool_miss(miss) == ToolMiss::AskAgain) ++miss.misses;
-        EXPECT_EQ(miss.misses, c.asked) << c.name;
-        EXPECT_EQ(decide_tool_miss(miss), c.end) << c.name;
-    }
-}
-
 }  // namespace
 }  // namespace ravo::gateway

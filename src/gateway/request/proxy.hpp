@@ -12,7 +12,7 @@
 
 namespace ravo::gateway {
 
-struct TryNext {};  // the upstream gave a useless answer, which is no failure
+struct TryNext {};  // the user's settings keep this request from the upstream
 using Outcome = std::variant<Answered, Failed, TryNext>;
 
 // Tries the upstreams of the route until one answers, or until it is time to tell the client why

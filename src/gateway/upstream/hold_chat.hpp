@@ -1,10 +1,8 @@
 // Finds out whether a model that was offered tools calls one.
 //
 // A model that calls none may be asked again. The client must not see the first answer then, so it
-// is held back. An answer that the client gets in any case is only watched.
+// is held back.
 #pragma once
-
-#include <functional>
 
 #include "net/http.hpp"
 
@@ -19,8 +17,5 @@ struct HeldChat {
 net::Task<core::Result<HeldChat>> hold_chat_sse(net::BodyPtr answer);
 // Reads a whole JSON answer. `called_tool` is also true for a document that is no model's answer.
 net::Task<core::Result<HeldChat>> hold_chat_json(net::BodyPtr answer);
-
-// Returns the same event stream. At its end, `only_talked` is called if the model called no tool.
-net::BodyPtr watch_for_tools(net::BodyPtr answer, std::function<void()> only_talked);
 
 }  // namespace ravo::gateway

@@ -34,8 +34,7 @@ protected:
                              .request_id = "-"};
         prepare(request);
         const Attempt attempt =
-            upstream_attempts(request.route, *request.config, gateway.store->free_routes(), false)
-                .at(0);
+            upstream_attempts(request.route, *request.config, gateway.store->free_routes()).at(0);
         static constexpr CallTexts kTexts{"test", "sending", "no answer", "refused"};
         ChatQuestion question{
             kTexts, policy::chat_target(attempt.provider, request.path),
@@ -45,10 +44,10 @@ protected:
             }};
         return loops_.run([&]() -> net::Task<std::string> {
             auto asked = co_await complete_chat(request, attempt, std::move(question));
-            if (const auto& failure = asked.value().failure)
+            if (const auto& failure = asked.failure)
                 co_return policy::describe(policy::classify(*failure)) + ": " +
                     policy::in_full(*failure);
-            const auto text = co_await net::read_all(*asked->response.body);
+            const auto text = co_await net::read_all(*asked.response.body);
             co_return text.value();
         });
     }

@@ -227,7 +227,7 @@ net::Task<> ask(const ProxyRequest& request, const Attempt& attempt, const Upstr
                                    {"model", attempt.provider.model_name},
                                    {"path", request.path},
                                    {"target_url", call.url.substr(0, call.url.find('?'))},
-                                   {"attempt", attempt.index},
+                                   {"attempt", attempt.position},
                                    {"mode", call.texts.mode}});
     count_asked(request, attempt);
     auto response = co_await net::send(std::move(*written));
