@@ -3,7 +3,6 @@
 #include "core/text.hpp"
 #include "skills/git_install.hpp"
 #include "skills/hub.hpp"
-#include "skills/import.hpp"
 #include "skills/install.hpp"
 #include "skills/plugins.hpp"
 #include "skills/repo_sync.hpp"

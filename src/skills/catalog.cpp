@@ -39,10 +39,13 @@ SkillCatalogItem describe(const FoundSkill& skill, const SkillRepo& repo) {
 
 }  // namespace
 
-void SkillCatalogItem::set_flags(const MountFlags& flags) {
-    mounted = flags.mounted;
-    mounted_claude = flags.mounted_claude;
-    mounted_codex = flags.mounted_codex;
+void SkillCatalogItem::note_mounts(const MountedMeta& all) {
+    const auto found = all.skills.find(id);
+    if (found == all.skills.end()) return;
+    const MountedSkillRecord& record = found->second;
+    mounted = !record.mounted_agent_ids().empty();
+    mounted_claude = record.claude_folder_name().has_value();
+    mounted_codex = record.codex_folder || record.agents.contains("codex");
 }
 
 core::Result<SkillCatalog> build_catalog(const Store& store) {
@@ -58,7 +61,7 @@ core::Result<SkillCatalog> build_catalog(const Store& store) {
         for (const auto& skill : find_skills(clone_dir(store.paths, repo.id))) {
             SkillCatalogItem item = describe(skill, repo);
             item.staged = staged.skills.contains(item.id);
-            item.set_flags(mount_flags(mounted, item.id));
+            item.note_mounts(mounted);
             catalog.push_back(std::move(item));
         }
         std::ranges::stable_sort(catalog.begin() + first, catalog.end(), {},
@@ -75,7 +78,7 @@ SkillCatalogItem library_item(const std::string& id, const StagedSkillRecord& re
     item.repo_id = item.repo_label = record.repo_id;
     item.relative_path = record.relative_path;
     item.staged = true;
-    item.set_flags(mount_flags(mounted, id));
+    item.note_mounts(mounted);
     return item;
 }
 

@@ -21,11 +21,11 @@ struct SkillCatalogItem {
     std::string repo_label;
     std::string relative_path;  // the path in the clone, with "/" between folders
     bool staged = false;        // true when the skill is in the library
-    bool mounted = false;
+    bool mounted = false;       // true when any agent has the skill
     bool mounted_claude = false;
     bool mounted_codex = false;
 
-    void set_flags(const MountFlags& flags);
+    void note_mounts(const MountedMeta& all);
 
     static constexpr std::string_view record_name = "SkillCatalogItem";
     static constexpr auto fields = core::Fields{

@@ -1,4 +1,4 @@
-// The library with skills from all sources. It lists them, creates the user's own skills, and
+// The library with skills from all sources. It lists them, takes in the user's own skills, and
 // mounts several skills at once into agents or folders.
 #pragma once
 
@@ -73,6 +73,8 @@ std::vector<SkillAgentView> list_skill_agents(const Store& store);
 
 // Creates a new skill from a template, which the user then fills in.
 core::Result<LocalSkillView> create_local_skill(const Store& store, std::string_view name);
+// Copies a skill from an agent's folder into the library. The agent keeps its skill.
+core::Result<LocalSkillView> import_skill_to_library(const Store& store, std::string_view source);
 
 using Texts = std::vector<std::string>;
 
@@ -84,9 +86,5 @@ core::Result<std::size_t> mount_skills_to_agents(const Store& store, const Texts
 core::Result<std::size_t> unmount_skills_from_agents(const Store& store, const Texts& skill_ids,
                                                      const Texts& agent_ids,
                                                      const std::optional<std::string>& custom_path);
-
-// Returns the letters and digits of a name, with "-" between words: "my-pdf-tool". A name without
-// letters and digits gives "skill-" and a number.
-std::string make_slug(std::string_view name, const core::Clock& clock);
 
 }  // namespace ravo::skills

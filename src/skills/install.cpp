@@ -63,7 +63,7 @@ Result<SkillCatalogItem> copy_from_clone(const Store& store, const std::string& 
                               now_secs(store.clock)});
     if (auto saved = save_staged_meta(store.paths, staged); !saved) return saved.error();
     item.staged = true;
-    item.set_flags(mount_flags(load_mounted_meta(store.paths), id));
+    item.note_mounts(load_mounted_meta(store.paths));
     return item;
 }
 

@@ -102,15 +102,4 @@ core::Result<void> save_mounted_meta(const StorePaths& paths, MountedMeta mounte
     return core::save_store(paths.mounted_file, mounted);
 }
 
-MountFlags mount_flags(const MountedMeta& mounted, std::string_view skill_id) {
-    const auto found = mounted.skills.find(std::string(skill_id));
-    if (found == mounted.skills.end()) return {};
-    const MountedSkillRecord& record = found->second;
-    MountFlags flags;
-    flags.mounted_claude = record.claude_folder_name().has_value();
-    flags.mounted_codex = record.codex_folder || record.agents.contains("codex");
-    flags.mounted = !record.mounted_agent_ids().empty();
-    return flags;
-}
-
 }  // namespace ravo::skills

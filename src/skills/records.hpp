@@ -81,11 +81,4 @@ MountedMeta load_mounted_meta(const StorePaths& paths);
 // Leaves out records without any mount.
 core::Result<void> save_mounted_meta(const StorePaths& paths, MountedMeta mounted);
 
-struct MountFlags {
-    bool mounted = false;  // true when any agent has the skill
-    bool mounted_claude = false;
-    bool mounted_codex = false;
-};
-MountFlags mount_flags(const MountedMeta& mounted, std::string_view skill_id);
-
 }  // namespace ravo::skills

@@ -57,7 +57,7 @@ TEST(MountedSkills, FilesKeepTheirForm) {
     }
   }
 })");
-    EXPECT_FALSE(mount_flags(load_mounted_meta(paths), "b").mounted) << "into no agent";
+    EXPECT_THAT(load_mounted_meta(paths).skills.at("b").mounted_agent_ids(), IsEmpty());
 
     core::write_text(paths.mounted_file, R"({"skills":{"c":{}},"new":1})");
     EXPECT_TRUE(load_mounted_meta(paths).skills.at("c").is_empty_mount());
