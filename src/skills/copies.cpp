@@ -42,40 +42,36 @@ Result<fs::path> MountedCopies::put(const std::string& skill_id, const std::stri
     auto copy = std::ranges::find_if(copies_, [&](const MountedCopy& copy) {
         return copy.skill_id == skill_id && fs::path(copy.path).parent_path() == folder;
     });
-    const bool is_new = copy == copies_.end();
-    if (is_new) {
+    if (copy == copies_.end()) {
         const std::string& free = find(folder / name) ? skill_id : name;
         if (find(folder / free)) return core::Error{fmt::format("挂载目录名已被占用：{}", name)};
         copy = copies_.insert(copy, MountedCopy{folder / free, skill_id, {}, {}, {}});
     }
     if (std::ranges::find(copy->users, user) == copy->users.end()) copy->users.push_back(user);
 
-    const fs::path path = copy->path, old = place_to_keep(store_, path, copy->states);
-    const bool is_users = is_new || is_waiting(*copy);
-    if (is_users && !old.empty()) copy->earlier = old.filename();
+    const fs::path path = copy->path;
+    const auto made = copy_beside(store_.paths.staged_skill_dir(skill_id), path);
+    if (!made) return made.error();
+    const fs::path old = place_to_keep(store_, path, copy->states);
+    if (!old.empty() && (copy->states.empty() || is_waiting(*copy))) copy->earlier = old.filename();
+    copy->states = {digest_of(*made)};
+    // The list is saved first, so that a killed program leaves nothing that the store doesn't know.
     auto done = save();
-    if (done) done = replace_dir(store_.paths.staged_skill_dir(skill_id), path, nullptr, old);
-    if (!done) {
-        copies_ = before;
-        (void)save();
-        return done.error();
-    }
-    copy->states = {digest_of(path)};
-    // If this fails, the copy is kept when it goes, which does no harm.
+    if (done) done = swap_in(*made, path, old);
+    if (done) return path;
+    (void)remove_dir_if_exists(*made);
+    copies_ = before;
     (void)save();
-    return path;
+    return done.error();
 }
 
 void MountedCopies::adopt(const std::string& skill_id, const fs::path& path,
                           const std::string& user) {
     std::error_code error;
     const fs::path real = fs::canonical(path.parent_path(), error) / path.filename();
-    const bool is_listed = std::ranges::any_of(copies_, [&](const MountedCopy& copy) {
-        return copy.skill_id == skill_id && std::ranges::find(copy.users, user) != copy.users.end();
-    });
-    if (error || is_listed || find(real)) return;
-    copies_.push_back(
-        {real, skill_id, {user}, {digest_of(store_.paths.staged_skill_dir(skill_id))}, {}});
+    if (error || find(real)) return;
+    const Digest library = digest_of(store_.paths.staged_skill_dir(skill_id));
+    if (digest_of(real) == library) copies_.push_back({real, skill_id, {user}, {library}, {}});
 }
 
 Result<void> MountedCopies::take_back(const std::string& skill_id, const std::string& user,

@@ -19,7 +19,7 @@ struct MountedCopy {
     std::string path;
     std::string skill_id;
     std::vector<std::string> users;      // ids of agents, or paths of folders
-    std::vector<Digest> states;          // as the store made it; empty until then
+    std::vector<Digest> states;          // as the store made it
     std::optional<std::string> earlier;  // the name in replaced_dir of what the user had here
 
     static constexpr std::string_view record_name = "MountedCopy";
@@ -44,8 +44,8 @@ public:
                                             const std::filesystem::path& skills_folder,
                                             const std::string& user);
 
-    // Adds an existing copy to the list if this user has none there, because earlier versions had
-    // no list.
+    // Adds an existing copy to the list, because earlier versions had no list. A folder that is not
+    // equal to the skill in the library counts as the user's.
     void adopt(const std::string& skill_id, const std::filesystem::path& path,
                const std::string& user);
 

@@ -111,24 +111,26 @@ Result<void> copy_dir_all(const fs::path& from, const fs::path& to, const CloneB
     return too_large;
 }
 
-Result<void> replace_dir(const fs::path& from, const fs::path& to, const CloneBorder* border,
-                         const fs::path& old) {
-    const fs::path made = to.parent_path() / ("." + to.filename().string() + ".ravo-stage");
-    if (auto removed = remove_dir_if_exists(made); !removed) return removed;
-    auto done = copy_dir_all(from, made, border);
-    if (done) done = swap_in(made, to, old);
-    (void)remove_dir_if_exists(made);
-    return done;
+Result<fs::path> copy_beside(const fs::path& from, const fs::path& place,
+                             const CloneBorder* border) {
+    const fs::path made = place.parent_path() / ("." + place.filename().string() + ".ravo-stage");
+    if (auto removed = remove_dir_if_exists(made); !removed) return removed.error();
+    if (auto copied = copy_dir_all(from, made, border); !copied) {
+        (void)remove_dir_if_exists(made);
+        return copied.error();
+    }
+    return made;
 }
 
 Result<void> swap_in(const fs::path& made, const fs::path& place, const fs::path& old) {
     const fs::path aside = old.empty() ? fs::path(made.string() + "-old") : old;
     if (old.empty()) (void)remove_dir_if_exists(aside);
-    const bool is_taken = core::is_entry(place);
-    if (is_taken)
-        if (auto moved = move_entry(place, aside); !moved) return moved;
-    auto done = rename_entry(made, place);
-    if (!done && is_taken) (void)move_entry(aside, place);
+    auto done = core::is_entry(place) ? move_entry(place, aside) : Result<void>();
+    if (done) done = rename_entry(made, place);
+    if (!done) {
+        if (!core::is_entry(place)) (void)move_entry(aside, place);
+        (void)remove_dir_if_exists(made);
+    }
     if (old.empty()) (void)remove_dir_if_exists(aside);
     return done;
 }

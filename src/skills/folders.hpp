@@ -31,13 +31,13 @@ private:
 core::Result<void> copy_dir_all(const std::filesystem::path& from, const std::filesystem::path& to,
                                 const CloneBorder* border = nullptr);
 
-// Replaces `to` by a copy of `from`. The old folder moves to `old`, or is deleted if `old` is
-// empty.
-core::Result<void> replace_dir(const std::filesystem::path& from, const std::filesystem::path& to,
-                               const CloneBorder* border = nullptr,
-                               const std::filesystem::path& old = {});
+// Copies a folder to a hidden place beside `place`, from where swap_in() moves it.
+core::Result<std::filesystem::path> copy_beside(const std::filesystem::path& from,
+                                                const std::filesystem::path& place,
+                                                const CloneBorder* border = nullptr);
 
-// Replaces `place` by the folder `made`, which must be beside it.
+// Replaces `place` by the folder `made`, which is gone afterwards. The old folder moves to `old`,
+// or is deleted if `old` is empty.
 core::Result<void> swap_in(const std::filesystem::path& made, const std::filesystem::path& place,
                            const std::filesystem::path& old = {});
 

@@ -266,7 +266,8 @@ Result<LocalSkillView> import_skill_to_library(const Store& store, std::string_v
 
     const StagedSkillRecord record{meta ? meta->name : name, "import", name, now_secs(store.clock)};
     staged.skills.insert_or_assign(id, record);
-    auto done = replace_dir(*folder, copy);
+    const auto made = copy_beside(*folder, copy);
+    auto done = made ? swap_in(*made, copy) : Result<void>(made.error());
     if (done) done = save_staged_meta(store.paths, staged);
     if (!done) {
         (void)remove_dir_if_exists(copy);

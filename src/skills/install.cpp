@@ -53,8 +53,9 @@ Result<SkillCatalogItem> copy_from_clone(const Store& store, const std::string& 
     const auto library = lock_library(store.paths);
     if (!library) return library.error();
     const fs::path folder = store.paths.staged_skill_dir(id);
-    if (auto copied = replace_dir(*source, folder, &border, place_to_keep(store, id)); !copied)
-        return copied.error();
+    const auto made = copy_beside(*source, folder, &border);
+    if (!made) return made.error();
+    if (auto done = swap_in(*made, folder, place_to_keep(store, id)); !done) return done.error();
     note_installed(store, id);
     const auto meta = parse_skill_meta(*source / "SKILL.md");
     StagedMeta staged = load_staged_meta(store.paths);

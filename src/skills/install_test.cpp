@@ -180,39 +180,26 @@ TEST_F(InstallTest, AMountThatWasCutOffIsMadeGood) {
     const fs::path copies = store.paths.root / "copies.json";
     installed(pdf);
     core::write_text(claude / "pdf/SKILL.md", "mine");
-    mount_skill(store, pdf, MountTarget::Both).value();
+    mount_skill(store, pdf, MountTarget::Claude).value();
     const fs::path old = store.paths.replaced_dir / names_in(store.paths.replaced_dir).at(0);
-    auto list = core::parse_json(core::read_text(copies)).value();
-    for (auto& copy : list.at("copies").as_array()) copy.at("states") = json::array();
-    const std::string mounted = core::read_text(store.paths.mounted_file);
+    const std::string records[] = {core::read_text(copies),
+                                   core::read_text(store.paths.mounted_file)};
 
-    const std::function<void()> cuts[] = {
-        [] {},                                    // the list doesn't say yet how the copy looks
-        [&] { fs::remove_all(claude / "pdf"); },  // the copy is not in its place yet
-        [&] {                                     // the user's folder has not given way yet
+    for (const bool has_given_way : {false, true}) {
+        for (const bool mounted_again : {false, true}) {
+            core::write_text(copies, records[0]);
+            core::write_text(store.paths.mounted_file, records[1]);
             fs::remove_all(claude / "pdf");
-            fs::rename(old, claude / "pdf");
-        },
-    };
-    for (const bool mounted_again : {false, true}) {
-        for (const auto& cut : cuts) {
-            core::write_text(copies, core::write_compact(list));
-            core::write_text(store.paths.mounted_file, mounted);
-            cut();
+            if (!has_given_way) fs::rename(old, claude / "pdf");
             if (mounted_again) {
-                mount_skill(store, pdf, MountTarget::Both).value();
+                mount_skill(store, pdf, MountTarget::Claude).value();
                 EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), skill("pdf"));
             }
-            EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Both));
+            EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Claude));
             EXPECT_EQ(text_at(".claude/skills/pdf/SKILL.md"), "mine");
             EXPECT_THAT(names_in(claude), ElementsAre("pdf"));
-            EXPECT_THAT(names_in(shared), IsEmpty());
-
-            fs::remove_all(store.paths.replaced_dir);
-            fs::create_directory(store.paths.replaced_dir);
+            EXPECT_THAT(names_in(store.paths.replaced_dir), IsEmpty());
             fs::rename(claude / "pdf", old);
-            for (const auto& folder : {claude, shared})
-                fs::copy(store.paths.staged_skill_dir(pdf), folder / "pdf");
         }
     }
 }
@@ -225,8 +212,7 @@ TEST_F(InstallTest, ListsOfEarlierVersionsStillCount) {
     core::write_text(shared / "pdf/SKILL.md", "changed since");
     EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Both));
     EXPECT_THAT(names_in(claude), IsEmpty());
-    EXPECT_THAT(names_in(shared), IsEmpty());
-    EXPECT_THAT(kept(), ElementsAre("changed since"));
+    EXPECT_EQ(text_at(".agents/skills/pdf/SKILL.md"), "changed since");
 
     mount_skill(store, pdf, MountTarget::Claude).value();
     const std::string digest = "0ca33b78a9e9b037b6c537b994654f68330ea6abec39382adb36ee5d454ede05";
@@ -235,7 +221,7 @@ TEST_F(InstallTest, ListsOfEarlierVersionsStillCount) {
                                  R"(","users":["claude-code"],"states":[{"skill_md":"","all":")" +
                                  digest + R"("}],"earlier":null}]})");
     EXPECT_TRUE(unmount_skill(store, pdf, MountTarget::Claude));
-    EXPECT_THAT(kept(), ElementsAre("changed since"));
+    EXPECT_THAT(kept(), IsEmpty());
 }
 
 TEST_F(InstallTest, AFailureLeavesTheOldFolder) {
