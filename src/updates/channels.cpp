@@ -49,10 +49,8 @@ std::filesystem::path state_file(const std::filesystem::path& config_dir) {
 std::optional<std::uint64_t> announced_length(const net::Headers& headers) {
     const std::string_view text = headers.get("content-length");
     std::uint64_t length = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), length);
-    if (text.empty() || error != std::errc() || end != text.data() + text.size())
-        return std::nullopt;
-    return length;
+    std::from_chars(text.data(), text.data() + text.size(), length);
+    return length > 0 ? std::optional(length) : std::nullopt;
 }
 
 bool is_redirect(int status) {
