@@ -110,15 +110,15 @@ TEST_F(ConnectivityProbe, AsksInTheProvidersOwnWay) {
     EXPECT_EQ(asked[0].path, "/v1/chat/completions");
     EXPECT_EQ(asked[0].headers.get("authorization"), "Bearer sk-secret-1");
     EXPECT_EQ(asked[0].body,
-              R"({"max_tokens":64,"messages":[{"content":"直接回复我在","role":"user"}],)"
-              R"("model":"m","stream":false})");
+              R"({"messages":[{"role":"user","content":"直接回复我在"}],"max_tokens":64,)"
+              R"("stream":false,"model":"m"})");
     EXPECT_FALSE(asked[1].headers.has("authorization"));
     EXPECT_EQ(asked[2].path, "/v1/messages");
     EXPECT_TRUE(asked[2].headers.has("x-api-key"));
     EXPECT_EQ(asked[2].headers.get("anthropic-version"), "2023-06-01");
     EXPECT_FALSE(asked[2].headers.has("authorization"));
     EXPECT_EQ(asked[2].body,
-              R"({"max_tokens":64,"messages":[{"content":"直接回复我在","role":"user"}],)"
+              R"({"messages":[{"role":"user","content":"直接回复我在"}],"max_tokens":64,)"
               R"("model":"m"})");
     EXPECT_EQ(asked[3].path, "/api/gateway/chat/completions");
     EXPECT_THAT(asked[3].body, HasSubstr(R"("model":"kilo-auto/free")"));
