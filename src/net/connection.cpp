@@ -92,6 +92,9 @@ void Connection::Parser::on_request_impl(http::verb, string_view method, string_
     http_1_0 = version == 10;
     wants_head_only = method == "HEAD";
     if (leads_upwards(request.path)) error = http::error::bad_target;
+    // A proxy in front of an upstream may open a tunnel for this, and the client could then send
+    // any request through it.
+    if (core::equal_ignoring_case(request.method, "connect")) error = http::error::bad_method;
 }
 
 void Connection::Parser::on_field_impl(http::field field, string_view name, string_view value,

@@ -173,6 +173,8 @@ TEST_F(NetServer, SpeaksHttp) {
         {"a path that leads elsewhere on some servers",
          "GET /v1/models/..;a=b/files" + last + "\r\n",
          closing + "content-length: 11\r\nconnection: close\r\n\r\nbad target\n"},
+        {"a tunnel", "connect /v1" + last + "\r\n",
+         closing + "content-length: 11\r\nconnection: close\r\n\r\nbad method\n"},
         {"an endless head", "GET / HTTP/1.1\r\nx: " + std::string(70'000, 'x'),
          "HTTP/1.1 431 Request Header Fields Too Large\r\ncontent-type: text/plain\r\n"
          "content-length: 22\r\nconnection: close\r\n\r\nheader limit exceeded\n"},
