@@ -177,7 +177,8 @@ TEST_F(Entry, ARequestThatComesBackGoesNoFurther) {
 
 // The console on this machine would take such a login for the owner's.
 TEST_F(Entry, PassesOnNoLogins) {
-    for (const char* path : {"/api/login", "/api/%6cog%69n", "/api%5Clogin", "/api/login%3Fa"})
+    for (const char* path : {"/api/login", "/api/%6cog%69n", "/api%5Clogin", "/api/login%3Fa",
+                             "/api/login%20HTTP/1.1%0D%0Aa:"})
         EXPECT_EQ(gateway.post(path, R"({"key":"k"})").status(), 502) << path;
     gateway.set([](auto& config) { config.providers[0].base_url += "/api/login?a="; });
     gateway.post("/v1/chat/completions", kChat);

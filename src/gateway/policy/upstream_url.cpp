@@ -1,6 +1,5 @@
 #include "gateway/policy/upstream_url.hpp"
 
-#include <algorithm>
 #include <charconv>
 
 #include "core/text.hpp"
@@ -62,9 +61,7 @@ bool leads_to_login(std::string_view url) {
         }
         plain += letter == '\\' ? '/' : char(letter);
     }
-    return std::ranges::any_of(core::split(plain, '/'), [](std::string_view part) {
-        return part.substr(0, part.find_first_of("?#;")) == "login";
-    });
+    return plain.find("/login", plain.find("//") + 2) != plain.npos;
 }
 
 }  // namespace ravo::policy
