@@ -62,8 +62,8 @@ Digest digest_of(const fs::path& folder) {
 
 fs::path place_to_keep(const Store& store, const fs::path& folder,
                        const std::vector<Digest>& made) {
-    if (!core::is_entry(folder) || std::ranges::find(made, digest_of(folder)) != made.end())
-        return {};
+    if (!core::is_entry(folder)) return {};
+    if (!made.empty() && std::ranges::find(made, digest_of(folder)) != made.end()) return {};
     auto number = core::unix_milliseconds(store.clock.utc());
     fs::path place;
     do
