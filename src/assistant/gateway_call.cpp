@@ -108,7 +108,7 @@ public:
 
     // Whether the text is much longer than the request allows. Such a stream may never end.
     bool is_too_long() const { return std::max(answer_.size(), reasoning_.size()) > 1024 * 1024; }
-    // Returns the error that the vendor has sent after the beginning of the answer.
+    // Returns the error that the upstream has sent after the beginning of the answer.
     const std::optional<std::string>& failure() const { return failure_; }
     bool calls_tool() const { return calls_tool_; }
     std::string answer() const { return strip_thinking_blocks(answer_); }

@@ -82,8 +82,8 @@ std::string extract_reply_text(const json::value& answer) {
     return {};
 }
 
-// Returns why a vendor refused a request: a short reason, as the overview page shows it, and then
-// the vendor's own words.
+// Returns why an upstream refused a request: a short reason, as the overview page shows it, and
+// then the upstream's own words.
 std::string refused(int status, std::string_view body, std::string_view address) {
     const auto failure = policy::failure_of(status, std::string(body), address);
     const auto document = core::parse_json(body);
@@ -164,7 +164,7 @@ net::Task<Result<ChatReply>> quick_gateway_chat(std::shared_ptr<settings::Config
         co_return Error{policy::in_brief({policy::Meaning::BrokenOff})};
     if (!parsed) co_return Error{"响应不是 JSON：" + parsed.error().message};
     reply.content = extract_reply_text(*parsed);
-    // Some vendors report an error with a status of success.
+    // Some upstreams report an error with a status of success.
     if (reply.content.empty() && protocol::upstream_error(*parsed))
         co_return Error{refused(answer->status, text, provider->base_url)};
     if (reply.content.empty())

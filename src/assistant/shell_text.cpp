@@ -63,8 +63,9 @@ private:
         at_ = text_.size();
     }
 
-    // Skips a backslash at the end of a line. bash joins the next line to this one before it reads
-    // any signs. So "$" here and "(" there are "$(", which this class doesn't see.
+    // Skips a backslash at the end of a line. bash reads this line and the next as one. If one ends
+    // with "$" and the other begins with "(", bash runs a command that this class doesn't see. Then
+    // the text is not understood.
     void join_lines() {
         const char before = at_ > 0 ? text_[at_ - 1] : depth_ > 0 ? '(' : '\n';
         const bool may_go_on = std::string_view("$<>(.").find(before) != std::string_view::npos;
@@ -410,6 +411,7 @@ void Reader::read_here_documents() {
         }
         result_.end_words.push_back(document.end);
         if (!document.quoted) {
+            // In a copy of the text, with_plain_documents() can't find the end word.
             const bool is_live = has_substitution(body), is_copy = offset_ == text_.npos;
             if (is_live && !is_copy)
                 result_.live_documents.push_back({offset_ + document.place, document.end.size()});

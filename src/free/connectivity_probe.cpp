@@ -32,7 +32,7 @@ ProbeReport failure(std::uint64_t latency_ms, const policy::Failure& why) {
     return report;
 }
 
-// Returns the vendor's own error message, unless `told` already contains it.
+// Returns the upstream's own error message, unless `told` already contains it.
 std::optional<std::string> own_words(std::string_view body, std::string_view told) {
     const auto answer = core::parse_json(body);
     const auto words = answer ? protocol::upstream_error(*answer) : std::nullopt;

@@ -74,7 +74,10 @@ Result<void> change_overlay(app::AppRuntime& runtime, Shell& shell, const Change
     const auto saved =
         runtime.config_store->edit_config([&](settings::AppConfig& config) -> Result<void> {
             if (auto changed = change(config.overlay); !changed) return changed;
-            if (stands != asked) config.overlay.x = stands.x, config.overlay.y = stands.y;
+            if (stands != asked) {  // the wanted place is outside all monitors
+                config.overlay.x = stands.x;
+                config.overlay.y = stands.y;
+            }
             return {};
         });
     if (!saved) return saved.error();

@@ -30,9 +30,9 @@ Members weighted_sample(Members candidates, std::uint64_t seed) {
         seed = seed * kStep + 1442695040888963407u;
         std::uint64_t total = 0;
         for (const auto& member : candidates) total += member.weight;
-        // The seeds of successive rotations lie one step apart on a circle, which spreads any
-        // hundred of them evenly; a plain remainder would not. The circle's start depends on the
-        // total, so that a box begins with the same orders as in earlier versions.
+        // Successive seeds are spread evenly over all numbers, so any hundred requests come close
+        // to the weights. The remainders of the seeds are not spread like that. `total * kStep`
+        // only keeps the orders of earlier versions.
         const unsigned __int128 place = seed - total * kStep;
         auto rest = static_cast<std::uint64_t>(place * total >> 64);
         auto chosen = candidates.begin();
@@ -91,7 +91,9 @@ void StrategyRuntime::record_failure(const std::string& member_key, std::string_
 }
 
 void StrategyRuntime::record_success(const std::string& member_key, std::uint64_t latency_ms) {
-    health_[member_key] = {latency_ms, {}, {}, 0, {}};
+    MemberHealth healthy;
+    healthy.last_latency_ms = latency_ms;
+    health_[member_key] = healthy;
 }
 
 MemberHealth StrategyRuntime::status(const std::string& member_key) const {

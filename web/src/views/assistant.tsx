@@ -221,7 +221,7 @@ function Place({ now }: { now: MeView }) {
                 <Button act={() => setNaming(false)}>取消</Button>
             </>
         );
-    // It may be said better: it goes back to where it was typed.
+    // Puts the latest message back into the field, where the user can say it better.
     const takeBack = async () => {
         const last = now.messages.findLast((one) => one.role === "user");
         talk.tell(await invoke("me_truncate_last_turn"));
