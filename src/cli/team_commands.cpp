@@ -8,6 +8,7 @@
 #include "cli/program.hpp"
 #include "core/text.hpp"
 #include "platform/lan.hpp"
+#include "platform/login_shell.hpp"
 #include "platform/processes.hpp"
 
 namespace ravo::cli {
@@ -17,13 +18,14 @@ namespace fs = std::filesystem;
 
 void print_client_setup(const std::string& host, std::uint16_t port, const std::string& key) {
     const std::string base = fmt::format("http://{}:{}", host, port);
+    const std::string word = platform::shell_word(key);  // users may give a key any text
     print("");
     print("# 内网地址 {} — Claude Code", base);
     print("export ANTHROPIC_BASE_URL={}", base);
-    print("export ANTHROPIC_AUTH_TOKEN={}", key);
+    print("export ANTHROPIC_AUTH_TOKEN={}", word);
     print("# 内网地址 {}/v1 — Codex / OpenAI 兼容", base);
     print("export OPENAI_BASE_URL={}/v1", base);
-    print("export OPENAI_API_KEY={}", key);
+    print("export OPENAI_API_KEY={}", word);
 }
 
 // Escapes "%", because systemd replaces "%n" and similar texts.
