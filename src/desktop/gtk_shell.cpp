@@ -208,7 +208,14 @@ PageWindow& GtkShell::create(Window window) {
 void GtkShell::keep_main_visible() {
     const PageWindow* main = find(Window::Main);
     PageWindow* mascot = find(Window::Overlay);
-    if (main && mascot) mascot->make_way_for(*main);
+    if (!main || !mascot) return;
+    const auto chosen =
+        windowing::chosen_place(list_monitors(), windowing::get_overlay_config(context_.runtime),
+                                windowing::Visible::Middle);
+    if (chosen || mascot->is_dragged())
+        gtk_window_set_keep_above(mascot->window(), TRUE);
+    else
+        mascot->make_way_for(*main);
 }
 
 }  // namespace ravo::desktop

@@ -26,8 +26,8 @@ public:
     WebKitWebView* view() const { return view_; }
 
     windowing::Frame frame() const;
-    // Goes behind all windows while it would cover `other` and the user works there. Otherwise stays
-    // above all windows.
+    // Goes behind all windows while it would cover `other` and the user works there. Otherwise
+    // stays above all windows.
     void make_way_for(const PageWindow& other);
     int scale() const { return gtk_widget_get_scale_factor(window_); }
     void resize(double width, double height);
@@ -38,6 +38,7 @@ public:
     // Returns false when no mouse button is pressed on the page. The page gets an event when the
     // window is dropped.
     bool start_drag();
+    bool is_dragged() const { return watch_ && watch_->expects_drop(); }
     void activate();
     void hide();
 

@@ -20,6 +20,7 @@ public:
     // Call this when the user begins to drag the window. The desktop doesn't report the end of a
     // drag, so this object looks for it.
     void expect_drop();
+    bool expects_drop() const { return dragged_; }
 
 private:
     void look();

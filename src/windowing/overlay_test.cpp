@@ -13,6 +13,7 @@ namespace {
 
 struct OverlayTest : testing::Test {
     settings::OverlayConfig stored() { return runtime.config_store->config()->overlay; }
+    Point stored_place() { return {stored().x, stored().y}; }
     Point place() { return shell.open_windows.at(Window::Overlay).at; }
     core::Result<void> patch(std::string_view changes) {
         return patch_overlay_config(
@@ -34,7 +35,7 @@ struct OverlayTest : testing::Test {
 TEST_F(OverlayTest, StandsWhereItWasLeftAndComesBackFromALostMonitor) {
     ASSERT_TRUE(restore_overlay(runtime, shell));
     EXPECT_EQ(place(), (Point{1706, 896}));
-    EXPECT_EQ(Point(stored().x, stored().y), place());
+    EXPECT_EQ(stored_place(), kNotChosen);
     EXPECT_FALSE(shell.clickable[Window::Overlay]);
 
     shell.open_windows[Window::Overlay].at = {20, 300};
@@ -47,7 +48,14 @@ TEST_F(OverlayTest, StandsWhereItWasLeftAndComesBackFromALostMonitor) {
     shell.screens = {{{{0, 0}, {1024, 250}}, 1, true}};
     ASSERT_TRUE(patch("{}"));
     EXPECT_EQ(place(), (Point{810, 66}));
-    EXPECT_EQ(stored().y, 66);
+    EXPECT_EQ(stored_place(), (Point{16, 300})) << "he returns when the monitor does";
+}
+
+TEST_F(OverlayTest, ForgetsACornerThatAnEarlierVersionHasStored) {
+    ASSERT_TRUE(patch(R"({"x":1706,"y":896})"));
+    ASSERT_TRUE(restore_overlay(runtime, shell));
+    EXPECT_EQ(place(), (Point{1706, 896}));
+    EXPECT_EQ(stored_place(), kNotChosen);
 }
 
 TEST_F(OverlayTest, ARefusedChangeLeavesWindowAndSettingsAlone) {

@@ -66,26 +66,33 @@ bool is_inside(const Frame& inner, const Frame& outer) {
            bottom(inner) <= bottom(outer);
 }
 
+Size size_at(double scale, const settings::OverlayConfig& settings) {
+    return {scaled(settings.width, scale), scaled(settings.height, scale)};
+}
+
 }  // namespace
 
-Frame overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
-                    Visible least) {
-    const auto size_at = [&](double scale) {
-        return Size{scaled(settings.width, scale), scaled(settings.height, scale)};
-    };
+std::optional<Frame> chosen_place(const Monitors& monitors, const settings::OverlayConfig& settings,
+                                  Visible least) {
     const Point stored{settings.x, settings.y};
+    if (stored == kNotChosen) return std::nullopt;
     for (const Monitor& monitor : monitors) {
-        const Frame overlay{stored, size_at(scale_of(monitor))};
+        const Frame overlay{stored, size_at(scale_of(monitor), settings)};
         if (least == Visible::Middle
                 ? monitor_below({monitor}, overlay) != nullptr
                 : stored.x >= 0 && stored.y >= 0 && is_inside(overlay, monitor.area))
             return overlay;
     }
+    return std::nullopt;
+}
 
+Frame overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
+                    Visible least) {
+    if (const auto chosen = chosen_place(monitors, settings, least)) return *chosen;
     const Monitor* monitor = primary(monitors);
-    if (!monitor) return {{16, 16}, size_at(1)};
+    if (!monitor) return {{16, 16}, size_at(1, settings)};
     const auto& [at, size] = monitor->area;
-    const Size overlay = size_at(scale_of(*monitor));
+    const Size overlay = size_at(scale_of(*monitor), settings);
     const std::int32_t margin = scaled(kMargin, scale_of(*monitor));
     return {{at.x + std::max(size.width - overlay.width - margin, margin),
              at.y + std::max(size.height - overlay.height - margin, margin)},

@@ -33,10 +33,16 @@ struct Monitor {
 };
 using Monitors = std::vector<Monitor>;
 
+// The place in the settings until the user moves the mascot.
+constexpr Point kNotChosen{-1, -1};
 // How much of the mascot must be visible.
 enum class Visible { All, Middle };
-// Returns the place from the settings if the mascot is visible there. Otherwise returns the lower
-// right corner of the primary monitor.
+// Returns the place where the user has put the mascot. Returns nothing when there is none, or when
+// he isn't visible there.
+std::optional<Frame> chosen_place(const Monitors& monitors, const settings::OverlayConfig& settings,
+                                  Visible least);
+// Returns the same place if there is one. Otherwise returns the lower right corner of the primary
+// monitor.
 Frame overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
                     Visible least = Visible::All);
 

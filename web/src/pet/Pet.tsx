@@ -115,19 +115,17 @@ export function Pet() {
         else invoke("pet_set_outline", { boxes: takes ? outline() : [] });
     }, [takes, looks?.edit, size.value]);
 
-    // 小ra takes a walk from time to time.
+    // 小ra takes a walk from time to time, and comes back. He stops when the user wants to take him.
     useRepeated(
         async () => {
             if (!looks?.pet_roam || looks.pet_quiet || mood.value !== "idle" || near.current)
                 return;
-            // The settings only contain the place where the user has put 小ra.
-            let x = Math.round(screenX * devicePixelRatio);
+            const x = Math.round(screenX * devicePixelRatio);
             const y = Math.round(screenY * devicePixelRatio);
             const step = (Math.random() < 0.5 ? -6 : 6) * devicePixelRatio;
-            for (let i = 0; i < 20 && mood.value === "idle"; i++) {
-                const [stands = x] = await invoke("pet_roam_to", { x: x + Math.round(step), y });
-                if (stands === x) break;
-                x = stands;
+            for (let i = 1; i <= 40 && !box.current?.matches(":hover"); i++) {
+                const steps = Math.min(i, 40 - i);
+                await invoke("pet_roam_to", { x: x + Math.round(steps * step), y });
                 await wait(50);
             }
         },
