@@ -11,7 +11,7 @@ namespace {
 // Returns whether `fits` is true for one of the user's own sentences, in lower case. Only the words
 // before a colon count: "Translate this: The file has been saved" doesn't ask for a file.
 bool any_own_sentence(std::string_view message, bool (*fits)(std::string_view)) {
-    const std::string simple = simplified(message);
+    const std::string simple = core::replace_all(simplified(message), "啥", "什么");
     return std::ranges::any_of(own_sentences(simple), [&](std::string_view sentence) {
         return fits(sentence.substr(0, find_first(sentence, {": ", ":\n", "："})));
     });

@@ -14,6 +14,8 @@ TEST(Requests, ThatOnlyWantToReadCommands) {
     for (const char* task : {"磁盘怎么满了", "服务怎么起不来", "这个报错怎么回事", "怎么这么慢",
                              "发布这个包", "翻译：怎么走", "Publish this"})
         EXPECT_FALSE(asks_how(task)) << task;
+    EXPECT_TRUE(asks_what("安装 docker 的命令是啥"));
+    EXPECT_FALSE(asks_what("这里有啥"));
 }
 
 TEST(Requests, FilesAreToldFromWords) {

@@ -173,9 +173,22 @@ private:
     bool only_explains(const RunCommand& action) const {
         if (!action.is_marked && action.goes_on && has_written()) return true;
         if (has_agreed()) return false;
-        const bool is_quoted = !action.is_marked && effect_of(action.command) != Effect::Looks &&
-                               core::contains(outputs(), action.command);
-        return is_quoted || asks_how(request_) || (action.goes_on && asks_what(request_));
+        if (!action.is_marked && (is_quoted(action.command) || may_only_name_deletion(action)))
+            return true;
+        return asks_how(request_) || (action.goes_on && asks_what(request_));
+    }
+    // Whether the command stands in what the model has just read. Its answer then may repeat a
+    // file.
+    bool is_quoted(const std::string& command) const {
+        return effect_of(command) != Effect::Looks &&
+               std::ranges::any_of(steps_, [&](const MeStep& step) {
+                   return core::contains(step.output, command);
+               });
+    }
+    // Whether the command deletes something, and the model hasn't said that it wants to do that.
+    // The user's "OK" to an explanation of `rm` must not delete files.
+    static bool may_only_name_deletion(const RunCommand& action) {
+        return effect_of(action.command) >= Effect::Deletes && !announces_work(action.prose);
     }
 
     // Returns the effect of the command, judged also by the files and repositories that it uses.

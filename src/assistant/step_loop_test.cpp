@@ -290,6 +290,22 @@ TEST_F(StepLoop, ACommandFromAFileIsOnlyShown) {
     const auto result = turn("看看 notes.md", {bash("cat notes.md"), answer});
     EXPECT_EQ(result.reply, answer);
     EXPECT_TRUE(result.pending->only_shown);
+
+    earlier = {{"", "user", "看看 notes.md", {}, {}, 0},
+               {"", "assistant", "", {}, result.steps, 0}};
+    EXPECT_FALSE(turn("那就跑一下", {"我来运行。\n" + shown("touch a")}).pending->only_shown);
+}
+
+TEST_F(StepLoop, AYesToAnExplanationDeletesNothing) {
+    const std::string remove = shown("rm -rf src");
+    for (const std::string& answer : {"`-f` 不询问：\n\n" + remove + "\n\n没有它会先问你。",
+                                      "一般用：\n" + remove, "Like this:\n" + remove}) {
+        const auto result = turn("rm -rf 和 rm -r 差在哪", {answer});
+        EXPECT_EQ(result.reply, answer);
+        EXPECT_TRUE(result.pending->only_shown);
+    }
+    for (const std::string plan : {"我来删除 src。\n", "I'll remove src.\n"})
+        EXPECT_FALSE(turn("删掉 src", {plan + remove}).pending->only_shown);
 }
 
 TEST_F(StepLoop, RightAnswersAreNotSentBack) {
