@@ -82,11 +82,45 @@ std::string without_tagged_thinking(std::string_view text) {
     return result += text.substr(at);
 }
 
+// Returns the title in a line such as "**Thinking:**", in lower case.
+std::string title_of(std::string_view line) {
+    std::string title = core::replace_all(core::ascii_lower(line), "：", "");
+    std::erase_if(title, [](char c) { return core::contains("*#:", {&c, 1}); });
+    return std::string(core::trim(title));
+}
+
+std::string_view without_thinking_section(std::string_view text) {
+    constexpr std::string_view kThinking[] = {"thinking", "thinking process", "reasoning",
+                                              "思考",     "思考过程",         "推理"},
+                               kAnswer[] = {"answer", "final answer", "response", "回答", "答复"};
+    const auto lines = core::split(text, '\n');
+    if (!core::is_one_of(title_of(lines[0]), kThinking)) return text;
+    const auto answer = std::ranges::find_if(
+        lines, [&](std::string_view line) { return core::is_one_of(title_of(line), kAnswer); });
+    return answer == lines.end() ? text : text.substr(answer->end() - text.begin());
+}
+
+bool is_safety_label(std::string_view line) {
+    const std::string lower = core::ascii_lower(core::trim(line));
+    return lower.starts_with("user safety:") || lower.starts_with("response safety:") ||
+           lower.starts_with("safety categor");
+}
+
 }  // namespace
 
 std::string strip_thinking_blocks(std::string_view text) {
-    const std::string lines = core::replace_all(std::string(text), "\r\n", "\n");
-    return std::string(core::trim(without_tagged_thinking(lines)));
+    const std::string lines = core::replace_all(std::string(text), "\r\n", "\n"),
+                      untagged = without_tagged_thinking(lines);
+    return std::string(core::trim(without_thinking_section(core::trim(untagged))));
+}
+
+std::string_view without_safety_labels(std::string_view text) {
+    text = core::trim(text);
+    while (is_safety_label(text.substr(0, text.find('\n'))))
+        text = core::trim(text.substr(std::min(text.find('\n'), text.size())));
+    while (is_safety_label(text.substr(text.rfind('\n') + 1)))
+        text = core::trim(text.substr(0, text.rfind('\n')));
+    return text;
 }
 
 std::string ended_early(std::string_view answer, std::string_view reason) {

@@ -156,6 +156,8 @@ TEST(ModelAction, WhatIsNeitherACommandNorAnAnswerKeepsItsWords) {
         EXPECT_EQ(unusable->flaw, c.flaw) << c.reply;
         EXPECT_EQ(unusable->text, c.text);
     }
+    EXPECT_EQ(action("User Safety: safe\nResponse Safety: safe\n\nHello\nUser Safety: safe"),
+              "Hello");
     for (const std::string explained :
          {"模型用 `<tool_call>` 标签调用工具：\n```xml\n<tool_call>\n```",
           "Save it with `table.write(path=\"a.csv\")`."})
@@ -172,6 +174,9 @@ TEST(Cleaning, ThinkingIsNotForTheUser) {
         {"a\r\n\r\nb", "a\n\nb"},
         {"I could run\n```bash\nrm x\n```\nbut no.</think>\n\nHello", "Hello"},
         {"<thought>plan</thought>Hello", "Hello"},
+        {"**Thinking:**\nI could run\n```bash\nrm x\n```\n**Answer:** \nHello", "Hello"},
+        {"思考：\n先想想\n\n回答：\n你好", "你好"},
+        {"推理：\nx = 5", "推理：\nx = 5"},
         {"one</think>two</THINK>Hello <think>x</think>world", "Hello world"},
         {"The `</think>` tag closes it.", "The `</think>` tag closes it."},
         {"Use `text.split(\"</think>\")[-1]`.", "Use `text.split(\"</think>\")[-1]`."},
