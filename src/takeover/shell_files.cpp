@@ -295,8 +295,11 @@ std::vector<StartUpFile> files_of_other_shells(const User& user, Names names) {
 // the login file, too: its programs must not get our variables, because they would keep them after
 // the end of the takeover.
 std::string login_line(const fs::path& start_up_file) {
-    return fmt::format("case $- in *i*) eval \"$(command sed -n '/{}/p' {} 2>/dev/null)\";; esac",
-                       kMark, platform::shell_quoted(start_up_file.string()));
+    // With LC_ALL=C, sed also reads bytes that are no text in the terminal's encoding.
+    return fmt::format(
+        "case $- in *i*) eval \"$(LC_ALL=C command sed -n '/{}[0-9a-f]*$/p' {} "
+        "2>/dev/null)\";; esac",
+        kMark, platform::shell_quoted(start_up_file.string()));
 }
 
 std::optional<std::string> find(const Variables& variables, const std::string& name) {
