@@ -4,6 +4,7 @@
 
 #include <thread>
 
+#include "core/text.hpp"
 #include "core/toml.hpp"
 #include "net/testing.hpp"
 #include "platform/processes.hpp"
@@ -168,6 +169,12 @@ TEST(Program, PreparesAGatewayForATeam) {
     const auto settings = core::read_toml<settings::AppConfig>(config).value();
     EXPECT_THAT(first, Not(HasSubstr(settings.gateway_client_api_key)));
     EXPECT_EQ(ravo_cli.run({"team", "setup"}).output, first) << "the key is still unused";
+
+    const auto keys = config_dir / "client-keys.json";
+    core::write_text(keys, core::replace_all(core::read_text(keys), "sk-ravo-", "$(id)-"));
+    EXPECT_THAT(
+        ravo_cli.run({"team", "setup"}).output,
+        testing::AnyOf(HasSubstr("没连上局域网"), HasSubstr("\nexport OPENAI_API_KEY='$(id)-")));
 
     const std::string unit = ravo_cli.run({"team", "service"}).output;
     const std::string home = ravo_cli.home.path();
