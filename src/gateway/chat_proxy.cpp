@@ -35,11 +35,7 @@ net::Task<Outcome> answer_chat(const ProxyRequest& request, const Attempt& attem
 }  // namespace
 
 net::Task<core::Result<Reply>> proxy_chat(const ProxyRequest& request) {
-    const AttemptFunction attempt = [&](const Attempt& upstream) {
-        return answer_chat(request, upstream);
-    };
-    auto answer = co_await try_upstreams(request, attempt);
-    co_return answer;
+    return try_upstreams(request, answer_chat);
 }
 
 }  // namespace ravo::gateway

@@ -166,11 +166,7 @@ net::Task<Outcome> answer_message(const ProxyRequest& request, const Attempt& at
 }  // namespace
 
 net::Task<core::Result<Reply>> proxy_messages(const ProxyRequest& request) {
-    const AttemptFunction attempt = [&](const Attempt& upstream) {
-        return answer_message(request, upstream);
-    };
-    auto answer = co_await try_upstreams(request, attempt);
-    co_return answer;
+    return try_upstreams(request, answer_message);
 }
 
 }  // namespace ravo::gateway

@@ -209,10 +209,7 @@ net::Task<core::Result<Reply>> proxy_responses(ProxyRequest& request) {
         if (!request.body.text().empty()) co_return core::Error{"request body is no JSON"};
         request.body = RequestBody(json::value(json::object()));
     }
-    const AttemptFunction attempt = [&](const Attempt& upstream) {
-        return answer_response(request, upstream);
-    };
-    auto answer = co_await try_upstreams(request, attempt);
+    auto answer = co_await try_upstreams(request, answer_response);
     co_return answer;
 }
 

@@ -31,11 +31,11 @@ std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt
 }
 
 // Asks one upstream. Each time it refuses the key, tries the next key of its pool.
-net::Task<Outcome> ask(const ProxyRequest& request, Attempt& upstream,
-                       const AttemptFunction& attempt, PassRecord& record) {
+net::Task<Outcome> ask(const ProxyRequest& request, Attempt& upstream, AttemptFunction& attempt,
+                       PassRecord& record) {
     upstream.ready_at = PassRecord::kNever;
     for (;;) {
-        auto outcome = co_await attempt(upstream);
+        auto outcome = co_await attempt(request, upstream);
         const auto* failed = std::get_if<Failed>(&outcome);
         if (!failed) co_return outcome;
         const bool is_first = upstream.position == 0;
@@ -77,7 +77,7 @@ bool take_next_key(const ProxyRequest& request, Attempt& attempt, const Failed& 
 }
 
 net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
-                                             const AttemptFunction& attempt) {
+                                             AttemptFunction& attempt) {
     if (request.route.providers.empty()) co_return core::Error{"没有可用模型配置"};
 
     GatewayState& state = request.state;

@@ -17,9 +17,8 @@ using Outcome = std::variant<Answered, Failed, TryNext>;
 
 // Tries the upstreams of the route until one answers, or until it is time to tell the client why
 // none does. Fails only when there is no upstream at all. `attempt` asks one upstream.
-using AttemptFunction = std::function<net::Task<Outcome>(const Attempt&)>;
-net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
-                                             const AttemptFunction& attempt);
+using AttemptFunction = net::Task<Outcome>(const ProxyRequest&, const Attempt&);
+net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request, AttemptFunction& attempt);
 
 // When a failure is about the key, the attempt gets the next key of its pool. Returns whether there
 // is one.
