@@ -35,7 +35,7 @@ struct ShellText {
     bool only_commands = true;           // no group, substitution or here-document
     bool understood = true;              // false when the text is incomplete, or clear only to bash
     bool here_document_open = false;
-    // The text of a here-document has a line that is its end word, so bash runs the next lines.
+    // bash runs a part of the text of a here-document, which should only be written.
     bool runs_document = false;
     // Here-documents with commands such as $(date), which bash runs because the end word has no
     // quotes: the place and the length of the end word behind "<<".

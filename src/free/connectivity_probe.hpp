@@ -18,7 +18,7 @@ namespace ravo::free_models {
 
 struct ProbeReport {
     bool ok = false;  // the model has answered
-    // The model's answer, or the vendor's error message. Empty when the model only sent thoughts.
+    // The model's answer, or the upstream's error message. Empty when the model only sent thoughts.
     std::optional<std::string> reply;
     std::uint64_t latency_ms = 0;  // until the end of the answer
     double tokens_per_sec = 0;

@@ -20,7 +20,7 @@ std::string format_bind_error(std::string_view host, std::uint16_t port, const c
 std::string explain(const Failure& failure);
 // Says it in a few words, for a list.
 std::string_view in_brief(const Failure& failure);
-// Returns what is kept with a key: "HTTP 429 and the vendor's words", or why there is no answer.
+// Returns what is kept with a key: "HTTP 429 and the upstream's words", or why there is no answer.
 std::string in_full(const Failure& failure);
 
 std::string format_gateway_start_error(const core::Error& error);

@@ -29,6 +29,21 @@ auto choice(const AppConfig& config) {
                     config.gateway_client_api_key);
 }
 
+// The status alone doesn't tell: some vendors answer 403 when the account is empty, and 400 when
+// they don't know the model.
+Cure cure_for(Meaning meaning) {
+    switch (meaning) {
+        case Meaning::WrongKey:
+        case Meaning::NoAccess:
+            return Cure::Key;
+        case Meaning::NoSuchModel:
+        case Meaning::WrongAddress:
+            return Cure::Settings;
+        default:
+            return Cure::Provider;
+    }
+}
+
 bool end_errors(AppConfig& config, const std::vector<ModelAnswer>& answers) {
     bool ended = false;
     for (const auto& answer : answers) {
@@ -61,6 +76,7 @@ void ProviderHealth::note_failure(const ProviderConfig& provider, const Failure&
         trouble.provider_name = provider.name;
         trouble.reason = in_brief(failure);
         trouble.status = failure.status;
+        trouble.cure = cure_for(failure.meaning);
         for (auto& [id, other] : state.troubles)
             if (other.stand_in_id == provider.id) other.stand_in_id.clear();
     });
@@ -86,8 +102,8 @@ void ProviderHealth::note_no_answer(const Providers& chosen, const ProviderConfi
         state.unanswered_at = clock_.utc();
         for (const auto& provider : chosen) {
             const auto trouble = state.troubles.find(provider.id);
-            // The provider that was asked last may have refused one conversation because it is too
-            // long. It still answers others.
+            // `last` stays a stand-in for others: it may only have refused this conversation,
+            // because it is too long.
             if (trouble != state.troubles.end() &&
                 (!last || trouble->second.stand_in_id != last->id))
                 trouble->second.stand_in_id.clear();

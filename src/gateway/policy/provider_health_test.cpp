@@ -46,6 +46,22 @@ protected:
     ProviderHealth health{clock};
 };
 
+TEST_F(ProviderHealthTest, TellsWhatHelps) {
+    const struct {
+        Failure failure;
+        Cure cure;
+    } cases[] = {{failure_of(401, ""), Cure::Key},
+                 {failure_of(400, "API key not valid"), Cure::Key},
+                 {failure_of(403, "insufficient balance"), Cure::Provider},
+                 {failure_of(400, "no such model"), Cure::Settings},
+                 {failure_of(404, ""), Cure::Settings},
+                 {failure_of(503, ""), Cure::Provider}};
+    for (const auto& c : cases) {
+        health.note_failure(provider("a"), c.failure);
+        EXPECT_EQ(health.troubles(config, "a").at(0).cure, c.cure) << c.failure.words;
+    }
+}
+
 TEST_F(ProviderHealthTest, AProviderIsInTroubleUntilItAnswers) {
     fails("a");
     const auto since = clock.utc();

@@ -89,18 +89,26 @@ struct ChannelActivityView {
     };
 };
 
+// What ends a trouble: another key, other settings of the provider, or another provider.
+enum class Cure { Provider, Key, Settings };
+constexpr auto spellings(Cure) {
+    return std::array{core::Spelling{"provider", Cure::Provider}, core::Spelling{"key", Cure::Key},
+                      core::Spelling{"settings", Cure::Settings}};
+}
+
 // A provider that has not answered since it failed.
 struct TroubleView {
     std::string provider_name;
     std::string reason;        // a few words, such as "额度用完"
     std::uint32_t status = 0;  // 0 when there was no answer
-    std::uint32_t times = 0;   // how often the channel has failed since it last answered
+    std::uint32_t times = 0;   // how often the provider has failed since it last answered
     core::UtcTime since{};
     core::UtcTime last_at{};
     std::string stand_in;  // name of the provider that answers instead, if there is one
     std::string provider_id;
     std::string stand_in_id;
     bool stops_requests = false;  // requests still go to this provider
+    Cure cure = Cure::Provider;
 
     static constexpr std::string_view record_name = "TroubleView";
     static constexpr auto fields = core::Fields{
@@ -114,6 +122,7 @@ struct TroubleView {
         core::defaulted("provider_id", &TroubleView::provider_id),
         core::defaulted("stand_in_id", &TroubleView::stand_in_id),
         core::defaulted("stops_requests", &TroubleView::stops_requests),
+        core::defaulted("cure", &TroubleView::cure),
     };
 };
 

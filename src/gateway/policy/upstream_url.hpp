@@ -27,8 +27,9 @@ std::optional<std::string> native_messages_base(const settings::ProviderConfig& 
 // declare tools must be converted even for such a provider.
 bool provider_supports_native_responses(const settings::ProviderConfig& provider);
 
-// Whether a login is at this address. The console would take a login that the gateway sends for the
-// owner's, because both come from this machine. A proxy may read "%6Cogin" as "login".
+// Whether this may be the console's address for logins. Requests must not go there: they come from
+// this machine, so the console would take them for the owner's. A proxy may read "%6Cogin" as
+// "login".
 bool leads_to_login(std::string_view url);
 
 }  // namespace ravo::policy
