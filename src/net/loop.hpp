@@ -103,39 +103,21 @@ std::shared_ptr<void> start_blocking(std::function<void()> work, std::function<v
 template <class Function>
 Task<std::invoke_result_t<Function>> run_blocking(Function work) {
     using T = std::invoke_result_t<Function>;
+    auto outcome = std::make_shared<task_detail::Promise<T>>();
+    auto call = [outcome, work = std::move(work)]() mutable {
+        try {
+            if constexpr (std::is_void_v<T>)
+                work();
+            else
+                outcome->return_value(work());
+        } catch (...) {
+            outcome->unhandled_exception();
+        }
+    };
     Gate finished;
-    if constexpr (std::is_void_v<T>) {
-        auto outcome = std::make_shared<std::exception_ptr>();
-        const auto running = start_blocking(
-            [outcome, work = std::move(work)]() mutable {
-                try {
-                    work();
-                } catch (...) {
-                    *outcome = std::current_exception();
-                }
-            },
-            [&finished] { finished.open(); });
-        co_await finished;
-        if (*outcome) std::rethrow_exception(*outcome);
-    } else {
-        struct Outcome {
-            std::optional<T> value;
-            std::exception_ptr failure;
-        };
-        auto outcome = std::make_shared<Outcome>();
-        const auto running = start_blocking(
-            [outcome, work = std::move(work)]() mutable {
-                try {
-                    outcome->value.emplace(work());
-                } catch (...) {
-                    outcome->failure = std::current_exception();
-                }
-            },
-            [&finished] { finished.open(); });
-        co_await finished;
-        if (outcome->failure) std::rethrow_exception(outcome->failure);
-        co_return std::move(*outcome->value);
-    }
+    const auto running = start_blocking(std::move(call), [&finished] { finished.open(); });
+    co_await finished;
+    co_return outcome->take();
 }
 
 }  // namespace ravo::net
