@@ -185,10 +185,11 @@ private:
                    return core::contains(step.output, command);
                });
     }
-    // Whether the command deletes something, and the model hasn't said that it wants to do that.
-    // The user's "OK" to an explanation of `rm` must not delete files.
+    // Whether the command deletes something, and the words around it don't say that the model wants
+    // to do that. The user's "OK" to an explanation of `rm` must not delete files.
     static bool may_only_name_deletion(const RunCommand& action) {
-        return effect_of(action.command) >= Effect::Deletes && !announces_work(action.prose);
+        return effect_of(action.command) >= Effect::Deletes && !action.prose.empty() &&
+               !announces_work(action.prose);
     }
 
     // Returns the effect of the command, judged also by the files and repositories that it uses.

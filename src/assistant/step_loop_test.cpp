@@ -304,7 +304,7 @@ TEST_F(StepLoop, AYesToAnExplanationDeletesNothing) {
         EXPECT_EQ(result.reply, answer);
         EXPECT_TRUE(result.pending->only_shown);
     }
-    for (const std::string plan : {"我来删除 src。\n", "I'll remove src.\n"})
+    for (const std::string plan : {"", "我来删除 src。\n", "I'll remove src.\n"})
         EXPECT_FALSE(turn("删掉 src", {plan + remove}).pending->only_shown);
 }
 
