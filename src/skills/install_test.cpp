@@ -119,10 +119,10 @@ TEST_F(InstallTest, WhatTheUserChangesIsKept) {
     EXPECT_THAT(names_in(claude), IsEmpty());
     core::write_text(library / "SKILL.md", "for all agents");
     installed(pdf);
-    core::write_text(library / "SKILL.md", "for nobody");
+    core::write_text(library / "SKILL.md", "for no agent");
     EXPECT_TRUE(uninstall_skill(store, pdf));
     EXPECT_THAT(kept(),
-                UnorderedElementsAre("better words", "best words", "for all agents", "for nobody"));
+                UnorderedElementsAre("better words", "best words", "for all agents", "for no agent"));
 }
 
 TEST_F(InstallTest, SkillsOfOneNameStandSideBySide) {
