@@ -173,23 +173,23 @@ private:
     bool only_explains(const RunCommand& action) const {
         if (!action.is_marked && action.goes_on && has_written()) return true;
         if (has_agreed()) return false;
-        if (!action.is_marked && (is_quoted(action.command) || may_only_name_deletion(action)))
-            return true;
+        if (!action.is_marked && may_only_mention(action)) return true;
         return asks_how(request_) || (action.goes_on && asks_what(request_));
     }
-    // Whether the command stands in what the model has just read. Its answer then may repeat a
-    // file.
-    bool is_quoted(const std::string& command) const {
-        return effect_of(command) != Effect::Looks &&
-               std::ranges::any_of(steps_, [&](const MeStep& step) {
-                   return core::contains(step.output, command);
-               });
-    }
-    // Whether the command deletes something, and the words around it don't say that the model wants
-    // to do that. The user's "OK" to an explanation of `rm` must not delete files.
-    static bool may_only_name_deletion(const RunCommand& action) {
-        return effect_of(action.command) >= Effect::Deletes && !action.prose.empty() &&
-               !announces_work(action.prose);
+    // Whether the model may only mention the command, which has no mark. The user's "OK" to an
+    // explanation of `rm`, or to a command from a file, must not run it.
+    bool may_only_mention(const RunCommand& action) const {
+        const Effect effect = effect_of(action.command);
+        if (effect == Effect::Looks) return false;
+        // A file that the model has just read may itself say "I'll run this".
+        if (std::ranges::any_of(steps_, [&](const MeStep& step) {
+                return core::contains(step.output, action.command);
+            }))
+            return true;
+        if (effect < Effect::Deletes && !core::contains(outputs(), action.command)) return false;
+        // Without any words, the reply explains nothing.
+        const std::string_view text = action.text, before = text.substr(0, text.find("```"));
+        return !action.prose.empty() && !announces_work(before);
     }
 
     // Returns the effect of the command, judged also by the files and repositories that it uses.

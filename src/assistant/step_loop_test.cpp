@@ -293,6 +293,7 @@ TEST_F(StepLoop, ACommandFromAFileIsOnlyShown) {
 
     earlier = {{"", "user", "看看 notes.md", {}, {}, 0},
                {"", "assistant", "", {}, result.steps, 0}};
+    EXPECT_TRUE(turn("最后一行呢", {answer}).pending->only_shown);
     EXPECT_FALSE(turn("那就跑一下", {"我来运行。\n" + shown("touch a")}).pending->only_shown);
 }
 
@@ -304,8 +305,9 @@ TEST_F(StepLoop, AYesToAnExplanationDeletesNothing) {
         EXPECT_EQ(result.reply, answer);
         EXPECT_TRUE(result.pending->only_shown);
     }
-    for (const std::string plan : {"", "我来删除 src。\n", "I'll remove src.\n"})
-        EXPECT_FALSE(turn("删掉 src", {plan + remove}).pending->only_shown);
+    for (const std::string& answer : {remove, "I'll remove src.\n" + remove,
+                                      "我来删除 src。\n" + remove + "\n要我现在执行吗？"})
+        EXPECT_FALSE(turn("删掉 src", {answer}).pending->only_shown) << answer;
 }
 
 TEST_F(StepLoop, RightAnswersAreNotSentBack) {
