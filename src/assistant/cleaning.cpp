@@ -82,17 +82,18 @@ std::string without_tagged_thinking(std::string_view text) {
     return result += text.substr(at);
 }
 
-// Returns the title in a line such as "**Thinking:**", in lower case.
+// Returns "thinking:" for a line such as "**Thinking:**".
 std::string title_of(std::string_view line) {
-    std::string title = core::replace_all(core::ascii_lower(line), "：", "");
-    std::erase_if(title, [](char c) { return core::contains("*#:", {&c, 1}); });
+    std::string title = core::replace_all(core::ascii_lower(line), "：", ":");
+    std::erase_if(title, [](char c) { return c == '*' || c == '#'; });
     return std::string(core::trim(title));
 }
 
 std::string_view without_thinking_section(std::string_view text) {
-    constexpr std::string_view kThinking[] = {"thinking", "thinking process", "reasoning",
-                                              "思考",     "思考过程",         "推理"},
-                               kAnswer[] = {"answer", "final answer", "response", "回答", "答复"};
+    constexpr std::string_view kThinking[] = {
+        "thinking:", "thinking process:", "reasoning:", "思考:", "思考过程:", "推理:"};
+    constexpr std::string_view kAnswer[] = {
+        "answer:", "final answer:", "response:", "回答:", "答复:"};
     const auto lines = core::split(text, '\n');
     if (!core::is_one_of(title_of(lines[0]), kThinking)) return text;
     const auto answer = std::ranges::find_if(

@@ -177,6 +177,7 @@ TEST(Cleaning, ThinkingIsNotForTheUser) {
         {"**Thinking:**\nI could run\n```bash\nrm x\n```\n**Answer:** \nHello", "Hello"},
         {"思考：\n先想想\n\n回答：\n你好", "你好"},
         {"推理：\nx = 5", "推理：\nx = 5"},
+        {"# Reasoning\nx = 5\n# Answer\n5", "# Reasoning\nx = 5\n# Answer\n5"},
         {"one</think>two</THINK>Hello <think>x</think>world", "Hello world"},
         {"The `</think>` tag closes it.", "The `</think>` tag closes it."},
         {"Use `text.split(\"</think>\")[-1]`.", "Use `text.split(\"</think>\")[-1]`."},
