@@ -121,8 +121,8 @@ TEST_F(InstallTest, WhatTheUserChangesIsKept) {
     installed(pdf);
     core::write_text(library / "SKILL.md", "for no agent");
     EXPECT_TRUE(uninstall_skill(store, pdf));
-    EXPECT_THAT(kept(),
-                UnorderedElementsAre("better words", "best words", "for all agents", "for no agent"));
+    EXPECT_THAT(kept(), UnorderedElementsAre("better words", "best words", "for all agents",
+                                             "for no agent"));
 }
 
 TEST_F(InstallTest, SkillsOfOneNameStandSideBySide) {
