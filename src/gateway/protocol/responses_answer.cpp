@@ -105,9 +105,6 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
         text = std::move(written.text);
         if (calls.empty()) calls = std::move(written.calls);
     }
-    const std::string_view reason = finish_reason(choice).value_or("");
-    const auto cut =
-        std::erase_if(calls, [&](const auto& call) { return is_cut_by_limit(call, reason); });
     json::array output;
     if (const auto reasoning = reasoning_text(message); !reasoning.empty()) {
         output.push_back(reasoning_item(ids.item("rs", 0), reasoning));
@@ -128,7 +125,7 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
     completed["output"] = std::move(output);
     completed["output_text"] = text;
     completed["status"] = "completed";
-    set_status(completed, reason, !calls.empty() && cut == 0);
+    set_status(completed, finish_reason(choice).value_or(""), !calls.empty());
     completed["usage"] = responses_usage(reported_usage(*chat));
     return core::write_sorted(completed);
 }

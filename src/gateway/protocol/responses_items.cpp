@@ -117,10 +117,6 @@ json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& m
     return item;
 }
 
-bool is_cut_by_limit(const StreamedToolCall& call, std::string_view finish_reason) {
-    return ended_by(finish_reason) == EndedBy::Limit && call.is_cut_off();
-}
-
 void set_status(json::object& response, std::string_view finish_reason, bool calls_tool) {
     const EndedBy ended = ended_by(finish_reason);
     if (ended == EndedBy::Model || calls_tool) return;

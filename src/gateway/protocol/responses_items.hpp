@@ -45,9 +45,6 @@ json::object tool_item(const StreamedToolCall& call, const ChatToolMeta& meta,
 json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& meta,
                              const ResponseIds& ids, std::uint64_t index);
 
-// Whether a limit has ended the answer inside this call. The client must not get half a call, but
-// learn that the answer is incomplete.
-bool is_cut_by_limit(const StreamedToolCall& call, std::string_view finish_reason);
 // Marks a response as incomplete when its upstream has ended it for such a reason. With calls, it
 // is complete: the client goes on with their results.
 void set_status(json::object& response, std::string_view finish_reason, bool calls_tool);

@@ -166,10 +166,6 @@ bool ResponsesStream::is_too_long() const {
 void ResponsesStream::complete() {
     const json::object usage = responses_usage(shown_usage());
     name_the_nameless();
-    bool is_cut = false;
-    for (Item& item : items_)
-        if (!item.is_closed && is_cut_by_limit(item.call, finish_reason_))
-            is_cut = item.is_closed = true;
     // Commands that are only in the thoughts are not run.
     if (calls_.empty() && text_.empty())
         promote_reasoning();
@@ -177,7 +173,7 @@ void ResponsesStream::complete() {
         run_written_commands();
     tell_items(true);
     json::object response = envelope("completed");
-    set_status(response, finish_reason_, !calls_.empty() && !is_cut);
+    set_status(response, finish_reason_, !calls_.empty());
     response["output"] = std::move(output_);
     response["usage"] = usage;
     const std::string type = "response." + std::string(*as_text(&response["status"]));
