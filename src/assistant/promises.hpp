@@ -12,6 +12,7 @@ namespace ravo::assistant {
 // count.
 bool announces_work(std::string_view reply);
 
+bool speaks_of_file(std::string_view text);
 // Whether a reply says that it has made a file.
 bool claims_file(std::string_view reply);
 
