@@ -114,6 +114,7 @@ PageWindow::PageWindow(WebKitWebContext* pages, windowing::Window kind,
     }
     if (kind == windowing::Window::Overlay) {
         gtk_window_set_accept_focus(window(), FALSE);
+        gtk_window_stick(window());
         watch_.emplace(window_, view_);
     }
 
