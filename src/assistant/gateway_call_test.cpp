@@ -70,7 +70,7 @@ TEST_F(GatewayCall, AnswersGrowWhileTheyAreWritten) {
                             R"("model":"kotai","stream":true})");
 }
 
-TEST_F(GatewayCall, WhatIsNoAnswerIsToldAfterOneRequest) {
+TEST_F(GatewayCall, EveryAnswerIsToldAfterOneRequest) {
     const std::string notice = "小ra提示：请稍后再试。请把这段话告诉用户，不要再调用工具。";
     const std::pair<Answer, std::string> cases[] = {
         {Answer::events({chunk("content", notice)}), "请稍后再试。"},
@@ -78,6 +78,8 @@ TEST_F(GatewayCall, WhatIsNoAnswerIsToldAfterOneRequest) {
         {Answer::events({chunk("reasoning", "only thoughts of run-3f9a2c")}),
          "only thoughts of (run)"},
         {Answer::events({chunk("content", "<think>x</think>")}), "模型没有返回文本"},
+        {Answer::events({"data: {\"choices\":[{\"message\":{\"content\":\"Hello\"}}]}\n\n"}),
+         "Hello"},
     };
     for (const auto& [answer, expected] : cases) {
         const std::size_t before = gateway.requests().size();
