@@ -1,5 +1,6 @@
 #include "gateway/policy/upstream_url.hpp"
 
+#include <cctype>
 #include <charconv>
 
 #include "core/text.hpp"
@@ -52,16 +53,22 @@ bool provider_supports_native_responses(const settings::ProviderConfig& provider
 }
 
 bool leads_to_login(std::string_view url) {
+    const std::string once_decoded = core::replace_all(std::string(url), "%25", "%");
     std::string plain;
-    for (std::size_t i = 0; i < url.size(); ++i) {
-        unsigned char letter = url[i];
-        if (letter == '%' && i + 2 < url.size()) {
-            std::from_chars(&url[i + 1], &url[i + 1] + 2, letter, 16);
+    for (std::size_t i = 0; i < once_decoded.size(); ++i) {
+        unsigned char letter = once_decoded[i];
+        if (letter == '%' && i + 2 < once_decoded.size()) {
+            std::from_chars(&once_decoded[i + 1], &once_decoded[i + 1] + 2, letter, 16);
             i += 2;
         }
         plain += letter == '\\' ? '/' : char(letter);
     }
-    return plain.find("/login", plain.find("//") + 2) != plain.npos;
+    constexpr std::string_view kLogin = "/login";
+    for (auto at = plain.find("//") + 2; (at = plain.find(kLogin, at)) != plain.npos;) {
+        const unsigned char next = plain[at += kLogin.size()];
+        if (!std::isalnum(next) && !core::contains("-._", {&plain[at], 1})) return true;
+    }
+    return false;
 }
 
 }  // namespace ravo::policy

@@ -28,8 +28,9 @@ std::optional<std::string> native_messages_base(const settings::ProviderConfig& 
 bool provider_supports_native_responses(const settings::ProviderConfig& provider);
 
 // Whether this may be the console's address for logins. Requests must not go there: they come from
-// this machine, so the console would take them for the owner's. A proxy may read "%6Cogin" as
-// "login".
+// this machine, so the console would take them for the owner's. A proxy may decode an address, even
+// twice, and then read "%6Cogin" as "login", or a part of the address as a request of its own. So
+// "/login" counts wherever it stands. Only longer names such as "/login-bot" are harmless.
 bool leads_to_login(std::string_view url);
 
 }  // namespace ravo::policy
