@@ -274,6 +274,12 @@ Result<bool> replace(
 }  // namespace
 
 Result<std::string> read_file(const fs::path& path) {
+    std::string text;
+    const auto read = read_pieces(path, [&](std::string_view piece) { text += piece; });
+    return read ? Result<std::string>(std::move(text)) : read.error();
+}
+
+Result<void> read_pieces(const fs::path& path, const std::function<void(std::string_view)>& take) {
     // O_NONBLOCK, because opening a pipe would otherwise wait for a program that writes into it.
     const Descriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY));
     if (!file) {
@@ -283,18 +289,16 @@ Result<std::string> read_file(const fs::path& path) {
             return Error{"the target of the link is missing"};
         return error;
     }
-    std::string text;
     struct stat status {};
     if (::fstat(*file, &status) != 0) return system_error(errno);
     if (!S_ISREG(status.st_mode) && !S_ISDIR(status.st_mode)) return Error{"not a regular file"};
-    if (status.st_size > 0) text.reserve(status.st_size + 1);
     char buffer[64 * 1024];
     for (;;) {
         const ssize_t got = ::read(*file, buffer, sizeof buffer);
         if (got < 0 && errno == EINTR) continue;
         if (got < 0) return system_error(errno);
-        if (got == 0) return text;
-        text.append(buffer, static_cast<std::size_t>(got));
+        if (got == 0) return {};
+        take({buffer, static_cast<std::size_t>(got)});
     }
 }
 

@@ -32,13 +32,27 @@ const unsigned char* bytes_of(std::string_view text) {
 
 }  // namespace
 
-std::string sha256(std::string_view text) {
+Sha256::Sha256() : context_(EVP_MD_CTX_new(), EVP_MD_CTX_free) {
+    EVP_DigestInit_ex(context_.get(), EVP_sha256(), nullptr);
+}
+
+void Sha256::add(std::string_view piece) {
+    EVP_DigestUpdate(context_.get(), piece.data(), piece.size());
+}
+
+std::string Sha256::finish() {
     unsigned char bytes[EVP_MAX_MD_SIZE];
     unsigned int size = 0;
-    EVP_Digest(text.data(), text.size(), bytes, &size, EVP_sha256(), nullptr);
+    EVP_DigestFinal_ex(context_.get(), bytes, &size);
     std::string hex;
     for (unsigned int i = 0; i < size; ++i) hex += fmt::format("{:02x}", bytes[i]);
     return hex;
+}
+
+std::string sha256(std::string_view text) {
+    Sha256 digest;
+    digest.add(text);
+    return digest.finish();
 }
 
 bool is_signed(std::string_view message, std::string_view signature, std::string_view public_key) {

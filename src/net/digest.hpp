@@ -1,10 +1,25 @@
 // Computes digests, and checks signatures of data from the network.
 #pragma once
 
+#include <openssl/evp.h>
+
+#include <memory>
 #include <string>
 #include <string_view>
 
 namespace ravo::net {
+
+// For data that is too large for the memory.
+class Sha256 {
+public:
+    Sha256();
+    void add(std::string_view piece);
+    // Returns the digest as sha256() does. Call this once.
+    std::string finish();
+
+private:
+    std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context_;
+};
 
 // Returns the digest as 64 hexadecimal digits in lower case.
 std::string sha256(std::string_view text);

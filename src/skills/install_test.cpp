@@ -1,6 +1,8 @@
 #include "skills/install.hpp"
 
+#include "net/digest.hpp"
 #include "skills/hub.hpp"
+#include "skills/keeping.hpp"
 #include "skills/testing.hpp"
 #include "takeover/profiles.hpp"
 
@@ -123,6 +125,14 @@ TEST_F(InstallTest, WhatTheUserChangesIsKept) {
     EXPECT_TRUE(uninstall_skill(store, pdf));
     EXPECT_THAT(kept(), UnorderedElementsAre("better words", "best words", "for all agents",
                                              "for no agent"));
+}
+
+// Digests that were recorded before must stay valid.
+TEST_F(InstallTest, ALargeFileHasOneDigest) {
+    std::string text;
+    for (int i = 0; i < 50'000; ++i) text += std::to_string(i);
+    core::write_text(home / "skill/data", text);
+    EXPECT_EQ(digest_of(home / "skill").all, net::sha256("data " + net::sha256(text) + "\n"));
 }
 
 TEST_F(InstallTest, SkillsOfOneNameStandSideBySide) {

@@ -37,8 +37,9 @@ std::string describe(const fs::directory_entry& entry) {
     const auto type = entry.symlink_status(error).type();
     if (type == fs::file_type::symlink) return "link " + fs::read_symlink(entry, error).string();
     if (type != fs::file_type::regular) return "other";
-    const auto text = core::read_file(entry);
-    return text ? net::sha256(*text) : core::new_uuid();
+    net::Sha256 digest;
+    const auto read = core::read_pieces(entry, [&](std::string_view piece) { digest.add(piece); });
+    return read ? digest.finish() : core::new_uuid();
 }
 
 }  // namespace
