@@ -61,10 +61,12 @@ net::Task<Result<GhRelease>> ask_feed(const Source& source, ChannelAttempt chann
 }
 
 // Returns the package's digest from the publisher's own server, without a proxy.
-net::Task<std::optional<std::string>> digest_at_the_source(const Source& source,
+net::Task<std::optional<std::string>> digest_at_the_source(const Place& place, const Source& source,
                                                            const UpdateInfo& info) {
     const ChannelAttempt direct{"direct", ""};
     const auto release = co_await ask_feed(source, direct);
+    // A proxy's list may be old or wrong, so the next check asks the publisher again.
+    if (release) save_last_prefix(place.config_dir, "");
     if (!release || version_of(*release) != info.latest_version) co_return std::nullopt;
     const GhAsset* asset = pick_asset(*release, source);
     if (!asset || asset->name != info.asset_name) co_return std::nullopt;
@@ -78,7 +80,7 @@ struct Package {
 
 net::Task<Result<Package>> download(Place place, Source source, UpdateInfo info,
                                     Progress progress) {
-    const auto digest = co_await digest_at_the_source(source, info);
+    const auto digest = co_await digest_at_the_source(place, source, info);
     if (!digest && source.public_key.empty()) co_return core::Error{kNoPackage};
     const Attempts attempts = co_await channels(place, source, info.channel_prefix);
     const Received received = [progress](std::uint64_t bytes, std::optional<std::uint64_t> total) {
@@ -121,8 +123,12 @@ net::Task<Result<Package>> download(Place place, Source source, UpdateInfo info,
         tried.add(channel, "校验失败");
     }
     if (!proofs) co_return core::Error{kNoPackage};
-    if (tampered)
+    if (tampered) {
+        // A proxy may have changed the list of releases, too. So the next check asks the publisher
+        // first.
+        save_last_prefix(place.config_dir, "");
         co_return core::Error{"校验失败：SHA256 不匹配（可能镜像被篡改，请换通道或打开发布页）"};
+    }
     co_return tried.failed("下载更新失败。");
 }
 
@@ -184,12 +190,7 @@ net::Task<Result<ApplyResult>> download_and_apply(Place place, UpdateInfo info, 
 
     progress({"download", 0, std::nullopt, "正在下载…"});
     const auto package = co_await download(place, *source, info, progress);
-    if (!package) {
-        // A proxy may have changed the list of releases, so the next check asks the publisher
-        // first.
-        save_last_prefix(place.config_dir, "");
-        co_return package.error();
-    }
+    if (!package) co_return package.error();
     const std::uint64_t size = package->content->size();
     progress({"install", size, size, "准备安装…"});
     auto work = [place, version = *version, name = *name, content = package->content] {

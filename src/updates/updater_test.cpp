@@ -105,10 +105,16 @@ TEST_F(UpdaterTest, ASignedPackageMayComeFromAnywhere) {
     EXPECT_EQ(info.channel_label, "builtin");
     EXPECT_EQ(apply(info), "last");
 
+    proxy.answers({{.status = 503}});
+    EXPECT_THAT(apply(info), HasSubstr("请打开发布页"));
+    EXPECT_EQ(load_last_prefix(home.path()), proxy.url()) << "it had the list of releases";
+    proxy.answers([this](const auto& request) { return pass_on(request.path); });
+
     // The signature of an old package must not prove a new one.
     std::filesystem::remove_all(home / "updates");
     signature = publisher.sign(signed_text("8.0.0", net::sha256(package)));
     EXPECT_THAT(apply(info), HasSubstr("校验失败"));
+    EXPECT_EQ(load_last_prefix(home.path()), "") << "the list may be wrong, too";
     write_source("");
     EXPECT_EQ(apply(info), "当前平台暂无自动安装包，请打开发布页手动下载");
     EXPECT_FALSE(staged());
