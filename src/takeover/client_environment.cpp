@@ -181,7 +181,9 @@ ClientEnvStatus codex_status(const Situation& situation) {
 
     if (enabled && !file.configured)
         status.issues.push_back(
-            "Codex config.toml 未正确指向本地网关（需 model_providers.ravo + wire_api=responses）");
+            fmt::format("{} 未正确指向本地网关（需 model_providers.ravo + "
+                        "wire_api=responses）；请重新接管 Codex",
+                        core::to_utf8(file.config_path)));
     if (!openai)
         for (const std::string name : {"OPENAI_BASE_URL", "OPENAI_API_BASE"})
             if (is_left_over(situation, name))
@@ -201,12 +203,13 @@ void log_failure(std::string_view message, const std::string& agent, const core:
 
 }  // namespace
 
-ClientsEnvStatus status(const Situation& situation) {
+ClientsEnvStatus status(const Situation& situation, bool in_terminal) {
     ClientsEnvStatus status;
     status.listen_url = situation.config.listen_url();
     const auto where_taken_over = [&](std::string_view agent) {
         Situation there = situation;
-        move_to(there.user, places_of(there.config_dir, agent, there.user).front());
+        if (!in_terminal)
+            move_to(there.user, places_of(there.config_dir, agent, there.user).front());
         return there;
     };
     status.claude = claude_status(where_taken_over(kClaude));
