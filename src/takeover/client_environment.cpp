@@ -315,11 +315,18 @@ void take_over_again(Situation& situation) {
     for (const auto& agent : situation.config.agents_taken_over()) {
         const auto places = places_of(situation.config_dir, agent, situation.user);
         for (const Place& place : std::views::reverse(places)) {
+            if (place != places.front() && is_gone(place)) continue;
             move_to(situation.user, place);
             if (auto applied = apply_profile(situation, agent); !applied)
                 log_failure("takeover not applied", agent, applied.error());
         }
         move_to(situation.user, here);
+        HandedOutValues given(situation.config_dir);
+        if (const HandedOut* now = given.to(agent)) {
+            HandedOut everywhere = *now;
+            everywhere.places = places;  // also those that are missing now
+            (void)given.remember(std::move(everywhere));
+        }
     }
 }
 
