@@ -40,7 +40,11 @@ bool is_gone(const Place& place) {
 HandedOutValues::HandedOutValues(const fs::path& config_dir, const char* file)
     : file_(config_dir / file),
       agents_(core::load_store<std::vector<HandedOut>>(
-          file_, {"handed out values not read", "handed out values not understood"})) {}
+          file_, {"handed out values not read", "handed out values not understood"})) {
+    // Earlier versions of this program recorded no places. An empty place is where the program is.
+    for (HandedOut& given : agents_)
+        if (given.places.empty()) given.places.emplace_back();
+}
 
 const HandedOut* HandedOutValues::to(std::string_view agent) const {
     const auto found = std::ranges::find_if(agents_, [&](const HandedOut& given) {
@@ -51,9 +55,13 @@ const HandedOut* HandedOutValues::to(std::string_view agent) const {
 
 bool HandedOutValues::is_current(std::string_view agent, const settings::AppConfig& config) const {
     const HandedOut* given = to(agent);
-    // Earlier versions of this program recorded no places, and wrote keys into start-up files.
-    return given && !given->places.empty() && given->address == config.listen_url() &&
-           given->client_key == client_api_key_for_config(config);
+    // Earlier versions of this program wrote values into start-up files.
+    const auto is_in_file = [&](const auto& variable) {
+        return core::is_entry(keys_dir(file_.parent_path()) / variable.first);
+    };
+    return given && given->address == config.listen_url() &&
+           given->client_key == client_api_key_for_config(config) &&
+           std::ranges::all_of(given->variables, is_in_file);
 }
 
 core::Result<void> HandedOutValues::remember(HandedOut given) {

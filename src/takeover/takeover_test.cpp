@@ -245,6 +245,30 @@ TEST_F(TakeoverTest, AMissingProjectIsNotMadeAgainButReleasedLater) {
     EXPECT_EQ(read_text(project / "codex/config.toml"), "model = 'o3'\n");
 }
 
+// The record may also come from a version that recorded no places.
+TEST_F(TakeoverTest, WithoutItsRecordAnAgentIsReleasedHere) {
+    const fs::path record = situation.config_dir / "handed-out.json";
+    const std::string old_record = R"([{"agent":"claude-code","address":"","client_key":"",
+        "variables":{"ANTHROPIC_BASE_URL":"x"},"places":[]}])";
+    for (const std::string text : {"", old_record.c_str()}) {
+        ASSERT_TRUE(apply_profile(situation, "claude-code"));
+        write_text(record, text);
+        ASSERT_TRUE(release_profile(situation, "claude-code"));
+        EXPECT_FALSE(fs::exists(shell_file)) << text;
+    }
+}
+
+// Start-up files that an earlier version wrote hold the address themselves.
+TEST_F(TakeoverTest, ValuesThatHaveNoFileAreWrittenAgain) {
+    ASSERT_TRUE(apply_profile(situation, "claude-code"));
+    situation.config.set_taken_over("claude-code", true);
+    const std::string taken_over = read_text(shell_file);
+    fs::remove(situation.config_dir / "keys/ANTHROPIC_BASE_URL");
+    write_text(shell_file, "");
+    ASSERT_TRUE(follow_gateway(situation));
+    EXPECT_THAT(read_text(shell_file), testing::HasSubstr(taken_over));
+}
+
 TEST_F(TakeoverTest, TwoConfigurationsMayHaveCodexAtTwoPlaces) {
     Situation other = situation;
     other.config_dir = home / "other";
