@@ -33,6 +33,8 @@ public:
     // Returns true when this pass leaves out an upstream that may only be asked again at `time`.
     bool leaves_out(core::SteadyTime time);
 
+    // Returns true when the conversation was too long for an upstream.
+    bool was_too_long() const { return too_long_.has_value(); }
     // Returns true when no other upstream can serve the request.
     bool is_over() const { return is_over_; }
     // Returns the notice that the client gets when no upstream has answered.
