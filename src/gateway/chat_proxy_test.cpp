@@ -53,23 +53,25 @@ TEST_F(ChatProxy, TheNextProviderTakesOver) {
 }
 
 TEST_F(ChatProxy, WaitsWithinItsBudgetAndThenTellsTheUser) {
-    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 5000; });
+    gateway.set([](auto& config) { config.upstream_retry_budget_ms = 6000; });
     first.answers({{503, "busy"}});
     second.answers({Answer::hang_up()});
     for (const char* request : {kHello, kStreamed}) {
         EXPECT_THAT(chat(request), HasSubstr("上游暂时不可用"));
         EXPECT_EQ(asked(), Asked(3, 3));
-        EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2000}));
+        EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 3000}));
     }
-    first.answers({{429, "", {{"retry-after", "1.5"}}}, {429, "", {{"retry-after", "2.5"}}}});
+    first.answers({{429, "", {{"retry-after", "1.5"}}},
+                   {429, "", {{"retry-after", "2.5"}}},
+                   {429, "", {{"retry-after", "0.5"}}}});
     EXPECT_THAT(chat(), HasSubstr("额度不足"));
-    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2000, 500}));
+    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 3000, 500}));
 
     const auto stats = gateway.state->traffic_stats();
     EXPECT_EQ(stats.failed_count, 3u);
     EXPECT_EQ(stats.success_count, 0u);
     EXPECT_EQ(stats.recent_clients.at(0).provider_name, "a") << "the last that was asked";
-    EXPECT_EQ(stats.avg_latency_ms, (4000u + 4000 + 4500) / 3);
+    EXPECT_EQ(stats.avg_latency_ms, (5000u + 5000 + 5500) / 3);
     EXPECT_FALSE(gateway.state->last_hit.copy());
 }
 
@@ -78,7 +80,7 @@ TEST_F(ChatProxy, GivesUpAfterEightPasses) {
     second.answers({{503, "busy"}});
     EXPECT_THAT(chat(), HasSubstr("上游暂时不可用"));
     EXPECT_EQ(asked(), Asked(8, 8));
-    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2000, 4000, 6000, 8000, 10'000, 12'000}));
+    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 3000, 6000, 9000, 12'000, 15'000, 18'000}));
 }
 
 TEST_F(ChatProxy, ACorrectedKeyIsUsedAtOnce) {

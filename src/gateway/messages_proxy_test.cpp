@@ -211,7 +211,7 @@ TEST_F(MessagesProxy, FailuresAreThoseOfEveryProtocol) {
     first.answers({{503, "busy"}});
     second.answers({{429, "slow down", {{"retry-after", "9"}}}});
     EXPECT_THAT(ask(kStreamedMessage), HasSubstr("额度不足"));
-    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 2000, 4000, 1000})) << "9 seconds for the second";
+    EXPECT_EQ(gateway.waits.taken(), (Waits{2000, 3000, 4000})) << "9 seconds for the second";
     EXPECT_EQ(asked(), Asked(4, 2));
 
     // When a key is not allowed in a header, only its own provider fails.

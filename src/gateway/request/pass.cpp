@@ -90,7 +90,8 @@ net::Task<bool> PassRecord::wait_for_next(int pass, const net::Sleep& sleep,
     if (is_over_ || is_too_long() || first_ready_ == kNever || pass + 1 >= policy::kMostPasses)
         co_return false;
     const auto now = clock_.steady();
-    const nanoseconds backoff = 2s * std::max(pass, 1), named = last_named_ - now;
+    // All pauses together are more than a minute: a vendor may restart in that time.
+    const nanoseconds backoff = std::max(2s, 3s * pass), named = last_named_ - now;
     // The last pass waits until every upstream can be asked that has named a time.
     const bool is_last = pass + 2 == policy::kMostPasses;
     auto granted =

@@ -64,8 +64,8 @@ TEST_F(Pass, WaitsUntilAnUpstreamMayAnswer) {
         int pass;
         std::vector<std::chrono::nanoseconds> named;
         std::chrono::nanoseconds waits;
-    } cases[] = {{0, {0s}, 2s},       {1, {0s}, 2s},      {4, {0s}, 8s}, {0, {5s}, 5s},
-                 {4, {5s}, 8s},       {0, {99s}, 60s},    {7, {5s}, 0s}, {0, {45s, 3s}, 3s},
+    } cases[] = {{0, {0s}, 2s},       {1, {0s}, 3s},      {4, {0s}, 12s}, {0, {5s}, 5s},
+                 {4, {5s}, 12s},      {0, {99s}, 60s},    {7, {5s}, 0s},  {0, {45s, 3s}, 3s},
                  {6, {45s, 3s}, 45s}, {0, {500s, 9s}, 9s}};
     for (const auto& c : cases) {
         PassRecord record = this->record();
