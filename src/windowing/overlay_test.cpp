@@ -59,6 +59,14 @@ TEST_F(OverlayTest, DroppedInHisCornerHeStandsThereAsBefore) {
     EXPECT_EQ(stored_place(), kNotChosen);
 }
 
+TEST_F(OverlayTest, DroppedBelowTheScreenHeComesBackIntoSight) {
+    ASSERT_TRUE(restore_overlay(runtime, shell));
+    shell.open_windows[Window::Overlay].at = {300, 1010};
+    EXPECT_THAT(pet_finish_drag(runtime, shell, false).value(), ElementsAre(300, 896));
+    EXPECT_EQ(place(), (Point{300, 896}));
+    EXPECT_EQ(stored_place(), place());
+}
+
 TEST_F(OverlayTest, ARefusedChangeLeavesWindowAndSettingsAlone) {
     ASSERT_TRUE(restore_overlay(runtime, shell));
     EXPECT_EQ(patch(R"({"opacity":0.05})").error().message, "立绘不透明度需在 0.1~1.0 之间");

@@ -35,13 +35,19 @@ const Monitor* primary(const Monitors& monitors) {
     return found == monitors.end() ? nullptr : &*found;
 }
 
-const Monitor* monitor_below(const Monitors& monitors, const Frame& frame) {
-    const std::int64_t x = frame.at.x + frame.size.width / 2;
-    const std::int64_t y = frame.at.y + frame.size.height / 2;
-    const auto found = std::ranges::find_if(monitors, [&](const Monitor& monitor) {
-        const Frame& area = monitor.area;
-        return x >= area.at.x && x < right(area) && y >= area.at.y && y < bottom(area);
-    });
+// Returns how far the middle of the frame is outside the monitor, or 0.
+double distance(const Monitor& monitor, const Frame& frame) {
+    const auto& [at, size] = monitor.area;
+    const auto outside = [](double middle, double start, double length) {
+        return std::max({start - middle, middle - (start + length - 1), 0.0});
+    };
+    return std::hypot(outside(frame.at.x + frame.size.width / 2, at.x, size.width),
+                      outside(frame.at.y + frame.size.height / 2, at.y, size.height));
+}
+
+const Monitor* nearest_monitor(const Monitors& monitors, const Frame& frame) {
+    const auto found = std::ranges::min_element(
+        monitors, {}, [&](const Monitor& monitor) { return distance(monitor, frame); });
     return found == monitors.end() ? nullptr : &*found;
 }
 
@@ -72,36 +78,39 @@ Size size_at(double scale, const settings::OverlayConfig& settings) {
 
 }  // namespace
 
-std::optional<Frame> chosen_place(const Monitors& monitors, const settings::OverlayConfig& settings,
+Point corner_place(const Monitors& monitors, const settings::OverlayConfig& settings) {
+    const Monitor* monitor = primary(monitors);
+    if (!monitor) return {16, 16};
+    const auto& [at, size] = monitor->area;
+    const Size overlay = size_at(scale_of(*monitor), settings);
+    const std::int32_t margin = scaled(kMargin, scale_of(*monitor));
+    return {at.x + std::max(size.width - overlay.width - margin, margin),
+            at.y + std::max(size.height - overlay.height - margin, margin)};
+}
+
+std::optional<Point> chosen_place(const Monitors& monitors, const settings::OverlayConfig& settings,
                                   Visible least) {
     const Point stored{settings.x, settings.y};
-    if (stored == kNotChosen) return std::nullopt;
+    // Earlier versions also stored the corner.
+    if (stored == kNotChosen || stored == corner_place(monitors, settings)) return std::nullopt;
     for (const Monitor& monitor : monitors) {
         const Frame overlay{stored, size_at(scale_of(monitor), settings)};
         if (least == Visible::Middle
-                ? monitor_below({monitor}, overlay) != nullptr
+                ? distance(monitor, overlay) == 0
                 : stored.x >= 0 && stored.y >= 0 && is_inside(overlay, monitor.area))
-            return overlay;
+            return stored;
     }
     return std::nullopt;
 }
 
-Frame overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
+Point overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
                     Visible least) {
-    if (const auto chosen = chosen_place(monitors, settings, least)) return *chosen;
-    const Monitor* monitor = primary(monitors);
-    if (!monitor) return {{16, 16}, size_at(1, settings)};
-    const auto& [at, size] = monitor->area;
-    const Size overlay = size_at(scale_of(*monitor), settings);
-    const std::int32_t margin = scaled(kMargin, scale_of(*monitor));
-    return {{at.x + std::max(size.width - overlay.width - margin, margin),
-             at.y + std::max(size.height - overlay.height - margin, margin)},
-            overlay};
+    return chosen_place(monitors, settings, least).value_or(corner_place(monitors, settings));
 }
 
-Point snapped(const Monitors& monitors, const Frame& overlay) {
-    const Monitor* monitor = monitor_below(monitors, overlay);
-    if (!monitor) return overlay.at;
+Point dropped(const Monitors& monitors, const Frame& overlay, bool snaps) {
+    const Monitor* monitor = nearest_monitor(monitors, overlay);
+    if (!monitor || (!snaps && distance(*monitor, overlay) == 0)) return overlay.at;
     const auto& [at, size] = monitor->area;
     const double scale = scale_of(*monitor);
     return {at.x + snapped_along(overlay.at.x - at.x, overlay.size.width, size.width, scale),
@@ -109,8 +118,7 @@ Point snapped(const Monitors& monitors, const Frame& overlay) {
 }
 
 Point roamed(const Monitors& monitors, const Frame& overlay, Point wanted) {
-    const Monitor* monitor = monitor_below(monitors, overlay);
-    if (!monitor) monitor = primary(monitors);
+    const Monitor* monitor = nearest_monitor(monitors, overlay);
     if (!monitor) return overlay.at;
     const auto& [at, size] = monitor->area;
     const std::int32_t margin = scaled(kMargin, scale_of(*monitor));
@@ -119,7 +127,7 @@ Point roamed(const Monitors& monitors, const Frame& overlay, Point wanted) {
 }
 
 Point menu_place(const Monitors& monitors, const Frame& overlay) {
-    const Monitor* monitor = monitor_below(monitors, overlay);
+    const Monitor* monitor = nearest_monitor(monitors, overlay);
     const double scale = monitor ? scale_of(*monitor) : 1;
     const Size menu{scaled(kMenuSize.width, scale), scaled(kMenuSize.height, scale)};
     const std::int32_t gap = scaled(kMenuGap, scale);

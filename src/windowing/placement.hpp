@@ -37,17 +37,20 @@ using Monitors = std::vector<Monitor>;
 constexpr Point kNotChosen{-1, -1};
 // How much of the mascot must be visible.
 enum class Visible { All, Middle };
-// Returns the place where the user has put the mascot. Returns nothing when there is none, or when
-// he isn't visible there.
-std::optional<Frame> chosen_place(const Monitors& monitors, const settings::OverlayConfig& settings,
+// Returns the lower right corner of the primary monitor, where the mascot stands until the user
+// moves him.
+Point corner_place(const Monitors& monitors, const settings::OverlayConfig& settings);
+// Returns the place where the user has put the mascot. Returns nothing when that is the corner, or
+// when he isn't visible there.
+std::optional<Point> chosen_place(const Monitors& monitors, const settings::OverlayConfig& settings,
                                   Visible least);
-// Returns the same place if there is one. Otherwise returns the lower right corner of the primary
-// monitor.
-Frame overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
+// Returns the same place if there is one. Otherwise returns the corner.
+Point overlay_place(const Monitors& monitors, const settings::OverlayConfig& settings,
                     Visible least = Visible::All);
 
-// Returns the place after a drop: right beside an edge of the monitor if the mascot is near it.
-Point snapped(const Monitors& monitors, const Frame& overlay);
+// Returns the place after a drop. Near an edge, the mascot `snaps` to it. Outside all monitors, he
+// always does, so that he stays in sight.
+Point dropped(const Monitors& monitors, const Frame& overlay, bool snaps);
 // Returns the nearest place to `wanted` on the mascot's monitor.
 Point roamed(const Monitors& monitors, const Frame& overlay, Point wanted);
 

@@ -34,22 +34,31 @@ TEST(Placement, TheMascotStandsWhereItStoodOrInTheCorner) {
         {"a tiny one", {{{{0, 0}, {100, 100}}, 0, true}}, {-1, -1}, {16, 16}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(overlay_place(c.monitors, overlay_at(c.stored.x, c.stored.y)).at, c.stands)
+        EXPECT_EQ(overlay_place(c.monitors, overlay_at(c.stored.x, c.stored.y)), c.stands)
             << c.name;
 }
 
-TEST(Placement, DroppedNearAnEdgeItSnaps) {
+TEST(Placement, AStoredCornerIsNoChoice) {
+    EXPECT_FALSE(chosen_place({kDense}, overlay_at(2132, 1232), Visible::All));
+}
+
+TEST(Placement, DroppedItSnapsToAnEdgeAndStaysInSight) {
     const Monitors monitors{kDense, kPlain};
     const struct {
-        Point dropped, stands;
+        const char* name;
+        Point dropped;
+        bool snaps;
+        Point stands;
     } cases[] = {
-        {{2580, 500}, {2576, 500}},        // 20 from the left edge
-        {{2600, 40}, {2600, 40}},          // 40 from two edges
-        {{4480 - 210, 900}, {4266, 896}},  // the lower right corner
-        {{-5000, 0}, {-5000, 0}},          // outside all monitors
+        {"20 from the left edge", {2580, 500}, true, {2576, 500}},
+        {"the same without snapping", {2580, 500}, false, {2580, 500}},
+        {"40 from two edges", {2600, 40}, true, {2600, 40}},
+        {"the lower right corner", {4480 - 210, 900}, true, {4266, 896}},
+        {"mostly below the second monitor", {3000, 1000}, false, {3000, 896}},
+        {"outside all monitors", {-5000, 0}, false, {32, 32}},
     };
     for (const auto& c : cases)
-        EXPECT_EQ(snapped(monitors, {c.dropped, {198, 168}}), c.stands) << c.dropped.x;
+        EXPECT_EQ(dropped(monitors, {c.dropped, {198, 168}}, c.snaps), c.stands) << c.name;
 }
 
 TEST(Placement, RoamsOnItsOwnMonitor) {
