@@ -192,15 +192,12 @@ PageWindow& GtkShell::create(Window window) {
     created = std::make_unique<PageWindow>(pages_.get(), window, context_, find(Window::Main));
     if (window == Window::PetMenu) close_when_left(*this, *created);
     if (window != Window::PetMenu) {
-        const auto moved = [](GtkWidget*, GdkEvent*, GtkShell* self) -> gboolean {
+        const auto changed = [](GtkWidget*, GdkEvent*, GtkShell* self) -> gboolean {
             self->keep_main_visible();
             return FALSE;
         };
-        const auto used = [](GtkWidget*, GParamSpec*, GtkShell* self) {
-            self->keep_main_visible();
-        };
-        g_signal_connect(created->window(), "configure-event", G_CALLBACK(+moved), this);
-        g_signal_connect(created->window(), "notify::is-active", G_CALLBACK(+used), this);
+        g_signal_connect(created->window(), "configure-event", G_CALLBACK(+changed), this);
+        g_signal_connect(created->window(), "window-state-event", G_CALLBACK(+changed), this);
     }
     return *created;
 }
@@ -209,6 +206,9 @@ void GtkShell::keep_main_visible() {
     const PageWindow* main = find(Window::Main);
     PageWindow* mascot = find(Window::Overlay);
     if (!main || !mascot) return;
+    // "Show desktop" may have minimised him, and he isn't in the taskbar.
+    if (gtk_window_is_active(main->window()) && mascot->is_hidden())
+        gtk_window_deiconify(mascot->window());
     const auto chosen =
         windowing::chosen_place(list_monitors(), windowing::get_overlay_config(context_.runtime),
                                 windowing::Visible::Middle);

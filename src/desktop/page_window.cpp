@@ -166,6 +166,12 @@ windowing::Frame PageWindow::frame() const {
     return {{x * factor, y * factor}, {width * factor, height * factor}};
 }
 
+bool PageWindow::is_hidden() const {
+    GdkWindow* window = gtk_widget_get_window(window_);
+    return !window ||
+           gdk_window_get_state(window) & (GDK_WINDOW_STATE_ICONIFIED | GDK_WINDOW_STATE_WITHDRAWN);
+}
+
 void PageWindow::make_way_for(const PageWindow& other) {
     GdkWindow *own = gtk_widget_get_window(window_), *front = gtk_widget_get_window(other.window_);
     if (!own || !front) return;
@@ -175,9 +181,7 @@ void PageWindow::make_way_for(const PageWindow& other) {
     // The mascot is drawn in the middle.
     place.x += place.width / 6;
     place.width -= place.width / 3;
-    // GTK also calls a window inactive while one of its menus is open. The menu has a grab then.
-    const bool used = gtk_window_is_active(other.window()) || gtk_grab_get_current();
-    if (used && gdk_rectangle_intersect(&place, &covered, nullptr))
+    if (!other.is_hidden() && gdk_rectangle_intersect(&place, &covered, nullptr))
         gtk_window_set_keep_below(window(), TRUE);
     else
         gtk_window_set_keep_above(window(), TRUE);
@@ -218,6 +222,7 @@ void PageWindow::take_clicks_in(const std::vector<windowing::Frame>& places) {
 
 bool PageWindow::start_drag() {
     if (press_.button == 0) return false;
+    gtk_window_set_keep_above(window(), TRUE);  // he may come from behind the main window
     gtk_window_begin_move_drag(window(), static_cast<int>(press_.button), press_.x, press_.y,
                                press_.time);
     press_.button = 0;
