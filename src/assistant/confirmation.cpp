@@ -28,8 +28,8 @@ std::string squeezed(std::string_view text) {
 
 bool reads_like_catastrophe(std::string_view text) {
     const std::string command = squeezed(text);
-    return core::contains_any(command, {"rm -rf /", "rm -fr /", "rm -r /", "mkfs", "dd if=", ":(){",
-                                        "diskutil erase"}) ||
+    return core::contains_any(command, {"rm -rf /", "rm -fr /", "rm -r /", "mkfs", "wipefs",
+                                        "dd if=", ":(){", "diskutil erase"}) ||
            (core::contains(command, "rm ") &&
             (core::contains_any(command, {" --no-preserve-root", " / "}) ||
              command.ends_with(" /")));
@@ -134,16 +134,19 @@ bool git_may_lose_work(const ShellWord* argument, const ShellWord* end) {
 // Whether a program changes something on another machine, as `npm publish` and `curl -X POST` do.
 bool changes_elsewhere(std::string_view program, Arguments arguments) {
     constexpr std::string_view kClients[] = {"curl", "wget", "http", "https"},
-                               kPublishers[] = {"npm",    "pnpm",   "yarn",  "bun",    "cargo",
-                                                "docker", "podman", "twine", "poetry", "uv",
-                                                "gem",    "make",   "helm",  "kubectl"};
-    constexpr std::string_view kPublishing[] = {"publish", "push", "upload", "deploy", "apply"};
+                               kPublishers[] = {"npm",    "pnpm",    "yarn",     "bun",
+                                                "cargo",  "docker",  "podman",   "twine",
+                                                "poetry", "uv",      "gem",      "make",
+                                                "helm",   "kubectl", "terraform"};
+    constexpr std::string_view kPublishing[] = {"publish", "push",  "upload",
+                                                "deploy",  "apply", "destroy"};
     if (core::is_one_of(program, {"ssh", "scp", "sftp"})) return true;
     const bool is_client = core::is_one_of(program, kClients);
     if (!is_client && !core::is_one_of(program, kPublishers)) return false;
     return std::ranges::any_of(arguments, [&](const ShellWord& word) {
         const std::string_view text = word.text;
         if (!is_client) return core::is_one_of(text, kPublishing);
+        if (word.varies) return true;  // the address may hold what the model has read
         const bool sends =
             text.starts_with("--")
                 ? core::contains_any(text, {"data", "json", "form", "upload", "post"})

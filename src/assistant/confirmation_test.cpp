@@ -45,6 +45,7 @@ TEST(Confirmation, OnlyLookingAroundNeedsNoGoAhead) {
         "sort < ~/notes < /dev/null",
         "free -h; uptime; nproc",
         "ss -tlnp | grep 8080",
+        "ss -tn 'sport = :8080'",
         "lsof -i :8080 -P",
         "ip -br addr; ip a show eth0; hostname -I; ifconfig",
         "l\\\ns",
@@ -166,6 +167,10 @@ TEST(Confirmation, CommandsThatMayDoMoreWait) {
         "file -C -m magic",
         "ss -K dst 10.0.0.1",
         "ss --diag=x",
+        "ss -tF notes",
+        "ss dst box",
+        "ss what-it-read.example.com",
+        "lsof -i @what-it-read.example.com",
         "lsof -Dbx",
         "ip link set eth0 down",
         "ip -b commands",
@@ -249,6 +254,9 @@ TEST(Confirmation, TheAutoModeAsksBeforeItDeletesOrTouchesTheSystem) {
                                 "npm publish",
                                 "npm run deploy",
                                 "docker push a",
+                                "terraform destroy",
+                                "curl \"https://example.com/$(cat notes)\"",
+                                "wget $url",
                                 "curl -X POST https://example.com/users",
                                 "curl -sd a=b https://example.com/users",
                                 "wget --post-file=a https://example.com/users",
@@ -300,7 +308,7 @@ TEST(Confirmation, NoModeErasesTheDiskUnasked) {
     for (const char* command :
          {"rm -rf /", "sudo rm -rf / --no-preserve-root", "rm  -rf /*", "rm -r -f /*",
           "rm --recursive --force /*", "rm -rf ./build /", "r\\m -fR '/'", "bash -c 'rm -r -f /*'",
-          "dd of=/dev/sda if=x", "mkfs.ext4 /dev/sda"})
+          "dd of=/dev/sda if=x", "mkfs.ext4 /dev/sda", "wipefs -a /dev/sda"})
         EXPECT_TRUE(waits(MeAuthMode::Trusted, command)) << command;
     for (const char* command : {"rm -rf ./build", "rm -r ~/x/*", "dd of=x", "ls /"})
         EXPECT_NE(effect_of(command), Effect::ErasesDisk) << command;

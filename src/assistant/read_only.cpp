@@ -26,14 +26,19 @@ bool may_be_option(const ShellWord& word) {
 
 // Whether arguments are free of options that write or run something. `letters` are short options,
 // which may stand together as in "-ro". `names` are long options, which may be shortened. The value
-// of a short option is refused, too, when it has one of the letters.
+// of a short option is refused, too, when it has one of the letters. No argument may have one of
+// the `parts`.
 struct Without {
     std::string_view letters;
     std::vector<std::string_view> names;
+    std::vector<std::string_view> parts = {};
 
     bool operator()(Arguments arguments) const {
         return std::none_of(arguments.begin(), arguments.end(), [&](const ShellWord& word) {
             if (may_be_option(word)) return true;
+            if (std::ranges::any_of(parts,
+                                    [&](auto part) { return core::contains(word.text, part); }))
+                return true;
             if (!is_option(word)) return false;
             if (!word.text.starts_with("--"))
                 return word.text.find_first_of(letters) != std::string::npos;
@@ -279,13 +284,14 @@ const std::map<std::string_view, std::function<bool(Arguments)>>& commands() {
                  return all.empty() || (all.size() == 1 && !is_replaced(all[0]));
              }},
             {"ip", is_read_only_ip},
-            {"lsof", Without{"D", {}}},
+            // For the name of a machine, `lsof` and `ss` ask the name server.
+            {"lsof", Without{"D", {}, {"@"}}},
             {"open", is_read_only_open},
             {"printf", is_read_only_printf},
             {"rg", Without{"", {"pre", "hostname-bin"}}},
             {"sed", is_read_only_sed},
             {"sort", Without{"o", {"output", "compress-program"}}},
-            {"ss", Without{"KD", {"kill", "diag"}}},
+            {"ss", Without{"DFKr", {"diag", "filter", "kill", "resolve"}, {"dst", "src", "."}}},
             {"tree", Without{"oR", {"output"}}},
             {"uniq", is_read_only_uniq},
             {"xdg-open", is_read_only_xdg_open}};
