@@ -63,16 +63,24 @@ void print_steps(const std::vector<MeStep>& steps) {
               steps[i].timed_out, core::printable(core::split(steps[i].command, '\n').front()));
 }
 
-void print_reply(const MeView& view, bool auto_write) {
+// Returns what makes the command run.
+std::string way_to_run(const assistant::MePending& pending, bool auto_write, bool zh) {
+    using namespace assistant;
+    if (pending.only_shown) return fmt::format("say \"{}\" to run it", say(zh, "执行", "run it"));
+    const bool needs_nod = waits_for_nod(MeAuthMode::Auto, effect_of(pending.command));
+    return auto_write || needs_nod ? "need confirm" : "need confirm / use --auto-write";
+}
+
+void print_reply(const MeView& view, bool auto_write, bool zh) {
     for (auto message = view.messages.rbegin(); message != view.messages.rend(); ++message) {
         if (message->role != "assistant") continue;
         print("--- ra ---\n{}", printable_lines(message->content));
         print_steps(message->steps);
         break;
     }
-    if (!view.pending_revealed.empty())
-        print("--- pending (need confirm{}) ---\n{}", auto_write ? "" : " / use --auto-write",
-              view.pending_revealed);
+    if (view.pending) print("--- pending ({}) ---", way_to_run(*view.pending, auto_write, zh));
+    // The answer already shows other commands.
+    if (!view.pending_revealed.empty()) print("{}", view.pending_revealed);
     print("work_dir={}", view.work_dir);
 }
 
@@ -147,7 +155,7 @@ Result<void> me_send(Program& program) {
                                assistant::Send{*program.arguments.text("MESSAGE"), {}}, settings);
     }();
     if (!view) return view.error();
-    print_reply(*view, auto_write);
+    print_reply(*view, auto_write, zh);
     if (stop.stop_requested()) return core::Error{"已中断"};
     return {};
 }
