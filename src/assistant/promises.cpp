@@ -41,7 +41,6 @@ bool is_offer(std::string_view sentence) {
 
 }  // namespace
 
-// Whether the text has the word "file" or the name of a file.
 bool speaks_of_file(std::string_view text) {
     if (core::contains_any(text, {"文件", "file"})) return true;
     for (std::size_t dot = 0; (dot = text.find('.', dot + 1)) != text.npos;)
