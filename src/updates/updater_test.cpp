@@ -118,6 +118,14 @@ TEST_F(UpdaterTest, ASignedPackageMayComeFromAnywhere) {
     write_source("");
     EXPECT_EQ(apply(info), "当前平台暂无自动安装包，请打开发布页手动下载");
     EXPECT_FALSE(staged());
+
+    // The proxy has listed a version that the publisher doesn't have.
+    reachable = true;
+    save_last_prefix(home.path(), proxy.url());
+    UpdateInfo wrong = info;
+    wrong.latest_version = "9.9.9";
+    EXPECT_EQ(apply(wrong), "当前平台暂无自动安装包，请打开发布页手动下载");
+    EXPECT_EQ(load_last_prefix(home.path()), "") << "the next check asks the publisher";
 }
 
 TEST_F(UpdaterTest, WithoutASourceNothingLeavesTheMachine) {
