@@ -206,7 +206,7 @@ void GtkShell::keep_main_visible() {
     const PageWindow* main = find(Window::Main);
     PageWindow* mascot = find(Window::Overlay);
     if (!main || !mascot) return;
-    // "Show desktop" may have minimised him, and he isn't in the taskbar.
+    // "Show desktop" may have minimised the mascot, which isn't in the taskbar.
     if (gtk_window_is_active(main->window()) && mascot->is_hidden())
         gtk_window_deiconify(mascot->window());
     const auto chosen =

@@ -222,7 +222,7 @@ void PageWindow::take_clicks_in(const std::vector<windowing::Frame>& places) {
 
 bool PageWindow::start_drag() {
     if (press_.button == 0) return false;
-    gtk_window_set_keep_above(window(), TRUE);  // he may come from behind the main window
+    gtk_window_set_keep_above(window(), TRUE);  // the mascot may be behind the main window
     gtk_window_begin_move_drag(window(), static_cast<int>(press_.button), press_.x, press_.y,
                                press_.time);
     press_.button = 0;

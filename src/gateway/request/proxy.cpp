@@ -97,7 +97,7 @@ net::Task<core::Result<Reply>> try_upstreams(const ProxyRequest& request,
             const bool in_time = pass == 0 ? budget.allows_others() : budget.is_left();
             if (record.is_over() || (has_asked && !in_time)) break;
             if (record.leaves_out(upstream.ready_at)) continue;
-            // It was silent for minutes. The agent shortens its conversation in less time.
+            // This upstream was silent for minutes. The agent shortens its conversation sooner.
             if (record.was_too_long() && state.memory.lost(upstream.provider) >= 6min) continue;
             if (upstream.free_route) record.note_free_route();
             std::erase_if(upstream.refused_keys, [](const auto& key) { return key.for_now; });
