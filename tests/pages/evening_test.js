@@ -88,6 +88,7 @@ test('a new user takes over an agent and shares the gateway', async (t) => {
     await link('设置').click();
     await link('局域网').click();
     await page.getByRole('switch', { name: '让同事也能用' }).check();
+    await page.getByText('同事也能用了').waitFor(); // it would replace the next message
     await page
         .getByText(/OpenAI Base: http/)
         .or(page.getByText('没连上局域网'))
