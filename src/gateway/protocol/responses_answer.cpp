@@ -125,7 +125,7 @@ std::string chat_json_to_responses_body(std::string_view answer, std::string_vie
     completed["output"] = std::move(output);
     completed["output_text"] = text;
     completed["status"] = "completed";
-    set_status(completed, finish_reason(choice).value_or(""), !calls.empty());
+    set_status(completed, finish_reason(choice).value_or(""), calls.size(), meta);
     completed["usage"] = responses_usage(reported_usage(*chat));
     return core::write_sorted(completed);
 }

@@ -46,8 +46,10 @@ json::object tool_item_shell(const StreamedToolCall& call, const ChatToolMeta& m
                              const ResponseIds& ids, std::uint64_t index);
 
 // Marks a response as incomplete when its upstream has ended it for such a reason. With calls, it
-// is complete: the client goes on with their results.
-void set_status(json::object& response, std::string_view finish_reason, bool calls_tool);
+// is complete: the client goes on with their results. But it can't go on when the limit cuts call
+// after call.
+void set_status(json::object& response, std::string_view finish_reason, std::size_t call_count,
+                const ChatToolMeta& meta);
 
 json::object responses_usage(const core::TokenUsage& usage);
 

@@ -173,7 +173,7 @@ void ResponsesStream::complete() {
         run_written_commands();
     tell_items(true);
     json::object response = envelope("completed");
-    set_status(response, finish_reason_, !calls_.empty());
+    set_status(response, finish_reason_, calls_.size(), tools_);
     response["output"] = std::move(output_);
     response["usage"] = usage;
     const std::string type = "response." + std::string(*as_text(&response["status"]));

@@ -42,6 +42,7 @@ struct ChatToolMeta {
     std::map<ToolName, std::string> upstream_names;          // upstream's name by client's name
     bool has_declared_tools = false;  // true even if none of them could be declared to the upstream
     bool command_mode = false;        // the upstream refuses tools (command_mode.hpp)
+    bool are_calls_cut = false;       // the output limit has cut call after call
 };
 
 // Declares one tool of `tools`, and adds its declaration for the upstream to `chat_tools`.
