@@ -312,8 +312,10 @@ Admission admit(GatewayState& state, const net::Request& request) {
 
 bool is_colleague(const Admission& admission, const net::Request& request) {
     const auto& key = admission.client.key;
-    if (key && *key != settings::default_gateway_client_api_key())
-        return !is_own_key(*key, *admission.config);
+    if (key && *key != settings::default_gateway_client_api_key()) {
+        if (is_own_key(*key, *admission.config)) return false;
+        if (needs_key(admission.client, *admission.config)) return true;
+    }
     // Every user of this machine may come in without a key.
     return !request.peer || !request.peer->is_ours();
 }

@@ -33,6 +33,8 @@ Client client_of(const std::optional<net::Peer>& peer, const net::Headers& heade
 // request also arrives from this machine, and the name of its site may lead to this machine.
 bool is_foreign(const std::optional<net::Peer>& peer, const net::Headers& headers);
 
+// Whether the client must show a key.
+bool needs_key(const Client& client, const settings::AppConfig& config);
 // `accepted_keys` are the enabled client keys, without blanks around them.
 bool may_use_gateway(const Client& client, const settings::AppConfig& config,
                      const std::vector<std::string>& accepted_keys);
