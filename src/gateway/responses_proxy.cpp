@@ -138,7 +138,8 @@ net::Task<Outcome> answer_response_by_chat(const ProxyRequest& request, const At
                 core::log::warning("上游不支持 function calling，改走命令模式重试",
                                    {{"request_id", request.request_id},
                                     {"provider", attempt.provider.name},
-                                    {"model", attempt.provider.model_name}});
+                                    {"model", attempt.provider.model_name},
+                                    {"status", status}});
                 conversation.command_mode = true;
                 continue;
             }
