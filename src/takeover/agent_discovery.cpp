@@ -87,7 +87,7 @@ public:
         for (const auto folder : agent.skill_dirs) {
             const auto path = existing(folder);
             found.skill_dirs.push_back(path ? display(*path) : std::string(folder));
-            has_folder = has_folder || (path && !is_shared(folder));
+            has_folder = has_folder || path;
         }
         for (const auto marker : agent.env_markers)
             if (has_variable(marker))

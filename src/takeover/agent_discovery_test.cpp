@@ -84,12 +84,11 @@ TEST_F(AgentDiscovery, TellsWhyAndHowSure) {
     EXPECT_THAT(found("aider", "aider").hit_reasons, ElementsAre("环境变量: AIDER"));
     EXPECT_EQ(found("codex", "codex").cli_path, (home / "bin/codex.js").string());
 
-    fs::create_directories(home / ".agents/skills");  // agents share this folder
     const auto cursor = found("cursor", "cursor");
     EXPECT_TRUE(cursor.requires_path);
     EXPECT_EQ(cursor.warning, "未识别为 Agent，请补充目录");
     EXPECT_THAT(cursor.hit_reasons, ElementsAre("关键词匹配（本机未检测到 CLI/目录）"));
-    fs::create_directories(home / ".cursor/skills");
+    fs::create_directories(home / ".agents/skills");  // agents share this folder
     EXPECT_FALSE(found("cursor", "cursor").requires_path);
 
     const auto kimi = found("kimi", "kimi");
