@@ -39,6 +39,8 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     await page.getByRole('button', { name: '获取列表' }).press('Enter');
     await told(/无法连接/);
     await field('Base URL').fill(`${vendor.url}/v1`);
+    await press('Control+Enter');
+    await told('还没填：模型');
     await page.getByRole('combobox', { name: '模型', exact: true }).fill('upstream-model');
     await press('Control+Enter');
     await page.getByText('书房 已保存').waitFor();

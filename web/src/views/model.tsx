@@ -75,6 +75,12 @@ export function ModelSheet({ model }: { model?: ProviderView }) {
         const tool_text_retry_extra = now.tool_text_retry_extra || usualRetries;
         // Pasted addresses often begin with a blank.
         const base_url = now.base_url.trim();
+        const missing = [
+            !base_url && "Base URL",
+            !model && !api_key.trim() && "API Key",
+            !now.model_name.trim() && "模型",
+        ].filter(Boolean);
+        if (missing.length) throw `还没填：${missing.join("、")}`;
         const input = { ...now, name, base_url, api_key, tool_text_retry_extra };
         const all = await invoke("save_provider", { input });
         providers.tell(all);
