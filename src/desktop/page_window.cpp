@@ -181,7 +181,7 @@ void PageWindow::make_way_for(const PageWindow& other) {
     // The mascot is drawn in the middle.
     place.x += place.width / 6;
     place.width -= place.width / 3;
-    if (!other.is_hidden() && gdk_rectangle_intersect(&place, &covered, nullptr))
+    if (gtk_window_is_active(other.window()) && gdk_rectangle_intersect(&place, &covered, nullptr))
         gtk_window_set_keep_below(window(), TRUE);
     else
         gtk_window_set_keep_above(window(), TRUE);

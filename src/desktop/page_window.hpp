@@ -28,7 +28,8 @@ public:
     windowing::Frame frame() const;
     // Also true while the window is minimised.
     bool is_hidden() const;
-    // Goes behind all windows while it would cover `other`. Otherwise stays above all windows.
+    // Goes behind all windows while it would cover `other` and the user works there. Otherwise
+    // stays above all windows.
     void make_way_for(const PageWindow& other);
     int scale() const { return gtk_widget_get_scale_factor(window_); }
     void resize(double width, double height);
