@@ -48,7 +48,7 @@ bool end_errors(AppConfig& config, const std::vector<ModelAnswer>& answers) {
     bool ended = false;
     for (const auto& answer : answers) {
         auto* provider = core::find_by_id(config.providers, answer.provider_id);
-        if (!provider || provider->status == settings::ProviderStatus::Available ||
+        if (!provider || provider->status != settings::ProviderStatus::Unavailable ||
             provider->last_checked_at >= answer.at)
             continue;
         provider->status = settings::ProviderStatus::Available;
