@@ -50,6 +50,21 @@ bool speaks_of_file(std::string_view text) {
     return false;
 }
 
+bool names_file_in(const std::filesystem::path& folder, std::string_view text) {
+    constexpr std::string_view kOfPaths =
+        "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-./";
+    while (!text.empty()) {
+        const auto end = std::min(text.find_first_not_of(kOfPaths), text.size());
+        std::string_view path = text.substr(0, end);
+        while (path.ends_with('.')) path.remove_suffix(1);  // the end of a sentence
+        std::error_code error;
+        if (core::contains(path, ".") && std::filesystem::is_regular_file(folder / path, error))
+            return true;
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return false;
+}
+
 bool announces_work(std::string_view reply) {
     const std::string text = simplified(outside_code_blocks(reply));
     auto all = sentences(text);
@@ -57,6 +72,11 @@ bool announces_work(std::string_view reply) {
     if (all.size() > 1 && core::contains_any(all.back(), {"稍等", "稍候", "moment", "wait"}))
         all.pop_back();
     return !all.empty() && promises_work(all.back());
+}
+
+bool says_done(std::string_view text) {
+    return core::contains_any(core::ascii_lower(text),
+                              {"了", "已", "ed ", "done", "written", "wrote", "made"});
 }
 
 bool only_speaks_of_file(std::string_view reply) {
