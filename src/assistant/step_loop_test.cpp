@@ -317,14 +317,17 @@ TEST_F(StepLoop, AYesToAnExplanationRunsNothing) {
 
 TEST_F(StepLoop, ARefusedAnswerOverwritesNothing) {
     task.mode = MeAuthMode::Auto;
-    core::write_text(folder / "project/a.html", "edited by hand");
-    const auto write = [&](const std::string& file) {
-        const std::string command = "echo old > " + file;
-        return turn("写得真好，谢谢！", {"谢谢！文件已经保存好了。", bash(command), "好了"});
+    task.shell.environment.set("HOME", folder.path());
+    core::write_text(folder / "project/site/a.html", "edited by hand");
+    const auto runs = [&](const std::string& command) {
+        return !turn("写得真好，谢谢！", {"谢谢！文件已经保存好了。", bash(command), "好了"})
+                    .pending;
     };
-    EXPECT_TRUE(write("a.html").pending);
-    EXPECT_EQ(core::read_text(folder / "project/a.html"), "edited by hand");
-    EXPECT_FALSE(write("b.html").pending);
+    for (const char* command : {"echo old > site/a.html", "cd site && echo old > a.html",
+                                "echo old > ~/project/site/a.html"})
+        EXPECT_FALSE(runs(command)) << command;
+    EXPECT_EQ(core::read_text(folder / "project/site/a.html"), "edited by hand");
+    EXPECT_TRUE(runs("echo new > b.html"));
 }
 
 TEST_F(StepLoop, RightAnswersAreNotSentBack) {

@@ -59,6 +59,17 @@ std::string leading_folder(std::string_view command, std::string_view home) {
     return with_home(words[1].text, home) + "/";
 }
 
+// Returns the paths that the command writes to, as seen from the folder in which it starts.
+std::vector<std::string> paths_from_start(std::string_view command, std::string_view home) {
+    std::vector<std::string> paths = extract_write_paths(command);
+    const std::string folder = leading_folder(command, home);
+    for (std::string& path : paths) {
+        path = with_home(path, home);
+        if (!path.starts_with('/')) path = folder + path;
+    }
+    return paths;
+}
+
 }  // namespace
 
 std::vector<std::string> extract_write_paths(std::string_view command) {
@@ -69,19 +80,23 @@ std::vector<std::string> extract_write_paths(std::string_view command) {
     return paths;
 }
 
+bool writes_over_file(std::string_view command, const std::filesystem::path& start,
+                      std::string_view home) {
+    return std::ranges::any_of(paths_from_start(command, home), [&](const std::string& path) {
+        std::error_code error;
+        return std::filesystem::is_regular_file(start / path, error);
+    });
+}
+
 std::optional<std::string> build_verify_command(std::string_view command, std::string_view home) {
-    std::vector<std::string> paths = extract_write_paths(command);
+    std::vector<std::string> paths = paths_from_start(command, home);
     if (paths.empty()) return std::nullopt;
     paths.resize(std::min(paths.size(), kMostPaths));
-    const std::string folder = leading_folder(command, home);
-    for (std::string& path : paths) {
-        path = with_home(path, home);
-        if (!path.starts_with('/')) path = folder + path;
+    for (std::string& path : paths)
         path = fmt::format(
             "echo '=== {0} ==='; if [ -f '{0}' ]; then wc -l '{0}'; sed -n '1,40p' '{0}'; "
             "elif [ -e '{0}' ]; then ls -la '{0}'; else echo MISSING; fi",
             core::replace_all(std::move(path), "'", "'\\''"));
-    }
     return core::join(paths, "\n");
 }
 
