@@ -75,8 +75,10 @@ bool announces_work(std::string_view reply) {
 }
 
 bool says_done(std::string_view text) {
-    return core::contains_any(core::ascii_lower(text),
-                              {"了", "已", "ed ", "done", "written", "wrote", "made"});
+    // With the blank, "ed " also fits the last word.
+    return core::contains_any(core::ascii_lower(text) + " ",
+                              {"✅", "了", "已", "好啦", "完成", "完毕", "成功", "搞定", "ed ",
+                               "ed.", "ed!", "ed:", "done", "written", "wrote", "made", " ready"});
 }
 
 bool only_speaks_of_file(std::string_view reply) {
