@@ -118,10 +118,10 @@ protected:
         });
     }
     // The first upstream refuses these keys.
-    void refuse(int status, std::string keys) {
-        first.answers([status, keys](const auto& request) {
+    void refuse(int status, std::string keys, const char* words = "no") {
+        first.answers([status, keys, words](const auto& request) {
             const std::string_view key = request.headers.get("authorization");
-            if (core::contains(keys, key.substr(7))) return answer(status, "no");
+            if (core::contains(keys, key.substr(7))) return answer(status, words);
             return answer(200, kAnswer);
         });
     }
@@ -163,12 +163,14 @@ TEST_F(KeyPool, TheProviderRestsWhenNoKeyIsLeft) {
 }
 
 TEST_F(KeyPool, ARequestThatNoKeyMayMakeLetsAllOfThemWork) {
-    refuse(403, "one two three");
-    EXPECT_THAT(chat(), HasSubstr("Hello"));
-    EXPECT_EQ(asked(), Asked(3, 1));
-    refuse(403, "");
-    for (int i = 0; i < 3; ++i) EXPECT_THAT(chat(), HasSubstr("Hello"));
-    EXPECT_EQ(asked(), Asked(3, 0));
+    for (const char* words : {"no", "Sorry, your account balance is insufficient"}) {
+        refuse(403, "one two three", words);
+        EXPECT_THAT(chat(), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(3, 1));
+        refuse(403, "");
+        for (int i = 0; i < 3; ++i) EXPECT_THAT(chat(), HasSubstr("Hello"));
+        EXPECT_EQ(asked(), Asked(3, 0));
+    }
 }
 
 TEST_F(ChatProxy, AModelThatOnlyTalksIsAskedAgain) {

@@ -27,8 +27,9 @@ std::optional<RefusedKey> refused_key(const ProxyRequest& request, const Attempt
     if (reason == NoticeKind::ContextTooLong && failed.failure.status == 429)
         return RefusedKey{key, *reason, true};
     if (reason != NoticeKind::Auth && reason != NoticeKind::Credit) return std::nullopt;
-    // With NoAccess, the upstream may have refused the request.
-    return RefusedKey{key, *reason, false, failed.failure.meaning != policy::Meaning::NoAccess};
+    // With 403, the upstream may have refused the request. An empty account, for example, may still
+    // use free models.
+    return RefusedKey{key, *reason, false, failed.failure.status != 403};
 }
 
 // Asks one upstream. Each time it refuses the key, tries the next key of its pool.
