@@ -88,7 +88,8 @@ test('the keyboard is enough, and what fails says so', async (t) => {
     // pages.
     await press('Control+5');
     await go('快聊');
-    await page.getByLabel('和谁聊').waitFor(); // before, Enter sends nothing
+    // Enter sends nothing until the chat has loaded.
+    await page.getByLabel('和谁聊').waitFor();
     await type('在吗');
     await press('Enter');
     await told(/./);

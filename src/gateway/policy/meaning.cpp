@@ -120,7 +120,7 @@ bool may_mean(Meaning meaning, int status) {
         case WrongForm:
             return has({400, 422, 500});
         default:
-            return status != 401;  // which is about the key or its money
+            return status != 401;  // a 401 is about the key or its money
     }
 }
 
