@@ -73,12 +73,15 @@ std::size_t last_line_read(const core::Environment& environment,
                            const std::filesystem::path& start_up_file) {
     using namespace std::chrono_literals;
     const std::string shell = environment.get("SHELL").value_or(""), file = start_up_file.string();
-    // The shell prints the place of each command that it runs. Zsh fills in the first form of the
-    // place, and bash the second one. Commands in the background may print late. Bash puts a number
-    // before their places, so that they don't count.
-    const std::string trace = "PS4='+ %x:%I ${BASH_SUBSHELL#0}$BASH_SOURCE:$LINENO '; set -x; . " +
-                              shell_quoted(file) + "; kill -9 0";
-    const char* no_files = shell.ends_with("/zsh") ? "-f" : "--norc";
+    const bool is_zsh = shell.ends_with("/zsh");
+    // The shell prints the place of each command that it runs. Commands in the background may print
+    // late, so their places don't count. Bash puts a number before them. Zsh leaves them out,
+    // because it takes the function TRAPQUIT from commands in the background.
+    const std::string show_places =
+        is_zsh ? "TRAPQUIT() { : }; setopt promptsubst; PS4='+${functions[TRAPQUIT]:+ %x:%I }'"
+               : "PS4='+ ${BASH_SUBSHELL#0}$BASH_SOURCE:$LINENO '";
+    const std::string trace = show_places + "; set -x; . " + shell_quoted(file) + "; kill -9 0";
+    const char* no_files = is_zsh ? "-f" : "--norc";
     const auto traced = run_hidden({shell, {no_files, "-ic", trace}, environment}, 5s);
     const std::string place = " " + file + ":";
     const auto last = traced ? traced->error_output.rfind(place) : std::string::npos;
