@@ -127,6 +127,8 @@ export const unreachable =
     "连不上 RAVO。看看那台电脑上的它还开着没有" +
     (caller ? "，「让同事也能用」关了没有。" : "。");
 let reached = true;
+/** How often the program has answered. */
+export const answers = signal(0);
 /** How often the program answered after it could not be reached. */
 export const comebacks = signal(0);
 
@@ -140,6 +142,7 @@ async function post(path: string, body: object, headers = {}, signal: AbortSigna
         });
         if (!reached) comebacks.value++;
         reached = true;
+        answers.value++;
         return response;
     } catch {
         reached = false;
